@@ -108,25 +108,41 @@ export function importFaults(
   if (!rule) return [];
   const may = helpsTests ? [...rule.may, ...testsMay] : rule.may;
 
-  return Array.from(source.matchAll(importPattern), (match) => {
-    const specifier = (match[1] ?? match[2]) as string;
-    const fault = (text: string) =>
-      `${file}:${source.slice(0, match.index).split("\n").length}: ${text}`;
+  return importsOf(file, source)
+    .map(({ specifier, target, isOfTypes, index }) => {
+      const fault = (text: string) =>
+        `${file}:${source.slice(0, index).split("\n").length}: ${text}`;
 
-    if (!/^[.#]/.test(specifier)) {
-      return !isTest && rule.never?.test(specifier) ? fault(`may not import ${specifier}`) : null;
-    }
-    const target = resolveImport(file, specifier);
-    const isOfTypes = source.startsWith("import type", source.lastIndexOf("import", match.index));
-    const mayHere = isOfTypes ? [...may, ...(rule.mayTypesOf ?? [])] : may;
-    if (!mayHere.some((pattern) => matches(pattern, file, target))) {
-      return fault(`may not import ${target}`);
-    }
-    return exists(target) ? null : fault(`${specifier} is not the full name of a file`);
-  }).filter((fault) => fault !== null);
+      if (!target) {
+        return !isTest && rule.never?.test(specifier) ? fault(`may not import ${specifier}`) : null;
+      }
+      const mayHere = isOfTypes ? [...may, ...(rule.mayTypesOf ?? [])] : may;
+      if (!mayHere.some((pattern) => matches(pattern, file, target))) {
+        return fault(`may not import ${target}`);
+      }
+      return exists(target) ? null : fault(`${specifier} is not the full name of a file`);
+    })
+    .filter((fault) => fault !== null);
 }
 
-/** The path in this project that an import names, relative to its root. */
+interface Import {
+  specifier: string;
+  /** The path in this project, relative to its root; null for a package. */
+  target: string | null;
+  isOfTypes: boolean;
+  /** Where in the source it stands. */
+  index: number;
+}
+
+export function importsOf(file: string, source: string): Import[] {
+  return Array.from(source.matchAll(importPattern), (match) => {
+    const specifier = (match[1] ?? match[2]) as string;
+    const isOfTypes = source.startsWith("import type", source.lastIndexOf("import", match.index));
+    const target = /^[.#]/.test(specifier) ? resolveImport(file, specifier) : null;
+    return { specifier, target, isOfTypes, index: match.index };
+  });
+}
+
 function resolveImport(file: string, specifier: string): string {
   if (specifier.startsWith(".")) return join(dirname(file), specifier);
   const alias = Object.keys(aliases).find((name) => specifier.startsWith(name.slice(0, -1)));

@@ -2,6 +2,7 @@ import { cpSync, existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
 import { bundleComputer } from "#platform/computer/bundle.ts";
+import { launchers } from "#platform/desktop/updates/chosen-program.ts";
 import { buildPages } from "./build-pages.ts";
 import { bundleShell } from "./shell.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
@@ -18,12 +19,6 @@ const packages = {
     "ws",
     "zod",
   ],
-};
-
-/** What is started, and the script that it runs of the newest version. */
-const launchers = {
-  "shell/main.js": "shell/program.js",
-  "computer.js": "computer-program.js",
 };
 
 /** Writes the whole program into a folder, from which it runs wherever that lies. */

@@ -4,10 +4,11 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
+import { changedFiles, testsOf } from "./changed-tests.ts";
 import { countTests, type TestInFile } from "./test-report.ts";
 
 // Runs all checks: those of the code and the build, then the journeys, and the unit tests beside both. With "quick" it
-// leaves out the build and the journeys. A failed check of the code ends the run. A few tests that failed while all the
+// leaves out the build, the journeys and, unless "--all" follows, the unit tests that no change concerns. A failed check of the code ends the run. A few tests that failed while all the
 // others ran too run once more by themselves, and the last lines name those that passed then.
 
 const isQuick = process.argv[2] === "quick";
@@ -94,7 +95,10 @@ async function checkCode(): Promise<boolean> {
 async function runAll() {
   ensureChromium();
   if (isQuick) {
-    if (await checkCode()) await runTests("units", "live");
+    const tests = process.argv.includes("--all") ? null : testsOf(changedFiles());
+    if ((await checkCode()) && tests?.length !== 0) {
+      await runTests("units", "live", ...(tests ?? []));
+    }
     return;
   }
   // They need no build, and fewer cores than there are, since the journeys last longer.

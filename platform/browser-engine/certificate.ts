@@ -1,6 +1,7 @@
 import { X509Certificate } from "node:crypto";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { SiteCertificate } from "#shared/types/browser-engine.ts";
+import type { NetworkLog } from "./network-log.ts";
 import { protocolOf } from "./protocol.ts";
 
 /** From the form in which sites send it, in Base64. */
@@ -46,6 +47,9 @@ export class TabCertificate {
   /** Sites that were opened although nobody vouches for them. */
   private readonly distrusted = new Set<string>();
 
+  /** Whoever records requests watches too, and through all loads. */
+  constructor(private readonly network: NetworkLog) {}
+
   follow(page: WebContents) {
     page.debugger.on((method, params) => {
       if (method === "Network.responseReceived") this.noteTrust(params as Received);
@@ -55,7 +59,7 @@ export class TabCertificate {
       if (origin !== this.origin) this.current = null;
       this.origin = origin;
       await this.read(page);
-      if (page.isLoading()) await this.tell(page, "Network.disable");
+      if (page.isLoading() && !this.network.isOn) await this.tell(page, "Network.disable");
     });
     page.on("did-stop-loading", () => void this.watch(page));
   }
@@ -68,7 +72,7 @@ export class TabCertificate {
 
   /** Resolves when a page may come. */
   async watch(page: WebContents) {
-    await this.tell(page, "Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    await this.tell(page, "Network.enable", this.network.limits);
   }
 
   /** Null for a site without one. */

@@ -255,12 +255,12 @@ describe.each([
     // For as long as it is there, the page may be waiting for it.
     const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
     const identity = { sessionId: "session", profileId: "profile" };
-    expect(engine.hasOwnWindow(id)).toBe(false);
+    expect(engine.hasPartner(id)).toBe(false);
     await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
-    expect(engine.hasOwnWindow(id)).toBe(true);
+    expect([id, browserTabId].map((each) => engine.hasPartner(each))).toEqual([true, true]);
     await eventually(() => expect(typesOf(browserTabId)).not.toEqual([]));
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
-    expect(engine.hasOwnWindow(id)).toBe(false);
+    expect(engine.hasPartner(id)).toBe(false);
   });
 
   test("an operation means one tab, and one page in it", async () => {

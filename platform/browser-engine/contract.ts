@@ -26,6 +26,7 @@ import type {
   EngineTabStatus,
   FindResult,
   FrameValue,
+  NetworkRequest,
   PagePoint,
   PageQuestion,
   Press,
@@ -53,8 +54,8 @@ export interface BrowserEngine {
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
   getTabStatus(browserTabId: string): EngineTabStatus | null;
-  /** Whether a window that its page has opened is still there, as for a sign-in, and may answer it. */
-  hasOwnWindow(browserTabId: string): boolean;
+  /** Whether a page that its own has opened is still there, as for a sign-in, or the one that has opened it. */
+  hasPartner(browserTabId: string): boolean;
 }
 
 /** Of one operation. */
@@ -161,6 +162,10 @@ export interface Capture {
 export interface Observe {
   /** What the document that shows has last written there. */
   console(context: OperationContext): Answer<ConsoleLine[]>;
+  /** Somebody may ask for the tab's requests soon: from now on they are kept, for some minutes. */
+  recordNetwork(context: OperationContext): Answer;
+  /** Those that were recorded, the newest last. They hold what the user and the site tell each other, passwords too. */
+  readNetwork(context: OperationContext): Answer<NetworkRequest[]>;
 }
 
 /** What the page asks by `alert` and the like. Null for nothing. */

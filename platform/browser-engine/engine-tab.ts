@@ -14,6 +14,7 @@ import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
 import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
+import { NetworkLog } from "./network-log.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
 import { SessionStorage } from "./session-storage.ts";
@@ -26,12 +27,14 @@ const zoomStep = 1.2;
 export class EngineTab {
   readonly status: EngineTabStatus;
   readonly events: TabEvents;
-  readonly certificate = new TabCertificate();
+  readonly network = new NetworkLog();
+  readonly certificate = new TabCertificate(this.network);
   readonly log = new ConsoleLog();
   private readonly sessionStorage = new SessionStorage();
   /** Null while the tab is discarded. */
   view: View | null = null;
   isHanging = false;
+  favicon: string | null = null;
   zoomLevel = 0;
   /** Those to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
@@ -112,6 +115,7 @@ export class EngineTab {
     this.certificate.follow(page);
     this.files.follow(page, this.events);
     this.log.follow(page);
+    this.network.follow(page);
     if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });
@@ -172,6 +176,12 @@ export class EngineTab {
       addresses.length === lastHistory.addresses.length &&
       addresses[position] === lastHistory.addresses[position];
     return isKnown && position !== lastHistory.position;
+  }
+
+  /** A tab without a page asks nothing, and none is opened for that. */
+  async recordNetwork(): Promise<void> {
+    const isNew = this.network.record();
+    if (isNew && this.view) await this.certificate.watch(this.view.page);
   }
 
   setZoom(level: number) {
@@ -260,7 +270,7 @@ export class EngineTab {
   }
 
   private async watchFor(url: string, page: WebContents) {
-    if (url.startsWith("https:")) await this.certificate.watch(page);
+    if (url.startsWith("https:") || this.network.isOn) await this.certificate.watch(page);
   }
 }
 

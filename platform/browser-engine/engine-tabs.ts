@@ -29,6 +29,7 @@ export class EngineTabs {
     this.remove(tab);
     this.hooks.detachView(tab.status.browserTabId);
     tab.close();
+    tab.network.end();
     tab.events.tell("tab_destroyed", undefined);
   }
 

@@ -13,6 +13,8 @@ import type { EngineProfiles } from "./profiles.ts";
 /** Which window shows a tab is not for extensions to know. */
 const windowId = 1;
 
+export const isIncognito = (partition: string) => partition.startsWith("incognito-");
+
 interface TabQuery {
   active?: boolean;
   status?: string;
@@ -56,6 +58,8 @@ export class ExtensionTabs implements RuntimeTabs {
           return updated({ status: "complete" });
         case "title_changed":
           return updated({ title: event.payload.title });
+        case "favicon_changed":
+          return event.payload.favicon ? updated({ favIconUrl: event.payload.favicon }) : [];
         case "tab_shown":
         case "tab_focused":
           if (this.lastActiveId === browserTabId) return [];
@@ -89,6 +93,13 @@ export class ExtensionTabs implements RuntimeTabs {
 
   active(): ChromeTab | undefined {
     return this.all().find(({ active }) => active);
+  }
+
+  /** That which the user looks at, or else any. */
+  inView(): WebContents | null {
+    const active = this.active();
+    const page = active && this.pageOf(active.id);
+    return page ?? this.open.find(({ view }) => view)?.view?.page ?? null;
   }
 
   /** Null for a call that is not the engine's. */
@@ -129,14 +140,15 @@ export class ExtensionTabs implements RuntimeTabs {
   /** Those that are open come first, in their order. */
   private all(): ChromeTab[] {
     const activeId = this.hooks.activeTabId(this.partition);
-    const open = this.open.map(({ status: { loading, ...tab } }) => ({
+    const open = this.open.map(({ favicon, status: { loading, ...tab } }) => ({
       ...tab,
+      favicon,
       status: loading ? ("loading" as const) : ("complete" as const),
     }));
     const resting = this.resting
       .filter(({ browserTabId }) => !this.tabs.find(browserTabId))
       .map((tab) => ({ ...tab, status: "unloaded" as const }));
-    return [...open, ...resting].map(({ browserTabId, title, url, status }, index) => {
+    return [...open, ...resting].map(({ browserTabId, title, url, favicon, status }, index) => {
       const active = browserTabId === activeId;
       return {
         id: chromeTabIdFor(browserTabId),
@@ -145,10 +157,11 @@ export class ExtensionTabs implements RuntimeTabs {
         active,
         highlighted: active,
         pinned: false,
-        incognito: this.partition.startsWith("incognito-"),
+        incognito: isIncognito(this.partition),
         status,
         title,
         url,
+        ...(favicon && { favIconUrl: favicon }),
       };
     });
   }

@@ -12,7 +12,9 @@ import type {
   OperationContext,
 } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
-import { ExtensionTabs } from "./extension-tabs.ts";
+import { ExtensionDownloads } from "./extension-downloads.ts";
+import { ExtensionTabs, isIncognito } from "./extension-tabs.ts";
+import type { EngineFiles } from "./files.ts";
 import { answer } from "./operations.ts";
 import type { EngineProfiles } from "./profiles.ts";
 import type { RequestRules } from "./request-rules.ts";
@@ -22,6 +24,7 @@ const onClick: SiteAccess = { mode: "on-click", sites: [] };
 interface Partition {
   runtime: PartitionRuntime;
   tabs: ExtensionTabs;
+  downloads: ExtensionDownloads;
   /** By the ids of their rows. */
   installed: Map<string, InstalledExtension>;
 }
@@ -36,6 +39,7 @@ export class EngineExtensions implements Extensions {
     private readonly tabs: EngineTabs,
     private readonly profiles: EngineProfiles,
     private readonly rules: RequestRules,
+    private readonly files: EngineFiles,
   ) {}
 
   get partitions(): string[] {
@@ -154,8 +158,10 @@ export class EngineExtensions implements Extensions {
   /** A tab has told something. */
   follow(event: EngineEvent) {
     const partition = this.profiles.partitionOf(event.profileId) ?? "";
-    const { tabs } = this.active.get(partition) ?? {};
-    for (const told of tabs?.eventsFor(event) ?? []) this.fire(partition, told);
+    const { tabs, downloads } = this.active.get(partition) ?? {};
+    const events =
+      event.type === "download" ? downloads?.eventsFor(event.payload) : tabs?.eventsFor(event);
+    for (const told of events ?? []) this.fire(partition, told);
   }
 
   broadcastChromeEvent(partition: string, event: ChromeEvent) {
@@ -191,6 +197,9 @@ export class EngineExtensions implements Extensions {
     const { extensions } = this.hooks;
     const { createPartitionRuntime } = await extensions.loadRuntime();
     const tabs = new ExtensionTabs(this.tabs, this.profiles, partition, extensions);
+    const downloads = new ExtensionDownloads(this.host, this.files, isIncognito(partition), () =>
+      tabs.inView(),
+    );
     const runtime = createPartitionRuntime({
       host: this.host,
       partition,
@@ -203,9 +212,10 @@ export class EngineExtensions implements Extensions {
       tellAction: (extensionId) => extensions.onActionChanged(partition, extensionId),
       answerCall: ({ page, ...call }) =>
         tabs.answer(call.type, call.payload, page) ??
+        downloads.answer(call.type, call.payload as object) ??
         extensions.forwardUnknownApi({ partition, ...call }),
     });
-    return { runtime, tabs, installed: new Map() };
+    return { runtime, tabs, downloads, installed: new Map() };
   }
 
   private fire(partition: string, { name, values }: ChromeEvent) {

@@ -26,7 +26,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
   const rules = new RequestRules(host);
   const profiles = new EngineProfiles(host, hooks, tabs, rules);
   const files = new EngineFiles(tabs);
-  const extensions = new EngineExtensions(host, hooks, tabs, profiles, rules);
+  const extensions = new EngineExtensions(host, hooks, tabs, profiles, rules, files);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles, files, extensions),
     navigation: createNavigation(tabs),
@@ -45,9 +45,11 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
       const status = tabs.find(browserTabId)?.status;
       return status ? { ...status } : null;
     },
-    hasOwnWindow(browserTabId) {
+    hasPartner(browserTabId) {
       const opened = [...(tabs.find(browserTabId)?.openedTabIds ?? [])];
-      return opened.some((id) => Boolean(tabs.find(id)?.view));
+      // Those of an opener are forgotten when its page goes.
+      const hasOpener = tabs.all.some(({ openedTabIds }) => openedTabIds.has(browserTabId));
+      return hasOpener || opened.some((id) => Boolean(tabs.find(id)?.view));
     },
   };
 }

@@ -27,7 +27,15 @@ export class ConsoleLog {
 }
 
 export function createObserve(tabs: EngineTabs): Observe {
-  return { console: (context) => tabs.run(context, ({ log }) => log.all) };
+  return {
+    console: (context) => tabs.run(context, ({ log }) => log.all),
+    recordNetwork: (context) => tabs.run(context, (tab) => tab.recordNetwork()),
+    readNetwork: (context) =>
+      tabs.run(context, async (tab) => {
+        await tab.recordNetwork();
+        return tab.network.all;
+      }),
+  };
 }
 
 /** A tab without a page asks nothing, and none is opened for that. */

@@ -139,9 +139,8 @@ export class TabEvents {
   private receive(word: PageWord) {
     switch (word.type) {
       case "favicon":
-        return this.tell("favicon_changed", {
-          favicon: word.favicon && withoutLogin(word.favicon),
-        });
+        this.tab.favicon = word.favicon && withoutLogin(word.favicon);
+        return this.tell("favicon_changed", { favicon: this.tab.favicon });
       case "colors":
         return this.tell("theme_color_changed", word.colors);
       case "message":

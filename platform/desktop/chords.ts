@@ -1,4 +1,4 @@
-import type { KeyPress, MenuItem } from "./contract.ts";
+import type { MenuItem, TypedKey } from "./contract.ts";
 
 /** Names that accelerators use for keys, where the key's own name is another. */
 const keyNames: Record<string, string> = {
@@ -39,7 +39,7 @@ export function chordOfAccelerator(accelerator: string): string {
 }
 
 /** Runs in pages too, from its source text: it uses nothing around it. */
-export function chordOfKey({ key, code, meta, control, alt, shift }: KeyPress): string {
+export function chordOfKey({ key, code, meta, control, alt, shift }: TypedKey): string {
   // With Shift or Alt the same key writes another sign.
   const signs =
     "Backquote` Minus- Equal= BracketLeft[ BracketRight] Backslash\\ Semicolon; Quote' Comma, Period. Slash/";

@@ -607,7 +607,7 @@ export interface Download extends Emitter<DownloadEvents> {
 }
 
 export interface SavedFiles {
-  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so once. */
+  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so until it ends again. */
   takePlaces(ids: readonly string[]): Promise<Record<string, string>>;
 }
 
@@ -1041,7 +1041,8 @@ export interface System {
   openPath(path: string): Promise<string>;
   showItemInFolder(path: string): void;
   writeClipboard(text: string): void;
-  notify(notification: { title: string; body: string; onClick?(): void }): void;
+  /** Answers how to take it away again. */
+  notify(notification: SystemNotice): () => void;
   memory(): { totalKb: number; freeKb: number };
   /** Prints an HTML document once it has loaded with its fonts. It shares no origin with anything. */
   printToPdf(html: string, options: PrintOptions): Promise<Uint8Array>;
@@ -1057,6 +1058,14 @@ export interface System {
   // Remembered
   preference(name: string): string | null;
   showEmojiPanel(): void;
+}
+
+export interface SystemNotice {
+  title: string;
+  body: string;
+  onClick?(): void;
+  /** Whoever has taken it away. */
+  onClose?(): void;
 }
 
 /** Tells of keys in whatever program they are pressed, and takes none. Has the form of the add-on that other systems need. */
@@ -1093,10 +1102,18 @@ export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {
   cursorPoint(): Point;
   /** Asks the display, for who follows the pointer while a button is pressed. */
   readPointer(): Promise<Pointer>;
+  /** Asks the display how long nobody has touched keys or mouse, in whatever program. */
+  readRest(): Promise<Rest>;
   primaryDisplay(): Display;
   displayMatching(rect: Rect): Display;
   /** Invisible at first. */
   createPicture(options: PictureOptions): FloatingPicture;
+}
+
+export interface Rest {
+  ms: number;
+  /** A screen saver lies over all. */
+  isCovered: boolean;
 }
 
 export interface Pointer extends Point {

@@ -1,11 +1,20 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { DownloadFolder } from "./download-folder.ts";
 import { DownloadedFile } from "./downloaded-file.ts";
 
-test("what nobody has moved goes to the user if it is whole, and its place is told once", async () => {
+test("what nobody has moved goes to the user if it is whole, and its place is told until the next end", async () => {
   const home = mkdtempSync(join(tmpdir(), "download-folder-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const app = { getPath: (name: string) => join(home, name) };
@@ -34,7 +43,35 @@ test("what nobody has moved goes to the user if it is whole, and its place is to
   const next = new DownloadFolder(app);
   await next.handOver();
   const ids = ["whole", "secret", "moved"];
-  expect(await next.takePlaces(ids)).toEqual({ whole: place });
+  for (const _ of ["before", "after a reload"])
+    expect(await next.takePlaces(ids)).toEqual({ whole: place });
+  await next.handOver();
   expect(await next.takePlaces(ids)).toEqual({});
   expect(readdirSync(folder.path)).toEqual([]);
+});
+
+const otherDisk = "/dev/shm";
+
+test.runIf(existsSync(otherDisk))("a file comes whole to another disk, or not at all", async () => {
+  const [home, downloads] = [tmpdir(), otherDisk].map((place) => {
+    const folder = mkdtempSync(join(place, "download-folder-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    return folder;
+  }) as [string, string];
+  const app = { getPath: (name: string) => (name === "downloads" ? downloads : home) };
+  const folder = new DownloadFolder(app);
+  mkdirSync(join(folder.path, "id-file"), { recursive: true });
+  const size = 2 ** 24;
+  writeFileSync(join(folder.path, "id-file", "film.mp4"), Buffer.alloc(size));
+  // The program was killed while it copied.
+  writeFileSync(join(downloads, ".id-file.tmp"), "Half");
+  const sizes = new Set<number | undefined>();
+  const look = () =>
+    sizes.add(statSync(join(downloads, "film.mp4"), { throwIfNoEntry: false })?.size);
+  const looking = setInterval(look);
+  await folder.handOver();
+  clearInterval(looking);
+  look();
+  expect([...sizes]).toEqual([undefined, size]);
+  expect(readdirSync(downloads)).toEqual(["film.mp4"]);
 });

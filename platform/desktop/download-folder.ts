@@ -1,10 +1,13 @@
-import { readdirSync, readlinkSync, rmSync } from "node:fs";
-import { constants, copyFile, link, mkdir, readdir, rm, symlink } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
+import { copyFile, link, mkdir, readdir, rm, symlink } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
 import type { App, SavedFiles } from "./contract.ts";
 
 /** Who looks for a file that was moved finds a link of this name. */
 const movedEnding = "-moved";
+
+/** The same once somebody has found it, who may forget it again by a reload. It goes with the end of the program. */
+const foundEnding = "-found";
 
 /**
  * Files of pages lie there until somebody moves them: what still arrives under its id, what is whole in a folder of its
@@ -30,11 +33,12 @@ export class DownloadFolder implements SavedFiles {
     const names = new Set(namesIn(this.path));
     const places: Record<string, string> = {};
     for (const id of ids) {
-      if (!names.has(id + movedEnding)) continue;
-      const path = join(this.path, id + movedEnding);
+      const [moved, found] = [id + movedEnding, id + foundEnding];
+      if (!names.has(moved) && !names.has(found)) continue;
+      const path = join(this.path, found);
       // At once, as several windows may ask.
+      if (names.has(moved)) renameSync(join(this.path, moved), path);
       places[id] = readlinkSync(path);
-      rmSync(path);
     }
     return places;
   }
@@ -85,11 +89,19 @@ export async function moveInto(folder: string, from: string, fileName: string): 
 /** Fails where something lies already. */
 async function putNew(from: string, path: string): Promise<void> {
   try {
-    await link(from, path);
+    return await link(from, path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "EEXIST") throw error;
-    // Another disk, or one without links.
-    await copyFile(from, path, constants.COPYFILE_EXCL);
+  }
+  // Another disk, or one without links. Who is killed meanwhile leaves no half file under that name, and the next start
+  // goes on with this one.
+  const copy = join(dirname(path), `.${basename(dirname(from))}.tmp`);
+  try {
+    await copyFile(from, copy);
+    writeFileSync(path, "", { flag: "wx" });
+    renameSync(copy, path);
+  } finally {
+    await rm(copy, { force: true });
   }
 }
 

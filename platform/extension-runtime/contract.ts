@@ -176,4 +176,5 @@ export interface ChromeTab {
   status: "loading" | "complete" | "unloaded";
   title: string;
   url: string;
+  favIconUrl?: string;
 }

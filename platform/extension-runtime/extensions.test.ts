@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
@@ -24,6 +24,8 @@ const site = createServer(({ url = "", headers }, response) => {
   const inner = addressOf("/inner", "two");
   const frames = { "/outer": `<iframe src="${inner}"></iframe>`, "/empty": "<iframe></iframe>" };
   const frame = frames[url as keyof typeof frames] ?? "";
+  if (url === "/names")
+    return void response.end("<script>let sign = 'Own'; document.title = sign</script>");
   response.end(`<!doctype html><title>Site</title><script>
     const wasPrevented = !dispatchEvent(new Event("begin", { cancelable: true }));
   </script><p>One two three</p>${frame}`);
@@ -336,18 +338,52 @@ test("an extension acts on pages that open while it starts, and on none from bef
   expect(await textOf(page)).toBe("One two three\n\nLate");
 });
 
+test("what early scripts declare is there for the next ones, and keeps no site from declaring the same", async () => {
+  const early = { run_at: "document_start", js: ["early.js"] };
+  const entries = ["MAIN", "ISOLATED"].flatMap((world) => [
+    { world, ...early, matches: ["http://one.localhost/*"] },
+    { world, ...early, matches: ["http://one.localhost/*"], js: ["more.js"] },
+    { world, matches: ["http://*/*"], js: ["late.js"] },
+  ]);
+  const declaring = write(
+    "declaring",
+    { content_scripts: entries },
+    {
+      "early.js":
+        "var sign = sign || 'Sign'; function greet() { return sign + typeof chrome.i18n }",
+      "more.js": "var sign = sign || 'Lost'; sign += '!';",
+      "late.js": "document.body.append(typeof greet === 'function' ? greet() : ' Nothing')",
+    },
+  );
+  await stage.install("declaring", ...declaring);
+  const page = await stage.open("declaring", addressOf("/a"));
+  await shows(page, "Sign!undefined");
+  await shows(page, "Sign!object");
+  for (const name of ["one", "two"]) {
+    await page.loadURL(addressOf("/names", name));
+    await vi.waitFor(() => expect(page.getTitle()).toBe("Own"), busyMs);
+  }
+  await shows(page, "Nothing Nothing");
+});
+
 test("an extension writes on its button, answers by promises, and saves what it has made", async () => {
   const [folder, id] = write(
     "badge",
-    { action: {}, background: { service_worker: "worker.js" }, permissions: ["downloads"] },
     {
+      action: { default_icon: "small.svg" },
+      background: { service_worker: "worker.js" },
+      permissions: ["downloads"],
+    },
+    {
+      "small.svg": "<svg />",
       "large.svg": "<svg/>",
       "page.html": "<title>Badge</title>",
       "worker.js": `browser.runtime.onMessage.addListener(async ({ tabId }) => {
         if (!tabId) throw new Error("Which tab?");
         await chrome.action.setBadgeText({ text: "1" });
         await chrome.action.setBadgeText({ text: "2", tabId });
-        await chrome.action.setIcon({ path: { 16: "small.svg", 32: "large.svg" } });
+        await chrome.action.setIcon({ path: { 16: "small.svg", 32: chrome.runtime.getURL("large.svg") } });
+        await chrome.action.disable(tabId);
         await chrome.action.setIcon({ imageData: new ImageData(1, 1), tabId });
         await chrome.action.setBadgeBackgroundColor({ color: [255, 0, 0, 255] });
         return "Written";
@@ -357,6 +393,9 @@ test("an extension writes on its button, answers by promises, and saves what it 
   await stage.install("badge", folder, id);
   const site = await stage.open("badge", addressOf("/a"));
   const page = await stage.open("badge", `chrome-extension://${id}/page.html`);
+  const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
+  const iconOf = (svg: string) => `data:image/svg+xml;base64,${btoa(svg)}`;
+  await vi.waitFor(() => expect(looks()).toMatchObject([{ icon: iconOf("<svg />") }]), busyMs);
   const [{ browserTabId = "" } = {}] = await stage.tabsOf("badge");
   const tabId = chromeTabIdFor(browserTabId);
   await vi.waitFor(() => expect(page.getTitle()).toBe("Badge"), busyMs);
@@ -371,17 +410,114 @@ test("an extension writes on its button, answers by promises, and saves what it 
   expect(await run(`chrome.downloads.download(${file})`)).toBe(1);
   expect((await saved).fileName).toBe("made.txt");
   expect(await ask({ tabId })).toBe("Written");
-  const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
   const usual = {
     tabId: null,
-    icon: "data:image/svg+xml;base64,PHN2Zy8+",
+    icon: iconOf("<svg/>"),
     badge: "1",
     badgeBackground: "rgb(255 0 0 / 1)",
   };
   const icon = expect.stringMatching("^data:image/png;base64,");
-  expect(looks()).toMatchObject([usual, { tabId, icon, badge: "2" }]);
+  expect(looks()).toMatchObject([usual, { tabId, icon, badge: "2", isEnabled: false }]);
   await site.loadURL(addressOf("/b"));
   await vi.waitFor(() => expect(looks()).toMatchObject([usual]), busyMs);
+});
+
+test("an extension hears when the machine rests and the program starts, and removes what sites and pages left", async () => {
+  const readRest = vi.spyOn(stage.host.screen, "readRest");
+  const takeAway = vi.fn();
+  const notify = vi.spyOn(stage.host.system, "notify").mockReturnValue(takeAway);
+  onTestFinished(() => [readRest, notify].forEach((spy) => void spy.mockRestore()));
+  const [folder, id] = write(
+    "keeper",
+    {
+      permissions: ["idle", "storage", "downloads", "browsingData", "notifications", "tabs"],
+      background: { service_worker: "worker.js" },
+    },
+    {
+      "page.html": "<title>Keeper</title>",
+      "worker.js": `const note = (name) => (value = "came") => chrome.storage.local.set({ [name]: value });
+        chrome.runtime.onStartup.addListener(() => note("startup")());
+        chrome.idle.onStateChanged.addListener(note("state"));
+        chrome.downloads.onChanged.addListener(({ state }) => state && note("download")(state.current));`,
+    },
+  );
+  await stage.install("keeper", folder, id);
+  const own = await stage.open("keeper", `chrome-extension://${id}/page.html`);
+  const run = (code: string) => own.executeJavaScript(code);
+  await vi.waitFor(() => expect(own.getTitle()).toBe("Keeper"), busyMs);
+  const stored = (values: object) =>
+    vi.waitFor(async () => expect(await run("chrome.storage.local.get()")).toEqual(values), busyMs);
+
+  expect(await run("chrome.idle.queryState(60)")).toBe("active");
+  readRest.mockResolvedValue({ ms: 70_000, isCovered: false });
+  expect(await run("chrome.idle.queryState(90)")).toBe("active");
+  await stored({ state: "idle" });
+  readRest.mockResolvedValue({ ms: 0, isCovered: true });
+  await stored({ state: "locked" });
+
+  const site = await stage.open("keeper", addressOf("/a"));
+  const icon = addressOf("/favicon.ico");
+  const found = () => run(`chrome.tabs.query({ title: "Site" })`);
+  await vi.waitFor(async () => expect(await found()).toMatchObject([{ favIconUrl: icon }]), busyMs);
+  const file = { url: addressOf("/greeting") };
+  expect(await run(`chrome.downloads.download(${JSON.stringify(file)})`)).toBe(1);
+  await stored({ state: "locked", download: "complete" });
+  expect(await run("chrome.downloads.search({ state: 'complete' })")).toMatchObject([
+    { id: 1, ...file, bytesReceived: 6 },
+  ]);
+  await expect(run(`chrome.downloads.download({ url: "file:///etc/passwd" })`)).rejects.toThrow(
+    "Extensions can't save file:///etc/passwd",
+  );
+
+  await site.executeJavaScript("document.cookie = 'taste=sour'; localStorage.taste = 'sour'");
+  const { origin } = new URL(addressOf("/"));
+  const remove = (options: object, wanted: object) =>
+    run(`chrome.browsingData.remove(${JSON.stringify(options)}, ${JSON.stringify(wanted)})`);
+  for (const [options, name] of [
+    [{}, "passwords"],
+    [{}, "localStorage"],
+    [{ since: 1 }, "cookies"],
+  ] as const) {
+    await expect(remove(options, { cookies: true, [name]: true })).rejects.toThrow(
+      `can't remove "${name}"`,
+    );
+  }
+  const left = () => site.executeJavaScript("[document.cookie, localStorage.taste ?? '']");
+  expect(await left()).toEqual(["taste=sour", "sour"]);
+  await remove({ origins: [origin] }, { localStorage: true });
+  await run("chrome.browsingData.removeCookies({})");
+  expect(await left()).toEqual(["", ""]);
+
+  await run(`chrome.notifications.create("a", { title: "A", message: "B" })`);
+  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: "A", body: "B" }));
+  expect(await run(`chrome.notifications.clear("a")`)).toBe(true);
+  expect(takeAway).toHaveBeenCalledOnce();
+
+  await stage.uninstallAll();
+  await stage.install("keeper", folder, id);
+  await vi.waitFor(() => run("chrome.runtime.getPlatformInfo()"), busyMs);
+  await stored({ state: "locked", download: "complete", startup: "came" });
+}, 60_000);
+
+test("of the radio items in a menu that stand together, one is chosen", async () => {
+  const [folder, id] = write(
+    "chooser",
+    { permissions: ["contextMenus"], background: { service_worker: "worker.js" } },
+    {
+      "worker.js": `for (const [id, type] of Object.entries({ a: "radio", b: "radio", c: "normal", d: "radio" }))
+        chrome.contextMenus.create({ id, type, title: id });`,
+    },
+  );
+  await stage.install("chooser", folder, id);
+  await stage.open("chooser", addressOf("/a"));
+  const menu = () =>
+    stage.engine.extensions
+      .runtimeHandle("chooser")
+      .contextMenus.template(id, { filterItem: () => true });
+  const chosen = () => menu().flatMap(({ checked, label }) => (checked ? label : []));
+  await vi.waitFor(() => expect(chosen()).toEqual(["a", "d"]), busyMs);
+  menu()[1]?.click?.();
+  expect(chosen()).toEqual(["b", "d"]);
 });
 
 test("where the user calls an extension it acts, until the tab goes to another site", async () => {

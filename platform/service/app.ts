@@ -129,8 +129,6 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.cloudComputers.start();
   parts.computerUpdates.start();
   parts.liveDesktops.start();
-  // So that the first message knows who answers it.
-  void parts.models?.list();
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
   const leftFiles = new LeftFiles(parts);
@@ -142,7 +140,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.databases.start();
   const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
-  proxies.start();
+  proxies.correctRows();
   const stopRemovals = hourly(clock, [
     () => parts.driveItems.removeExpired(),
     () => parts.trash.removeExpired(),
@@ -278,7 +276,6 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       stopRemovals();
       parts.clones.close();
       parts.databases.close();
-      proxies.close();
       parts.checkouts.close();
       parts.folderWatches.close();
     },

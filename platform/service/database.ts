@@ -1,5 +1,6 @@
 import { dirname } from "node:path";
 import sqlite from "node-sqlite3-wasm";
+import { contentHash } from "#shared/device/content-hash.ts";
 import { withDiskCode } from "./full-disk.ts";
 import { schemaSteps } from "./schema.ts";
 import { upgradeSyncedTables } from "./sync/synced-tables.ts";
@@ -22,6 +23,7 @@ export class Database extends sqlite.Database {
     // 64 MB: with the usual 2, a long transaction writes and reads the same pages again and again.
     this.exec("PRAGMA cache_size = -65536");
     this.exec("PRAGMA foreign_keys = ON");
+    this.function("content_hash", (content) => contentHash(content as Uint8Array | null));
     // One transaction waits for the disk once.
     this.transaction(() => {
       this.upgradeSchema();

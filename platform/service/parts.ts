@@ -76,6 +76,7 @@ import { SyncedRows } from "./sync/synced-rows.ts";
 import { UserRequests } from "./user-requests.ts";
 import { AgentSecrets } from "./vault/agent-secrets.ts";
 import { Vault } from "./vault/vault.ts";
+import { WebStore } from "./web-store/web-store.ts";
 
 /** What a service is given. */
 export interface ServiceBasis {
@@ -171,6 +172,7 @@ export interface ServiceParts extends ServiceBasis {
   userRequests: UserRequests;
   users: Users;
   vault: Vault;
+  webStore: WebStore;
 }
 
 export function createParts(basis: ServiceBasis): ServiceParts {
@@ -384,5 +386,6 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     userRequests: new UserRequests(tokens),
     users,
     vault,
+    webStore: new WebStore(dataFolder),
   };
 }

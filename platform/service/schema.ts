@@ -467,4 +467,52 @@ export const schemaSteps: Record<string, string> = {
       left_at INTEGER NOT NULL,
       PRIMARY KEY (space_id, path)
     ) STRICT, WITHOUT ROWID;`,
+
+  // Snapshots name what files held by its hash. Each content is there once, for as long as one of them names it.
+  file_contents: `
+    CREATE TABLE file_contents (hash TEXT PRIMARY KEY, content BLOB NOT NULL) STRICT;
+    ALTER TABLE snapshots ADD COLUMN hash_before TEXT;
+    ALTER TABLE snapshots ADD COLUMN hash_after TEXT;
+    UPDATE snapshots SET hash_before = content_hash("before"), hash_after = content_hash("after");
+    INSERT OR IGNORE INTO file_contents
+      SELECT hash_before, "before" FROM snapshots WHERE "before" NOT NULL
+      UNION ALL SELECT hash_after, "after" FROM snapshots WHERE "after" NOT NULL;
+    ALTER TABLE snapshots DROP COLUMN "before";
+    ALTER TABLE snapshots DROP COLUMN "after";
+    ALTER TABLE snapshots RENAME COLUMN hash_before TO "before";
+    ALTER TABLE snapshots RENAME COLUMN hash_after TO "after";
+
+    INSERT OR IGNORE INTO file_contents
+      SELECT content_hash(unhex(value)), unhex(value)
+      FROM deleted_thread_rows, json_each("row")
+      WHERE table_name = 'snapshots' AND key IN ('before', 'after') AND value NOT NULL;
+    UPDATE deleted_thread_rows SET "row" = json_set("row",
+      '$.before', content_hash(unhex("row" ->> 'before')),
+      '$.after', content_hash(unhex("row" ->> 'after'))) WHERE table_name = 'snapshots';
+
+    CREATE INDEX snapshots_by_before ON snapshots ("before");
+    CREATE INDEX snapshots_by_after ON snapshots ("after");
+    CREATE INDEX deleted_snapshots_by_before ON deleted_thread_rows ("row" ->> 'before')
+      WHERE table_name = 'snapshots';
+    CREATE INDEX deleted_snapshots_by_after ON deleted_thread_rows ("row" ->> 'after')
+      WHERE table_name = 'snapshots';
+    CREATE VIEW left_contents AS SELECT hash FROM file_contents WHERE NOT (
+      EXISTS (SELECT 1 FROM snapshots WHERE "before" = hash)
+      OR EXISTS (SELECT 1 FROM snapshots WHERE "after" = hash)
+      OR EXISTS (SELECT 1 FROM deleted_thread_rows
+        WHERE table_name = 'snapshots' AND "row" ->> 'before' = hash)
+      OR EXISTS (SELECT 1 FROM deleted_thread_rows
+        WHERE table_name = 'snapshots' AND "row" ->> 'after' = hash));
+    CREATE TRIGGER snapshot_deleted AFTER DELETE ON snapshots BEGIN
+      DELETE FROM file_contents WHERE hash IN
+        (SELECT hash FROM left_contents WHERE hash IN (old."before", old."after"));
+    END;
+    CREATE TRIGGER snapshot_changed AFTER UPDATE OF "after" ON snapshots BEGIN
+      DELETE FROM file_contents WHERE hash IN (SELECT hash FROM left_contents WHERE hash = old."after");
+    END;
+    CREATE TRIGGER deleted_snapshot_deleted AFTER DELETE ON deleted_thread_rows
+      WHEN old.table_name = 'snapshots' BEGIN
+      DELETE FROM file_contents WHERE hash IN (SELECT hash FROM left_contents
+        WHERE hash IN (old."row" ->> 'before', old."row" ->> 'after'));
+    END;`,
 };

@@ -41,6 +41,16 @@ msgstr ""
 `);
   expect(Object.values(await read(twice)).map(isMarked)).toEqual([true, false]);
 
+  const back = await update(twice, ["form.tsx", "Save this file"], ["form.tsx", "Undo"]);
+  expect(back).toBe(`#: form.tsx
+msgid "Save this file"
+msgstr "Datei speichern"
+
+#: form.tsx
+msgid "Undo"
+msgstr ""
+`);
+
   const seen = await update(twice.replace("#, fuzzy\n", ""), ["form.tsx", "Save the files"]);
   expect(seen).toBe(`#: form.tsx
 msgid "Save the files"

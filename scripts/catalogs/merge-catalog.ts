@@ -50,7 +50,8 @@ export function mergeCatalog(texts: ExtractedCatalogType, old: CatalogType): Cat
     untranslated,
   )) {
     after.translation = before.translation;
-    noteOldText(after, oldTextOf(before) ?? before.message);
+    // One that was put back has its own translation again.
+    noteOldText(after, isPutBack(before, after) ? undefined : translatedText(before));
   }
   const key = ({ origin, message, context }: MessageType) =>
     [origin?.[0]?.[0], message, context].join("\n");
@@ -59,6 +60,17 @@ export function mergeCatalog(texts: ExtractedCatalogType, old: CatalogType): Cat
   return Object.fromEntries(byPlace.map(({ id, text }) => [id, text]));
 }
 
+/** The text that the translation belongs to, in one line. */
+function translatedText(message: MessageType): string {
+  return (isMarked(message) && oldTextOf(message)) || inOneLine(message);
+}
+
+function isPutBack(before: MessageType, after: MessageType): boolean {
+  return before.context === after.context && translatedText(before) === inOneLine(after);
+}
+
+const inOneLine = ({ message = "" }: MessageType) => message.replaceAll("\n", "\\n");
+
 /** Marks a message whose translation belongs to another text, or takes the mark away. */
 function noteOldText(message: MessageType, oldText: string | undefined) {
   const { flags = [], translatorComments = [] } = notesOf(message);
@@ -66,9 +78,7 @@ function noteOldText(message: MessageType, oldText: string | undefined) {
   const isOld = oldText !== undefined;
   message.extra = {
     flags: [...flags.filter((flag) => flag !== "fuzzy"), ...(isOld ? ["fuzzy"] : [])],
-    translatorComments: isOld
-      ? [...comments, `${oldTextMark}${oldText.replaceAll("\n", "\\n")}`]
-      : comments,
+    translatorComments: isOld ? [...comments, `${oldTextMark}${oldText}`] : comments,
   };
 }
 
@@ -84,7 +94,9 @@ function replacements(vanished: MessageType[], candidates: MessageType[]) {
       const isSameFile = after.origin?.some(([file]) =>
         before.origin?.some(([old]) => old === file),
       );
-      const likeness = share(letters.get(before), letters.get(after));
+      const likeness = isPutBack(before, after)
+        ? 1
+        : share(letters.get(before), letters.get(after));
       const isLike = likeness >= (isSameFile ? likenessInPlace : likenessAnywhere);
       return isLike ? [{ before, after, likeness }] : [];
     }),

@@ -21,6 +21,8 @@ type Act = (hand: PageHand, input: JsonRecord) => Promise<BrowserToolResult>;
 export function onPage(act: Act): BrowserActionHandler {
   return async (input, engine, operation, scans) => {
     if (!operation) throw new Error("Explicit browser operation context is required");
+    // So that "network" knows what its next steps lead to.
+    engine.observe?.recordNetwork(operation).catch(() => {});
     return act(new PageHand(engine, operation, scans.of(operation)), input);
   };
 }

@@ -40,9 +40,12 @@ const pages: Record<string, string> = {
 
 const userData = mkdtempSync(join(tmpdir(), "tool-"));
 const exited = vi.fn();
-const site = createServer(({ url = "" }, response) => {
-  response.writeHead(200, { "Content-Type": "text/html" });
-  response.end(`<!doctype html>${pages[url.replace(/\?.*/, "")] ?? ""}`);
+const site = createServer((request, response) => {
+  const { headers, socket, url = "" } = request;
+  response.setHeader("Content-Type", headers["content-type"] ?? "text/html");
+  if (url === "/gone") socket.destroy();
+  else if (url.startsWith("/echo")) request.pipe(response);
+  else response.end(`<!doctype html>${pages[url.replace(/\?.*/, "")] ?? ""}`);
 });
 let host: DesktopHost;
 let engine: BrowserEngine;
@@ -176,6 +179,24 @@ test("what stands in a field for a password is in no answer", async () => {
   expect(answers.at(-1)?.content).toContain("password=•••");
   const [link] = (await run("content")).links ?? [];
   expect(link?.url).toBe(`${address}/next?password=•••`);
+});
+
+test("requests are told with what both sides have said, but for what opens an account", async () => {
+  const { run } = await openTab("/next");
+  expect((await run("network")).content).toMatch(/^Not recorded.*\n.*\/next: 200, navigation/);
+  await run("reload");
+  const headers = { "Content-Type": "application/json", Authorization: "Bearer hunter2" };
+  const body = JSON.stringify({ tea: "green", password: 'hun"ter2', access_token: "hunter2" });
+  const sent = `fetch("/echo?api_key=hunter2", { method: "POST", headers: ${JSON.stringify(headers)}, body: ${JSON.stringify(body)} }).then((answer) => answer.text())`;
+  await run("eval", { script: `await ${sent}; await fetch("/gone").catch(() => {})` });
+  const all = (await run("network")).content;
+  expect(all).toMatch(/GET \S+\/next: 200 OK, Document/);
+  expect(all).toMatch(/GET \S+\/gone: failed \(net::ERR_EMPTY_RESPONSE\), Fetch/);
+  const { content } = await run("network", { filter: "/ECHO" });
+  expect(content).toMatch(/POST \S+\/echo\?api_key=•••: 200 OK, Fetch \(\d+ ms/);
+  expect(content).toMatch(/Content-Type: application\/json/i);
+  expect(content.match(/"tea":"green"/g)).toHaveLength(2);
+  expect(all + content).not.toContain("ter2");
 });
 
 test("a password that the page shows is covered while a picture is taken, whatever its styles say", async () => {

@@ -68,7 +68,7 @@ export interface PreviewFile {
   data: string;
 }
 
-/** Here a preview's page hears of builds that are newer than the one that it shows, named as `?build=`. */
+/** Here a preview's page hears of builds that are newer than the one that it shows, named as `?build=`, and tells its error. */
 export const PREVIEW_NEWS_PATH = "/-/news";
 
 /** What a computer tells of its apps without being asked. */
@@ -100,6 +100,8 @@ export interface AppMethods {
   /** All apps with a checkout there. The answer comes when all that had to end has ended. */
   "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
   "apps.readConfig": { params: { folder: string }; result: AppConfigReading };
+  /** Has the parts that run follow their files at once. Answers the errors in these, by the ids of the parts. */
+  "apps.catchUp": { params: { appId: string }; result: Record<string, string> };
   /** Builds a part for its release. Nothing of it runs by that. */
   "apps.build": {
     params: { folder: string; component: Pick<WantedComponent, "path" | "type"> };

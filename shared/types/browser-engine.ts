@@ -73,6 +73,24 @@ export interface ConsoleLine {
   line: number;
 }
 
+/** Something that a page has loaded or sent, as far as it is known. */
+export interface NetworkRequest {
+  method: string;
+  url: string;
+  status?: number;
+  statusText?: string;
+  resourceType?: string;
+  fromCache?: boolean;
+  durationMs?: number;
+  sizeBytes?: number;
+  failed?: boolean;
+  errorText?: string;
+  requestHeaders?: Record<string, string>;
+  responseHeaders?: Record<string, string>;
+  requestBody?: string;
+  responseBody?: string;
+}
+
 export interface FindResult {
   /** From 1; 0 when there is none. */
   active: number;

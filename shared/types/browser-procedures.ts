@@ -6,6 +6,7 @@ import type {
   EngineTabStatus,
   FindResult,
   FrameValue,
+  NetworkRequest,
   PagePoint,
   PageQuestion,
   Press,
@@ -67,6 +68,8 @@ export interface BrowserProcedures {
   "browser.engine.capture.pdf": OnTab<{ landscape?: boolean }, { bytes: EncodedBytes }>;
 
   "browser.engine.observe.console": OnTab<undefined, ConsoleLine[]>;
+  "browser.engine.observe.recordNetwork": OnTab<undefined, undefined>;
+  "browser.engine.observe.readNetwork": OnTab<undefined, NetworkRequest[]>;
   "browser.engine.host.question": OnTab<undefined, PageQuestion | null>;
   "browser.engine.host.answerQuestion": OnTab<
     { accept: boolean; text?: string },

@@ -33,3 +33,6 @@ export function recordedFiles(json: unknown): ChangedFile[] {
     return [{ path, status, ...count, ...merge }];
   });
 }
+
+/** What a repository is in the middle of, until it is ended or given up. */
+export type GitOperation = "merge" | "rebase" | "cherry-pick" | "revert";

@@ -17,6 +17,8 @@ export interface ChromeWebStoreBundle extends ExtensionDescription {
   /** Of the package that the store has sent. */
   bundleHash: string;
   bundleDir: string;
+  /** Why it can't run here, if so. */
+  refusal?: string;
 }
 
 export interface WantedExtensionBundle {
@@ -47,6 +49,7 @@ export interface RestingTab {
   browserTabId: string;
   title: string;
   url: string;
+  favicon?: string | null;
 }
 
 /** What an extension has made of its button. What is missing is as for all tabs, or as its manifest has it. */
@@ -60,6 +63,8 @@ export interface ActionLook {
   /** Colors of CSS. */
   badgeBackground?: string;
   badgeColor?: string;
+  /** False for one that the extension has switched off. */
+  isEnabled?: boolean;
 }
 
 export interface ExtensionCommand {

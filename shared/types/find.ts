@@ -9,6 +9,8 @@ export interface FindExtraAction {
 }
 
 export type FindBarProps = {
+  /** Counts how often the bar was asked for: each time its text is there to be replaced. */
+  opening: number;
   query: string;
   matchLabel: string;
   searching: boolean;

@@ -201,7 +201,12 @@ try {
   for (const name of chosen) {
     const measure = subjects[name];
     if (!measure) throw new Error(`Subjects: ${Object.keys(subjects).join(", ")}`);
-    for (const figure of await measure()) print(figure);
+    try {
+      for (const figure of await measure()) print(figure);
+    } catch (error) {
+      process.exitCode = 1;
+      console.error(`${name} failed: ${(error as Error).stack}`);
+    }
   }
 } finally {
   await browser.close();

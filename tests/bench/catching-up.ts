@@ -1,12 +1,11 @@
 import type { BrowserContext, Page } from "playwright-core";
-import { build, type Rolldown } from "vite";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { pagesConfig } from "../../scripts/pages.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { bookmarkRows, uploadBookmarks } from "./meters/bookmark-rows.ts";
 import { openProfile } from "./meters/browser-profile.ts";
+import { buildPageScript } from "./meters/page-script.ts";
 
 /** What it costs to get many rows from the service, and what the page feels of it. */
 export async function measureCatchingUp(url: string): Promise<Figure[]> {
@@ -119,16 +118,7 @@ function countReceivedRows(page: Page): Promise<number> {
 
 /** The time that SQLite itself takes for the same rows in the same browser. */
 async function insertPlainly(page: Page, rows: SqlRow[]): Promise<number> {
-  const { output } = (await build({
-    ...pagesConfig(),
-    base: "/bench/",
-    logLevel: "error",
-    build: {
-      write: false,
-      target: "es2022",
-      rolldownOptions: { input: "tests/bench/pages/plain-inserts.ts" },
-    },
-  })) as Rolldown.RolldownOutput;
+  const output = await buildPageScript("tests/bench/pages/plain-inserts.ts");
   await page.route("/bench/**", async (route) => {
     const path = new URL(route.request().url()).pathname.replace("/bench/", "");
     const file = output.find(({ fileName }) => fileName === path);

@@ -1,36 +1,33 @@
-import { build } from "esbuild";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./meters/browser-profile.ts";
+import { buildPageScript } from "./meters/page-script.ts";
 import type {} from "./pages/live-turn-page.ts";
 
 /** 600 texts and 600 tool calls. */
-const script = "[mock:rate,500,120]";
+const reply = "[mock:rate,500,120]";
 const joinAtSegment = 1170;
 /** Two for the reply. Its tool calls also fill a folder, of which the page is told and asks once a second. */
 const writesPerSecond = 4;
 
 /** What a fast and long reply costs the page that follows it, and a browser that comes late. */
 export async function measureLiveTurn(url: string): Promise<Figure[]> {
-  const { outputFiles } = await build({
-    entryPoints: [`${import.meta.dirname}/pages/live-turn-page.ts`],
-    bundle: true,
-    write: false,
-    target: "es2022",
-    minify: true,
+  const [script] = await buildPageScript("tests/bench/pages/live-turn-page.ts", {
+    format: "iife",
+    codeSplitting: false,
   });
   const { spaceId } = await signIn(url, "reader");
   const profiles = await Promise.all([openProfile(url), openProfile(url)]);
   try {
     const first = await profiles[0].openAs("reader");
     const second = await profiles[1].openAs("reader");
-    for (const page of [first, second]) await page.evaluate(outputFiles[0]?.text ?? "");
+    for (const page of [first, second]) await page.evaluate(script.code);
 
     const threadId = crypto.randomUUID();
     const sending = first.evaluate((given) => window.benchLiveTurn.send(...given), [
       threadId,
       spaceId,
-      script,
+      reply,
     ] as const);
     await first.waitForFunction(
       (count) => window.benchLiveTurn.segmentCount >= count,

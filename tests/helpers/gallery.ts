@@ -30,8 +30,13 @@ export async function serveGallery(script = galleryScript) {
       rolldownOptions: {
         input: resolve("frontend/gallery.html"),
         checks: { ineffectiveDynamicImport: false },
-        // Else it would come in some 250 files, which takes more than to draw it.
-        output: { codeSplitting: { groups: [{ name: "page", tags: ["$initial"] }] } },
+        output: {
+          // Else it would come in some 250 files, which takes more than to draw it. Another script may wait for code
+          // before it begins, and that would wait for the script's own file.
+          codeSplitting: script === galleryScript && {
+            groups: [{ name: "page", tags: ["$initial"] }],
+          },
+        },
       },
     },
   });

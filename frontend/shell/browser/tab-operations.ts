@@ -74,6 +74,8 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
   },
 
   "browser.engine.observe.console": ({ observe }, context) => observe.console(context),
+  "browser.engine.observe.recordNetwork": ({ observe }, context) => observe.recordNetwork(context),
+  "browser.engine.observe.readNetwork": ({ observe }, context) => observe.readNetwork(context),
   "browser.engine.host.question": ({ host }, context) => host.question(context),
   "browser.engine.host.answerQuestion": ({ host }, context, input) =>
     host.answerQuestion(context, input),

@@ -1,7 +1,13 @@
 import { EventEmitter } from "node:events";
 import { expect, test } from "vitest";
+import { TargetGone } from "#shared/device/chromium/devtools.ts";
 import { printedLines, testShell } from "../testing.ts";
-import { ignoreBrokenPipes, installConsoleFilter, logEndedProcesses } from "./process-logs.ts";
+import {
+  ignoreBrokenPipes,
+  installConsoleFilter,
+  installUncaughtLogs,
+  logEndedProcesses,
+} from "./process-logs.ts";
 
 test.for<[isPackaged: boolean, level: string | undefined, printed: string]>([
   [true, undefined, ""],
@@ -24,6 +30,16 @@ test("a broken pipe is no error, and any other stays one", () => {
   const fail = (code: string) => () => stream.emit("error", Object.assign(new Error(), { code }));
   expect(fail("EPIPE")).not.toThrow();
   expect(fail("ENOSPC")).toThrow();
+});
+
+test("a page that closes during a call is no fault, and all else is told", () => {
+  const lines = printedLines();
+  const process = new EventEmitter();
+  installUncaughtLogs(process);
+  process.emit("unhandledRejection", new TargetGone("Page.enable"));
+  expect(lines).toEqual([]);
+  process.emit("unhandledRejection", new Error("Broken"));
+  expect(lines).toEqual([expect.stringContaining("Broken")]);
 });
 
 test("the line for an ended page keeps the secrets of its address", async () => {

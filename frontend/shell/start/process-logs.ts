@@ -2,6 +2,7 @@ import { appendFileSync } from "node:fs";
 import type { EventEmitter } from "node:stream";
 import type { App } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
+import { TargetGone } from "#shared/device/chromium/devtools.ts";
 import { ownValue } from "#shared/json.ts";
 import { addressForLog } from "../windows/loading/shell-page-url.ts";
 import type { Launch, ShellEnvironment } from "./environment.ts";
@@ -35,6 +36,7 @@ export function installWarningFilter(process: EventEmitter) {
 export function installUncaughtLogs(process: EventEmitter) {
   for (const event of ["uncaughtException", "unhandledRejection"]) {
     process.on(event, (thrown: unknown) => {
+      if (thrown instanceof TargetGone) return;
       const tag = `[main:${event}]`;
       if (!(thrown instanceof Error)) return console.error(tag, "", thrown, "\n", "");
       console.error(tag, thrown.name, thrown.message, "\n", thrown.stack ?? thrown);

@@ -101,6 +101,23 @@ test("without anybody there it installs when the device allows it, or after the 
   }
 });
 
+test("without anybody there it does not restart for what was withdrawn", async () => {
+  const variables = { TOVANE_MODE: "computer", TOVANE_COMPUTER_RESTART_POLL_MS: "1000" };
+  const { host, fire, installs, ask } = updatedShell(variables);
+  fire("downloaded", info);
+  fire("not-available");
+  host.clock.advance(1000);
+  await settle();
+  expect([installs(), ask("app.updateState")]).toEqual([
+    [],
+    expect.objectContaining({ status: "not-available", pendingUpdate: false }),
+  ]);
+  fire("downloaded", info);
+  host.clock.advance(1000);
+  await settle();
+  expect(installs()).toHaveLength(1);
+});
+
 test("a pause or a limit below 1 counts as unset", async () => {
   const variables = {
     TOVANE_MODE: "computer",

@@ -69,6 +69,8 @@ export class AppUpdates {
     });
     feed.on("not-available", (info) => {
       console.info("[AutoUpdate] No updates available");
+      // It may have been withdrawn.
+      this.downloaded = null;
       this.tell({ status: "not-available" }, info);
     });
     feed.on("progress", (percent) => {
@@ -152,6 +154,11 @@ export class AppUpdates {
     const tick = async () => {
       const overCap = clock.now >= deadline;
       const { ok, reason } = await this.askForRestart();
+      if (!this.downloaded) {
+        this.isRestartScheduled = false;
+        return;
+      }
+      const { version } = this.downloaded;
       if (!ok && !overCap) {
         console.info("[AutoUpdate] Computer mode: restart deferred", reason);
         tryLater();

@@ -4,7 +4,14 @@ import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { CaretUpIcon } from "@phosphor-icons/react/CaretUp";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { XIcon } from "@phosphor-icons/react/X";
-import { type ComponentProps, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
@@ -82,14 +89,16 @@ const Square = styled.button<{ $isMuted?: boolean }>`
 
 /** The find bar of a tab. */
 export function FindBar(props: FindBarProps & PanelContentProps) {
-  const { searching, canNavigate, extraActions, onAction } = props;
+  const { opening, searching, canNavigate, extraActions, onAction } = props;
   const field = useRef<HTMLInputElement>(null);
   const [text, type] = useTypedText(props.query, (text) => onAction({ type: "setQuery", text }));
-  // Behind what was typed before the bar came, and in time for what the panels have kept for it.
+  const [firstOpening] = useState(opening);
   useLayoutEffect(() => {
+    if (opening !== firstOpening) return selectAll(field.current);
+    // Behind what was typed before the bar came, and in time for what the panels have kept for it.
     field.current?.focus();
     field.current?.setSelectionRange(Number.MAX_SAFE_INTEGER, Number.MAX_SAFE_INTEGER);
-  }, []);
+  }, [opening, firstOpening]);
   useEffect(() => {
     const onFindKey = (event: globalThis.KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "f") return;

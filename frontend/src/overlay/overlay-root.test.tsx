@@ -258,6 +258,25 @@ test("gives a find bar what was typed while its code was on the way", async () =
   expect(inserted).toEqual(["INPUT", "no"]);
 });
 
+test("selects the text of a find bar that is asked for again, and leaves it alone otherwise", async () => {
+  const key = "test-open-find" as PanelContentKey;
+  registerPanelContent(key, FindBar);
+  await draw({ inline: false });
+  const place = { x: 0, y: 0, width: 100, height: 30 };
+  const ask = async (opening: number) => {
+    const contentProps = { opening, query: "hello", extraActions: [] };
+    await open({
+      ...{ id: "find-bar", kind: "popover", contentKey: key, contentProps },
+      ...{ anchor: place, hostBounds: place },
+    });
+    const field = document.querySelector("input") as HTMLInputElement;
+    return [field.selectionStart, field.selectionEnd];
+  };
+  expect(await ask(1)).toEqual([5, 5]);
+  expect(await ask(1)).toEqual([5, 5]);
+  expect(await ask(2)).toEqual([0, 5]);
+});
+
 test("removes a panel that can't be drawn, also when it is locked", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   vi.spyOn(console, "warn").mockReturnValue();

@@ -34,6 +34,7 @@ export const RemotePanels = observer(function RemotePanels() {
     if (!relay) return;
     const stopRelay = relay.start();
     borrowedKeyboard.relay = relay;
+    client.keyboard = borrowedKeyboard;
     const stopLoans = window.tovane?.focus?.onLent((key) => {
       borrowedKeyboard.expect();
       window.tovane?.focus?.borrow(key);
@@ -51,7 +52,7 @@ export const RemotePanels = observer(function RemotePanels() {
       setTimeout(() => relay.replay());
     });
     return () => {
-      borrowedKeyboard.relay = null;
+      borrowedKeyboard.relay = client.keyboard = null;
       stopLoans?.();
       stopEvents();
       stopRelay();

@@ -62,6 +62,10 @@ export class Apps {
       "apps.readConfig": method(z.object({ folder: z.string() }), ({ folder }) =>
         readConfig(folder, this.environment),
       ),
+      "apps.catchUp": method(z.object({ appId: z.string() }), async ({ appId }) => {
+        await this.lastChange;
+        return this.apps.get(appId)?.catchUp() ?? {};
+      }),
       "apps.build": method(
         z.object({ folder: z.string(), component: component.pick({ path: true, type: true }) }),
         async ({ folder, component }): Promise<AppBuild> => {

@@ -19,7 +19,7 @@ const tellEveryMs = 100;
 /** An app that is being built: its parts follow its files. */
 export class CheckedOutApp extends RunningApp {
   private readonly trees: readonly WatchedTree[];
-  private lastBuildAt = 0;
+  private lastBuildAt = Number.NEGATIVE_INFINITY;
   /** Until all is built. */
   private timer: NodeJS.Timeout | null = null;
   private tellTimer: NodeJS.Timeout | null = null;
@@ -62,9 +62,9 @@ export class CheckedOutApp extends RunningApp {
   private buildSoon() {
     this.hasNews = this.components.size > 0;
     if (!this.hasNews || this.isClosed) return;
-    const wait = Math.max(0, this.lastBuildAt + buildEveryMs - Date.now());
+    const wait = Math.max(0, this.lastBuildAt + buildEveryMs - performance.now());
     this.timer ??= setTimeout(async () => {
-      this.lastBuildAt = Date.now();
+      this.lastBuildAt = performance.now();
       this.hasNews = false;
       for (const component of this.components.values()) this.build(component);
       await this.lastBuild;

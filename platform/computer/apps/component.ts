@@ -17,8 +17,8 @@ export interface ComponentParts {
 /** A part of an app that is to run. */
 export interface Component {
   readonly wanted: WantedComponent;
-  /** Brings it up to date, for the first time or because files have changed. */
-  build(): Promise<void>;
+  /** Brings it up to date, for the first time or because files have changed. Answers what has come of them. */
+  build(): Promise<Build>;
   close(): Promise<void>;
 }
 

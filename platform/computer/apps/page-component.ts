@@ -32,18 +32,22 @@ export class PageComponent implements Component {
     return this.parts.wanted;
   }
 
-  async build(): Promise<void> {
+  async build(): Promise<Build> {
     const { log, tell, wanted } = this.parts;
     const { shown } = this;
     const build = await this.parts.build();
-    if (build.id === shown?.id) return;
+    if (build.id === shown?.id) return build;
     if (build.ok) log.add("The page is built.");
     else log.add(build.error.text, "stderr");
-    if (!build.ok && !shown) return void tellCrash(this.parts, build.error.summary);
+    if (!build.ok && !shown) {
+      tellCrash(this.parts, build.error.summary);
+      return build;
+    }
     this.shown = build;
     // Somebody may have its page open from before.
     tell({ type: "app.built", componentId: wanted.id, build: build.id });
     if (!shown) tellState(this.parts, "running");
+    return build;
   }
 
   async close(): Promise<void> {}
@@ -93,7 +97,7 @@ const keyScript = `<script>
     });
   </script>`;
 
-/** Follows the builds. */
+/** Follows the builds, and tells of the first error. */
 function previewScript(buildId: string): string {
   return `<script>{
     const follow = () => {
@@ -103,6 +107,13 @@ function previewScript(buildId: string): string {
       news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
     };
     follow();
+    const tell = (text) => {
+      if (!hasFailed) fetch("${PREVIEW_NEWS_PATH}?build=${buildId}", { method: "POST", body: text, keepalive: true });
+      hasFailed = true;
+    };
+    let hasFailed = false;
+    addEventListener("error", ({ error, message }) => tell(error?.stack ?? message));
+    addEventListener("unhandledrejection", ({ reason }) => tell(reason?.stack ?? String(reason)));
   }</script>`;
 }
 

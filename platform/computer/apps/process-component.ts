@@ -4,6 +4,7 @@ import { Cron } from "croner";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import type { AppRuntimeError } from "#shared/types/app-preview.ts";
 import type { AppLog } from "./app-log.ts";
+import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
 import { ProcessRuns } from "./process-runs.ts";
 import { Program } from "./program.ts";
@@ -40,19 +41,23 @@ export class ProcessComponent implements Component {
     return this.parts.wanted;
   }
 
-  async build(): Promise<void> {
+  async build(): Promise<Build> {
     const { log, wanted } = this.parts;
     const build = await this.parts.build();
-    if (build.id === this.buildId || this.isClosed) return;
+    if (build.id === this.buildId || this.isClosed) return build;
     const isFirst = this.buildId === null;
     if (!build.ok) log.add(build.error.text, "stderr");
-    if (!build.ok && isFirst) return void tellCrash(this.parts, build.error.summary);
+    if (!build.ok && isFirst) {
+      tellCrash(this.parts, build.error.summary);
+      return build;
+    }
     this.buildId = build.id;
     // The last one that could be built goes on.
-    if (!build.ok) return;
+    if (!build.ok) return build;
     await writeFile(this.file, build.files[0]?.content ?? "");
     if (!wanted.isTriggered) await this.restart();
     else if (isFirst) this.schedule();
+    return build;
   }
 
   async close(): Promise<void> {

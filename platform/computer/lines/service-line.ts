@@ -68,7 +68,7 @@ export class ServiceLine implements Caller {
   private socket: WebSocket | null = null;
   private isWelcome = false;
   private failures = 0;
-  private lastTryAt = 0;
+  private lastTryAt = Number.NEGATIVE_INFINITY;
   private retryTimer: NodeJS.Timeout | undefined;
   private silenceTimer: NodeJS.Timeout | undefined;
   private readonly running = new Map<string, RunningCall>();
@@ -105,7 +105,7 @@ export class ServiceLine implements Caller {
     this.failures = 0;
     this.drop();
     // Whoever answers each refusal with another token gets no faster than this.
-    this.tryAfter(Math.max(0, this.lastTryAt + 1000 - Date.now()));
+    this.tryAfter(Math.max(0, this.lastTryAt + 1000 - performance.now()));
   }
 
   close() {
@@ -146,7 +146,7 @@ export class ServiceLine implements Caller {
   private open() {
     if (!this.address) return;
     const { url, computerId, token } = this.address;
-    this.lastTryAt = Date.now();
+    this.lastTryAt = performance.now();
     const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + COMPUTER_PATH;
     const socket = new WebSocket(address, {
       handshakeTimeout: 10_000,

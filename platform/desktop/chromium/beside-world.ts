@@ -29,8 +29,12 @@ export class BesideWorld {
   endOpening() {
     if (this.opening.size === 0) return;
     this.openingScript = null;
-    for (const [session, added] of this.opening)
-      added.then((script) => session.tell("Page.removeScriptToEvaluateOnNewDocument", script));
+    for (const [session, added] of this.opening) {
+      added.then(
+        (script) => session.tell("Page.removeScriptToEvaluateOnNewDocument", script),
+        () => {},
+      );
+    }
     this.opening.clear();
   }
 

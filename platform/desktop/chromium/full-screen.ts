@@ -5,6 +5,13 @@ export interface FullScreen {
   isFilledBy(frame: HTMLElement): boolean;
   /** Frames lie in another order by now. */
   arrange(): void;
+  /** To be called when another frame has got the keyboard, of which this page hears nothing. */
+  shareEscape(): void;
+}
+
+interface KeyboardLock {
+  lock(codes: string[]): Promise<void>;
+  unlock(): void;
 }
 
 /** Runs in the host page. */
@@ -12,6 +19,23 @@ export function installFullScreen() {
   let filling: HTMLElement | null = null;
   let raised: HTMLElement[] = [];
   const layerOf = ({ style }: HTMLElement) => Number(style.zIndex);
+
+  // Chromium would end the full screen by an Escape that is for what lies above the page.
+  const { keyboard } = navigator as unknown as { keyboard: KeyboardLock };
+  const longestPressMs = 250;
+  let keepsEscape = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const shareEscape = () => {
+    const isAbove = !!document.fullscreenElement && !!document.activeElement?.closest("[popover]");
+    if (isAbove === keepsEscape) return;
+    keepsEscape = isAbove;
+    clearTimeout(timer);
+    if (isAbove) keyboard.lock(["Escape"]).catch(() => {});
+    // The Escape that has just closed that is not over yet.
+    else timer = setTimeout(() => keyboard.unlock(), longestPressMs);
+  };
+  addEventListener("focusin", shareEscape);
+  document.addEventListener("fullscreenchange", shareEscape);
 
   // Chromium puts such a page above everything but popovers.
   const arrange = () => {
@@ -27,10 +51,12 @@ export function installFullScreen() {
       frame.showPopover();
     }
     raised = above;
+    shareEscape();
   };
 
   const fullScreen: FullScreen = {
     arrange,
+    shareEscape,
     isFilledBy: (frame) => frame === filling,
     async enter(frame) {
       filling = frame;

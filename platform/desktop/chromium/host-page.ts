@@ -387,6 +387,7 @@ export function runHostPage() {
       // A press in one frame leaves another the active element, which can't be focused again.
       if (isElsewhere && document.activeElement === frame) frame?.blur();
       frame?.focus();
+      fullScreen.shareEscape();
     },
     offerKeys: (id) =>
       void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),

@@ -71,7 +71,10 @@ export class ChromiumHost implements DesktopHost {
   readonly system = new ChromiumSystem(
     (script) => this.runInHostPage(script),
     (html, options) => printToPdf(html, options, this),
-    new SystemKeys(() => !this.options.headless),
+    new SystemKeys(
+      () => !this.options.headless,
+      () => this.windowSystem.openChords?.(),
+    ),
     new Notices(() => this.browser),
   );
   readonly keys = new ChromiumKeys(this.pages);

@@ -20,44 +20,71 @@ export interface HeldPress {
   isRepeat: boolean;
 }
 
-type Request = { window: number; grabs: Grab[] } | { done: number };
+type Request = { window: number; grabs: Grab[]; number: number } | { done: number };
+type Answer = HeldPress | { number: number; areFree: boolean };
 
 /**
  * Has the display stop the whole keyboard at certain keys, until the program has acted on them. That is done by a process
- * of its own, which goes on when this one stands still. If it ends, the display lets go.
+ * of its own, which goes on when this one stands still. If it ends, the display lets go, and another begins anew.
  */
 export class KeyHolder {
-  private readonly process: ChildProcess;
+  private process: ChildProcess | null = null;
   private lastPress: Promise<unknown> = Promise.resolve();
+  private lastRequest = 0;
+  private readonly answers = new Map<number, (areFree: boolean) => void>();
 
-  constructor(private readonly press: (press: HeldPress) => Promise<unknown>) {
-    const script = scriptOf(runKeyHolder, packagePath("x11"), longestHoldMs);
-    this.process = spawn(process.execPath, ["-e", script], {
-      stdio: ["ignore", "ignore", "inherit", "ipc"],
-    });
-    // Without it the keys go where they always went.
-    this.process.on("error", () => {});
-    this.process.on("message", (press: HeldPress) => this.receive(press));
-    this.process.unref();
-    this.process.channel?.unref();
+  constructor(
+    private readonly press: (press: HeldPress) => unknown,
+    /** None is held any more. */
+    private readonly holdAnew: () => void,
+  ) {}
+
+  /** In the place of those that the window had. Answers whether no other program has any of them. */
+  hold(window: number, grabs: Grab[]): Promise<boolean> {
+    this.process ??= this.start();
+    if (!this.process.connected) return Promise.resolve(false);
+    const number = ++this.lastRequest;
+    tell(this.process, { window, grabs, number });
+    return new Promise((resolve) => this.answers.set(number, resolve));
   }
 
-  /** In the place of those that the window had. */
-  hold(window: number, grabs: Grab[]) {
-    this.tell({ window, grabs });
+  private start(): ChildProcess {
+    const script = scriptOf(runKeyHolder, packagePath("x11"), longestHoldMs);
+    const child = spawn(process.execPath, ["-e", script], {
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
+    });
+    let hasWorked = false;
+    // Without it the keys go where they always went.
+    child.on("error", () => {});
+    child.on("message", (answer: Answer) => {
+      hasWorked = true;
+      if (!("areFree" in answer)) return void this.receive(child, answer);
+      this.answers.get(answer.number)?.(answer.areFree);
+      this.answers.delete(answer.number);
+    });
+    child.on("exit", () => {
+      for (const answer of this.answers.values()) answer(false);
+      this.answers.clear();
+      if (!hasWorked) return;
+      this.process = null;
+      this.holdAnew();
+    });
+    child.unref();
+    child.channel?.unref();
+    return child;
   }
 
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
-  private async receive(press: HeldPress) {
-    const pressing = this.lastPress.then(() => this.press(press)).catch(() => {});
+  private async receive(child: ChildProcess, press: HeldPress) {
+    const pressing = this.lastPress.then(() => this.press(press)).catch(console.error);
     this.lastPress = Promise.race([pressing, wait(longestHoldMs)]);
     await this.lastPress;
-    this.tell({ done: press.number });
+    tell(child, { done: press.number });
   }
+}
 
-  private tell(request: Request) {
-    if (this.process.connected) this.process.send(request, () => {});
-  }
+function tell(child: ChildProcess, request: Request) {
+  if (child.connected) child.send(request, () => {});
 }
 
 /** Runs in that process, from its text. */
@@ -72,6 +99,13 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     if (failure) throw failure;
     const { client, screen } = display;
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
+    const grab = (...values: unknown[]) =>
+      new Promise<boolean>((resolve) => {
+        tell("GrabKey", ...values, (failure: unknown) => {
+          resolve(!failure);
+          return true;
+        });
+      });
     let lastPress = 0;
     let isAwaited = false;
     let askedAt = 0;
@@ -79,13 +113,17 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    /** Since then the server has not yet handed out all that it had kept back. */
+    let returning = 0;
     const letGo = () => {
       clearTimeout(timer);
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", 0);
+      returning++;
+      tell("GetInputFocus", () => void returning--);
     };
 
-    // A window may have gone, and another program may have the key.
+    // A window may have gone.
     client.on("error", () => {});
     client.on("end", () => process.exit());
     client.on("event", ({ name, wid: window, detail, keycode, buttons: state }) => {
@@ -95,13 +133,15 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       keyDown = keycode;
       process.send?.({ number: ++lastPress, window, keycode, state, isRepeat });
       // The program stands still, and acts on it later.
-      if (isAwaited && Date.now() - askedAt > longestMs) return letGo();
+      if (isAwaited && Date.now() - askedAt > longestMs - shortHoldMs) return letGo();
       if (!isAwaited) askedAt = Date.now();
       isAwaited = true;
       clearTimeout(timer);
-      timer = setTimeout(letGo, shortHoldMs);
+      timer = setTimeout(letGo, returning > 0 ? shortHoldMs : longestMs);
+      if (returning === 0) return;
+      // It was pressed while the keyboard was held, and its release is kept back already. The server does not notice that,
+      // and would repeat the key, and never stop.
       const holding = timer;
-      // The server would repeat a key whose release it keeps back, and never stop.
       keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, controls?: { repeatDelay: number }) => {
         if (timer !== holding || !controls) return;
         clearTimeout(timer);
@@ -121,13 +161,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         letGo();
         return;
       }
-      const { window, grabs } = request;
+      const { window, grabs, number } = request;
       tell("UngrabKey", window, allKeys, allModifiers);
-      for (const [modifiers, keycode] of grabs) {
-        for (const lock of locks) {
-          tell("GrabKey", window, byWindow, modifiers | lock, keycode, flowing, held);
-        }
-      }
+      const asked = grabs.flatMap(([modifiers, keycode]) =>
+        locks.map((lock) => grab(window, byWindow, modifiers | lock, keycode, flowing, held)),
+      );
+      Promise.all(asked).then((free) =>
+        process.send?.({ number, areFree: free.every((isFree) => isFree) }),
+      );
     });
   });
 }

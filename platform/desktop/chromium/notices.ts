@@ -18,13 +18,13 @@ export class Notices {
   constructor(private readonly getBrowser: () => Promise<Browser>) {}
 
   /** Answers whether it was clicked, once it is gone. */
-  async show(title: string, body: string): Promise<boolean> {
+  async show(name: string, title: string, body: string): Promise<boolean> {
     const browser = await this.getBrowser();
     this.shown++;
     try {
       this.page ??= openPage(browser);
       const { session } = await this.page;
-      const expression = scriptOf(showNotification, title, body);
+      const expression = scriptOf(showNotification, name, title, body);
       const { result } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
       return result.value === true;
     } finally {
@@ -38,6 +38,13 @@ export class Notices {
       }
     }
   }
+
+  async close(name: string) {
+    const shown = await this.page;
+    await shown?.session.send("Runtime.evaluate", {
+      expression: scriptOf(closeNotification, name),
+    });
+  }
 }
 
 async function openPage(browser: Browser): Promise<NoticePage> {
@@ -49,8 +56,9 @@ async function openPage(browser: Browser): Promise<NoticePage> {
   return { targetId, session };
 }
 
-function showNotification(title: string, body: string): Promise<boolean> {
+function showNotification(name: string, title: string, body: string): Promise<boolean> {
   const notification = new Notification(title, { body });
+  addEventListener(name, () => notification.close(), { once: true });
   return new Promise((resolve) => {
     notification.onclick = () => {
       resolve(true);
@@ -60,4 +68,8 @@ function showNotification(title: string, body: string): Promise<boolean> {
     notification.onclose = () => resolve(false);
     notification.onerror = () => resolve(false);
   });
+}
+
+function closeNotification(name: string) {
+  dispatchEvent(new Event(name));
 }

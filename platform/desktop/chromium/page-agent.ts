@@ -104,7 +104,8 @@ export function runPageAgent() {
     ({ target: form, formData }) => {
       if (!(form instanceof HTMLFormElement)) return;
       if (form.getAttribute("method")?.toLowerCase() !== "post") return;
-      if (form.getAttribute("target")?.toLowerCase() === "_blank") {
+      const target = form.getAttribute("target")?.toLowerCase() ?? "";
+      if (!["", "_self", "_parent", "_top"].includes(target)) {
         const entries = [...formData];
         for (const [name] of entries) formData.delete(name);
         for (const [name, value] of entries) {
@@ -113,9 +114,11 @@ export function runPageAgent() {
           else formData.append(name, new File([value], value.name, { type: value.type }));
         }
       }
-      if (form.getAttribute("rel")) return;
+      // From a new tab the program itself takes the way back. With one that tells no address, it would go along.
+      const rel = form.getAttribute("rel") ?? "";
+      if (rel && (target !== "_blank" || /noreferrer/i.test(rel))) return;
       form.setAttribute("rel", "opener");
-      setTimeout(() => form.removeAttribute("rel"));
+      setTimeout(() => (rel ? form.setAttribute("rel", rel) : form.removeAttribute("rel")));
     },
     true,
   );

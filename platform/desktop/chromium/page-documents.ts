@@ -183,7 +183,11 @@ class ProcessDocuments {
     const { devTools } = this;
     const last = added.get(world);
     added.delete(world);
-    last?.then((answer) => devTools.tell("Page.removeScriptToEvaluateOnNewDocument", answer));
+    last?.then(
+      (answer) => devTools.tell("Page.removeScriptToEvaluateOnNewDocument", answer),
+      // Its document went before it came.
+      () => {},
+    );
     if (!script) return;
     const adding = devTools.send("Page.addScriptToEvaluateOnNewDocument", script);
     added.set(world, adding);

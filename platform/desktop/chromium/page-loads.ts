@@ -331,8 +331,8 @@ export class PageLoads {
   /** While a new document is still busy with its beginning, Chromium drops the keys that it gives it. */
   private async settleIn() {
     const { departure } = this;
-    const session = await this.page.target.session;
-    await session.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+    const session = await this.page.target.session.catch(() => null);
+    await session?.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
     if (departure === this.departure) this.stay();
   }
 

@@ -98,7 +98,7 @@ export class PageReports {
         this.fill(false);
         this.mayStandStill = false;
         // Otherwise media would wait for the user's first click in this document.
-        if (page.options.autoplay) page.target.run(() => {});
+        if (page.options.autoplay) page.target.run(() => {}).catch(() => {});
         page.loads.tellArrival(report.status);
         break;
       case "title":

@@ -279,6 +279,41 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(events).toEqual(["t", "moved", "w", "moved"]), busyMs);
   });
 
+  test("keeps all that is typed after a chord until that has led the keyboard on", async () => {
+    const { host, window } = await openWindow();
+    const ask = (script: string) => window.page.executeJavaScript(script);
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    await ask("document.body.append(document.createElement('input'))");
+    host.keys.setRule(({ control, key }) => ({ prevent: control && key === "t" }));
+    host.keys.on((_, { type }) => {
+      if (type !== "keyDown") return;
+      window.holdKeys(wait(600).then(() => ask("document.querySelector('input').focus()")));
+    });
+    readDisplay("mousemove", "140", "140", "click", "1");
+    await pressKeys("--delay", "20", "a", "ctrl+t", "b", "c");
+    const values = "[...document.querySelectorAll('textarea, input')].map(({ value }) => value)";
+    await vi.waitFor(async () => expect(await ask(values)).toEqual(["a", "bc"]), busyMs);
+  });
+
+  test("has the display hold the keyboard again after the process that asks for it was killed", async () => {
+    const { window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const ask = (script: string) => window.page.executeJavaScript(script);
+    await ask("onkeydown = ({ location }) => { document.title = location }");
+    readDisplay("mousemove", "140", "140", "click", "1");
+    const isHeld = async () => {
+      await pressKeys("F5");
+      expect(await ask("document.title")).toBe("1");
+    };
+    await vi.waitFor(isHeld, busyMs);
+    const [holder] = execFileSync("pgrep", ["-P", `${process.pid}`, "-f", "runKeyHolder"], {
+      encoding: "utf8",
+    }).split("\n");
+    process.kill(Number(holder), "SIGKILL");
+    await ask("document.title = ''");
+    await vi.waitFor(isHeld, busyMs);
+  });
+
   test("leaves it to the program whether it closes by the key of the system", async () => {
     const onCloseRequest = vi.fn();
     const { window } = await openWindow({ onCloseRequest });

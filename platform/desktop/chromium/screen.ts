@@ -7,6 +7,7 @@ import type {
   Point,
   Pointer,
   Rect,
+  Rest,
   Screen,
   Size,
 } from "../contract.ts";
@@ -39,6 +40,8 @@ const imaginaryDisplay: Display = {
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
 };
 
+const saverIsOn = 1;
+
 const nothingToSee: FloatingPicture = { fill() {}, setPosition() {}, setVisible() {}, close() {} };
 
 /** Displays and pointer, kept fresh by the X server's events so that every question has an answer. */
@@ -50,6 +53,7 @@ export class ChromiumScreen implements Screen {
   private cursor: Point = { x: 0, y: 0 };
   private server: XServer | null = null;
   private shape: Promise<XExtension> | null = null;
+  private saver: Promise<XExtension> | null = null;
   private isFollowing = false;
   private hasMoved = false;
   private readonly listeners = new Listeners<ScreenEvents>();
@@ -64,6 +68,15 @@ export class ChromiumScreen implements Screen {
     const isPressed = await this.askPointer(this.server);
     const isWithinWindows = Boolean(process.env.WAYLAND_DISPLAY);
     return { ...this.cursorPoint(), isPressed, isWithinWindows };
+  }
+
+  async readRest(): Promise<Rest> {
+    const { server } = this;
+    if (!server) return { ms: 0, isCovered: false };
+    this.saver ??= server.extension("screen-saver");
+    const saver = await this.saver;
+    const info = await saver.ask<{ idle: number; state: number }>("QueryInfo", server.root);
+    return { ms: info.idle, isCovered: info.state === saverIsOn };
   }
 
   createPicture(options: PictureOptions): FloatingPicture {

@@ -1,4 +1,5 @@
 import type { KeyHook, KeyHookEvent, KeyHookListener } from "../contract.ts";
+import type { XChords } from "./x-chords.ts";
 import type { XKeyboard } from "./x-keyboard.ts";
 
 /** By the numbers that the X server has for what they write. Each is its own code for who follows the keys. */
@@ -15,7 +16,10 @@ export class SystemKeys {
   private keyboard: Promise<XKeyboard> | null = null;
 
   /** Without a display there are none. */
-  constructor(private readonly hasDisplay: () => boolean) {
+  constructor(
+    private readonly hasDisplay: () => boolean,
+    private readonly openChords: () => Promise<XChords> | undefined,
+  ) {
     let following: Promise<() => void> | null = null;
     this.hook = {
       UiohookKey,
@@ -36,8 +40,9 @@ export class SystemKeys {
 
   async register(accelerator: string, press: () => unknown): Promise<boolean> {
     if (this.shortcuts.has(accelerator)) return false;
-    const taking = this.hasDisplay()
-      ? this.open().then((keyboard) => keyboard.take(accelerator, press))
+    const chords = this.openChords();
+    const taking = chords
+      ? chords.then((chords) => chords.take(accelerator, press))
       : Promise.resolve(() => {});
     this.shortcuts.set(accelerator, taking);
     const isTaken = (await taking.catch(() => null)) !== null;

@@ -1,5 +1,5 @@
 import type { Image, Rect, WindowPiece } from "../contract.ts";
-import type { PressHeldKey } from "./x-chords.ts";
+import type { PressHeldKey, XChords } from "./x-chords.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
@@ -57,4 +57,6 @@ export interface WindowSystem {
     launch: () => Promise<Launched>,
     tell: TellWindowState,
   ): Promise<{ launched: Launched; window: SystemWindow }>;
+  /** Missing without a display. */
+  openChords?(): Promise<XChords>;
 }

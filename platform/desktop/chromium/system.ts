@@ -1,8 +1,9 @@
 import { execFile } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
-import type { System } from "../contract.ts";
+import type { System, SystemNotice } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
 import type { Notices } from "./notices.ts";
 import type { SystemKeys } from "./system-keys.ts";
@@ -39,8 +40,13 @@ export class ChromiumSystem implements System {
     this.runInHostPage(scriptOf(copyText, text)).catch(tellFailure);
   }
 
-  notify({ title, body, onClick }: Parameters<System["notify"]>[0]) {
-    this.notices.show(title, body).then((wasClicked) => wasClicked && onClick?.(), tellFailure);
+  notify({ title, body, onClick, onClose }: SystemNotice) {
+    const name = randomUUID();
+    this.notices.show(name, title, body).then((wasClicked) => {
+      if (wasClicked) onClick?.();
+      onClose?.();
+    }, tellFailure);
+    return () => void this.notices.close(name).catch(tellFailure);
   }
 
   memory() {

@@ -1,11 +1,17 @@
 import type { XEvent } from "x11";
+import { chordOfAccelerator, chordOfKey } from "../chords.ts";
 import type { TypedKey } from "../contract.ts";
-import { type Grab, KeyHolder } from "./key-holder.ts";
+import { type Grab, type HeldPress, KeyHolder } from "./key-holder.ts";
 import { modifierBits, XLayout } from "./x-layout.ts";
 import type { XServer } from "./x-server.ts";
 
+interface Chords {
+  held: (keyof typeof modifierBits)[];
+  keys: string;
+}
+
 /** All of Chromium's on Linux, but those that the window manager takes. */
-const browserChords = [
+const browserChords: Chords[] = [
   { held: ["control"], keys: "d e f g h j k l n o p r s t u w 0 1 2 3 4 5 6 7 8 9 + - =" },
   { held: ["control"], keys: "Tab PageUp PageDown F4 F5" },
   { held: ["control", "shift"], keys: "a b c d g i j m n o p r t w + - = Tab Delete" },
@@ -14,7 +20,7 @@ const browserChords = [
   { held: [], keys: "F1 F3 F5 F6 F7 F10 F11 F12 BrowserBack BrowserForward BrowserRefresh" },
   { held: [], keys: "BrowserHome BrowserSearch BrowserFavorites Close New" },
   { held: ["shift"], keys: "F3 F5 F6 Escape" },
-] satisfies { held: (keyof typeof modifierBits)[]; keys: string }[];
+];
 
 export interface HeldKey extends TypedKey {
   /** The user has not let it go since it came last. */
@@ -23,14 +29,18 @@ export interface HeldKey extends TypedKey {
 
 export type PressHeldKey = (key: HeldKey) => Promise<unknown>;
 
-/** Chromium's own commands never reach it, whatever in a window has the keyboard: the program gets them instead. */
+/**
+ * Chromium's own commands never reach it, whatever in a window has the keyboard: the program gets them instead. So it does
+ * with the chords that it takes from all other programs.
+ */
 export class XChords {
   private readonly windows = new Map<number, PressHeldKey>();
-  private readonly holder = new KeyHolder(async ({ window, keycode, state, isRepeat }) => {
-    const layout = await this.layout;
-    await this.catchUp(window);
-    await this.windows.get(window)?.({ ...layout.keyOf(keycode, state), isRepeat });
-  });
+  /** From all programs, by their names. */
+  private readonly taken = new Map<string, () => unknown>();
+  private readonly holder = new KeyHolder(
+    (press) => this.press(press),
+    () => this.grabAll(),
+  );
   private layout: Promise<XLayout>;
   private readonly pings = new Map<number, () => void>();
   private lastPing = 0;
@@ -53,17 +63,51 @@ export class XChords {
 
   hold(window: number, press: PressHeldKey) {
     this.windows.set(window, press);
-    void this.grab(window);
+    void this.grab(window, browserChords);
   }
 
-  private async grab(window: number) {
+  /** In whatever program it is pressed. Answers what gives it back; null when another program has it. */
+  async take(accelerator: string, press: () => unknown): Promise<(() => void) | null> {
+    const chord = chordOfAccelerator(accelerator);
+    const giveBack = () => {
+      this.taken.delete(chord);
+      void this.grabTaken();
+    };
+    this.taken.set(chord, press);
+    if (await this.grabTaken()) return giveBack;
+    giveBack();
+    return null;
+  }
+
+  private grabTaken(): Promise<boolean> {
+    const chords = Array.from(this.taken.keys(), (chord) => {
+      const held = chord.split("+") as Chords["held"];
+      return { held, keys: held.pop() ?? "" };
+    });
+    return this.grab(this.server.root, chords);
+  }
+
+  /** Answers whether all of them were free. */
+  private async grab(window: number, chords: Chords[]): Promise<boolean> {
     const layout = await this.layout;
-    const grabs = browserChords.flatMap(({ held, keys }) => {
+    const grabs = chords.flatMap(({ held, keys }) => {
       const modifiers = held.reduce((bits, name) => bits | modifierBits[name], 0);
       const keycodes = keys.split(" ").flatMap((key) => layout.keycodesOf(key));
       return keycodes.map((keycode): Grab => [modifiers, keycode]);
     });
-    this.holder.hold(window, grabs);
+    return this.holder.hold(window, grabs);
+  }
+
+  private grabAll() {
+    for (const window of this.windows.keys()) void this.grab(window, browserChords);
+    if (this.taken.size > 0) void this.grabTaken();
+  }
+
+  private async press({ window, keycode, state, isRepeat }: HeldPress) {
+    const key = (await this.layout).keyOf(keycode, state);
+    if (window !== this.server.root) await this.catchUp(window);
+    else if (!isRepeat) await this.taken.get(chordOfKey(key))?.();
+    await this.windows.get(window)?.({ ...key, isRepeat });
   }
 
   /** Resolves when Chromium has taken all keys that were pressed before. A busy one is behind. */
@@ -75,10 +119,11 @@ export class XChords {
     return new Promise((resolve) => this.pings.set(number, resolve));
   }
 
-  private receive({ name, data: [message, answered = 0] = [] }: XEvent) {
+  private receive({ name, wid, data: [message, answered = 0] = [] }: XEvent) {
+    if (name === "DestroyNotify") this.windows.delete(wid);
     if (name === "MappingNotify") {
       this.layout = XLayout.read(this.server);
-      for (const window of this.windows.keys()) void this.grab(window);
+      this.grabAll();
     }
     if (name !== "ClientMessage" || message !== this.ping) return;
     for (const [number, resolve] of this.pings) {

@@ -66,13 +66,18 @@ export class XLayout {
 
   /** Where no key writes the letter, as in Greek, its place counts. */
   keycodesOf(name: string): number[] {
-    const wanted = namedKeys.filter(({ key }) => key === name).map(({ symbol }) => symbol);
-    if (wanted.length === 0) wanted.push(name.charCodeAt(0));
+    const named = namedKeys.filter(({ key }) => key.toLowerCase() === name.toLowerCase());
+    const wanted = named.map(({ symbol }) => symbol);
+    if (name.length === 1) wanted.push(name.charCodeAt(0));
     const found = this.symbols.flatMap((written, index) =>
       wanted.some((symbol) => written.includes(symbol)) ? [firstKeycode + index] : [],
     );
     const row = rows.find(({ signs }) => signs.includes(name));
     return found.length > 0 || !row ? found : [row.first + row.signs.indexOf(name)];
+  }
+
+  writes(keycode: number, symbol: number): boolean {
+    return this.symbols[keycode - firstKeycode]?.includes(symbol) === true;
   }
 
   /** As a page would hear of it. */

@@ -102,7 +102,7 @@ export class XWindows implements WindowSystem {
   }
 
   /** A start is over before the first window needs them. */
-  private openChords(): Promise<XChords> {
+  openChords(): Promise<XChords> {
     this.chords ??= import("./x-chords.ts").then(({ XChords }) => XChords.open(this.server));
     return this.chords;
   }

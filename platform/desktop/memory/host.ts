@@ -15,6 +15,7 @@ import type {
   PageEvents,
   PageQuestion,
   Pointer,
+  Rest,
   SaveDialogResult,
   SchemeRequest,
   Screen,
@@ -52,6 +53,7 @@ export interface MemoryHost extends DesktopHost {
   answers: MemoryAnswers;
   displays: Display[];
   cursor: Pointer;
+  rest: Rest;
   /** Every call that the shell made, in order; those of `ipc` and `images` show by their effect. */
   readonly calls: Call[];
   /** Lets an event happen; the host's own answers follow it. */
@@ -132,6 +134,7 @@ export class Memory implements MemoryHost {
     },
   ];
   cursor: Pointer = { x: 0, y: 0 };
+  rest: Rest = { ms: 0, isCovered: false };
 
   readonly pages = new Set<MemoryPage>();
   readonly focus = new Focus<MemoryWindow, MemoryPage>();

@@ -19,6 +19,10 @@ export class MemoryScreen
     return this.memory.cursor;
   }
 
+  async readRest() {
+    return this.memory.rest;
+  }
+
   createPicture(options: PictureOptions) {
     return new MemoryPicture(this.memory, options);
   }

@@ -18,7 +18,10 @@ export class MemorySystem extends Noted implements System {
 
   showItemInFolder() {}
   writeClipboard() {}
-  notify() {}
+
+  notify() {
+    return () => {};
+  }
 
   memory() {
     return { totalKb: 16_000_000, freeKb: 8_000_000 };

@@ -1,8 +1,14 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 
-/** Beside the program that was installed first, which stays as it is. */
+/** Beside the program that was installed first. */
 export const VERSIONS = "versions";
+
+/** What is started, and the script that it runs of the newest version. */
+export const launchers = {
+  "shell/main.js": "shell/program.js",
+  "computer.js": "computer-program.js",
+};
 
 export interface Choice {
   /** The name of its folder. */

@@ -10,6 +10,7 @@ import {
   type Choice,
   choiceFile,
   chosenProgram,
+  launchers,
   VERSIONS,
 } from "./chosen-program.ts";
 import type { Release } from "./release.ts";
@@ -57,11 +58,12 @@ export class InstalledProgram {
     replaceFile(choiceFile(this.root), JSON.stringify(choice));
   }
 
-  /** All but this one, the one that runs, and the one that would start now. */
-  async removeOthers(release: Release) {
+  /** All but the one that is loaded, the one that runs, and the one that would start now. */
+  async removeOthers(loaded: Release | null) {
     const { resourcesPath, version } = this.running;
     const next = chosenProgram(this.root, baseVersionOf(this.root, resourcesPath, version));
-    const kept = [nameOf(release), basename(resourcesPath), basename(next)];
+    if (![resourcesPath, next].includes(this.root)) await this.removeFirst();
+    const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
     const folder = join(this.root, VERSIONS);
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       if (!entry.isDirectory() || kept.includes(entry.name)) continue;
@@ -70,6 +72,17 @@ export class InstalledProgram {
       const unfinished = old.endsWith(UNFINISHED) ? old : `${old}${UNFINISHED}`;
       if (old !== unfinished) await rename(old, unfinished);
       await removeFolder(unfinished);
+    }
+  }
+
+  /** Of the version that was installed first, only what starts the others stays. */
+  private async removeFirst(folder = "") {
+    const kept = [VERSIONS, ...Object.keys(launchers)];
+    for (const name of await readdir(join(this.root, folder))) {
+      const path = folder + name;
+      if (kept.includes(path)) continue;
+      if (kept.some((each) => each.startsWith(`${path}/`))) await this.removeFirst(`${path}/`);
+      else await removeFolder(join(this.root, path));
     }
   }
 

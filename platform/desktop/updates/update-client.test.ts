@@ -4,7 +4,7 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSyn
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { stringify } from "yaml";
 import type { UpdateInfo } from "../contract.ts";
@@ -142,6 +142,66 @@ test("goes on where the line broke, and drops what is not the release", async ()
   files.set("/2.0.0.tar.gz", archive);
   expect(await check()).toEqual(["available 2.0.0", "downloaded 2.0.0"]);
   expect(asked).toEqual([undefined, `bytes=${half}-`, undefined]);
+});
+
+test("a release that was withdrawn is not installed, whether it was loaded or on its way", async () => {
+  const { release, run, serveBy } = await installedProgram();
+  release("2.0.0");
+  const { client, check } = run();
+  await check();
+  release("1.0.0");
+  expect(await check()).toEqual(["not-available 1.0.0"]);
+  client.installOnQuit();
+  expect(run().program.version).toBe("1.0.0");
+
+  let goOn = () => {};
+  const isAsked = new Promise<void>((asked) => {
+    serveBy((content, { url }, response) => {
+      if (!url?.endsWith(".gz")) return void response.end(content, () => setTimeout(goOn, 50));
+      goOn = () => void response.end(content);
+      asked();
+    });
+  });
+  release("3.0.0");
+  const loading = check();
+  await isAsked;
+  release("1.0.0");
+  await Promise.all([loading, client.check()]);
+  client.installOnQuit();
+  expect(run().program.version).toBe("1.0.0");
+});
+
+test("only the version that runs takes up room, and the next", async () => {
+  const { root, release, run } = await installedProgram();
+  for (const [file, text] of [
+    ["computer.js", "starts"],
+    ["shell/main.js", "starts"],
+    ["shell/program.js", "1.0.0"],
+    ["dist/index.html", "1.0.0"],
+  ] as const) {
+    mkdirSync(dirname(join(root, file)), { recursive: true });
+    writeFileSync(join(root, file), text);
+  }
+  const versions = () =>
+    readdirSync(root, { recursive: true, encoding: "utf8" })
+      .filter((path) => path.endsWith("say.js"))
+      .map((path) => readFileSync(join(root, path), "utf8"))
+      .sort();
+  release("2.0.0");
+  const first = run();
+  await first.check();
+  expect(versions()).toEqual(["1.0.0", "2.0.0"]);
+  first.client.installOnQuit();
+  const second = run();
+  await second.check();
+  expect(versions()).toEqual(["2.0.0"]);
+  expect(readdirSync(root).sort()).toEqual(["computer.js", "shell", "versions"]);
+  expect(readdirSync(join(root, "shell"))).toEqual(["main.js"]);
+  release("3.0.0");
+  await second.check();
+  expect(versions()).toEqual(["2.0.0", "3.0.0"]);
+  second.client.installOnQuit();
+  expect(run().program.version).toBe("3.0.0");
 });
 
 test("a version that is to start next stays until a newer one has taken its place", async () => {

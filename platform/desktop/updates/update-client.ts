@@ -94,8 +94,13 @@ export class UpdateClient implements UpdateFeed {
     if (!answer.ok) throw new Error(`${url} answered ${answer.status}.`);
     const release = readRelease(await answer.text(), this.source.publicKey);
     const info = infoOf(release);
+    const isWithdrawn = (found?: Release | null) =>
+      found && packages.semver.gt(found.version, release.version);
+    if (isWithdrawn(this.loading?.release)) await this.loading?.done.catch(() => {});
+    if (isWithdrawn(this.loaded)) this.loaded = null;
     if (!packages.semver.gt(release.version, this.program.version)) {
       this.listeners.emit("not-available", info);
+      await this.removeOthers();
       return {};
     }
     this.listeners.emit("available", info);
@@ -113,7 +118,7 @@ export class UpdateClient implements UpdateFeed {
         this.loaded = release;
         this.listeners.emit("downloaded", infoOf(release));
         // Only now, since the one that was loaded before could be installed until then.
-        await this.installed.removeOthers(release).catch(() => {});
+        await this.removeOthers();
       })
       .catch((error) => {
         this.listeners.emit("error", error);
@@ -126,6 +131,11 @@ export class UpdateClient implements UpdateFeed {
     done.catch(() => {});
     this.loading = { release, done };
     return done;
+  }
+
+  /** They only take up room, so the next time will do as well. */
+  private async removeOthers() {
+    await this.installed.removeOthers(this.loaded).catch(() => {});
   }
 
   private async prepare(release: Release, url: URL) {

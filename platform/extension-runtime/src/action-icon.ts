@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import { fileTypes } from "./extension-files.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
@@ -12,12 +13,14 @@ export interface ActionIcon {
 
 /** Undefined for its usual icon. Of several sizes it is the largest. */
 export async function iconUrlOf(
-  { source }: RunningExtension,
+  { source, baseUrl }: RunningExtension,
   { path, picture }: ActionIcon,
 ): Promise<string | undefined> {
   if (picture || !path) return picture;
   const paths = typeof path === "string" ? [path] : Object.values(path);
-  const file = paths.at(-1) ?? "";
+  const { href, pathname } = new URL(toPageUrl(paths.at(-1) ?? ""), baseUrl);
+  if (href.startsWith("data:image/")) return href;
+  const file = href.startsWith(baseUrl) ? decodeURIComponent(pathname) : "";
   const content = await readPackaged(source.folder, file).catch(() => null);
   if (!content) throw new Error("Failed to set icon: the file can't be read.");
   return `data:${fileTypes[extname(file).toLowerCase()]};base64,${content.toString("base64")}`;

@@ -13,6 +13,12 @@ interface ActionDetails extends ActionIcon {
   color?: unknown;
 }
 
+interface UsualAction {
+  default_icon?: ActionIcon["path"];
+  default_title?: string;
+  default_popup?: string;
+}
+
 type ActionState = Record<string, unknown>;
 
 /** What an extension has made of its button, for all tabs or for one until that shows another document. */
@@ -22,6 +28,12 @@ export class ActionStates {
 
   constructor(private readonly tell: (extension: RunningExtension) => void) {}
 
+  /** Its button may have an icon of its own. */
+  async begin(extension: RunningExtension) {
+    const { default_icon: path } = usualOf(extension);
+    if (path) await this.call(extension, "setIcon", [{ path }])?.value;
+  }
+
   looksOf(extension: RunningExtension): ActionLook[] {
     return Array.from(this.states.get(extension) ?? [], ([tabId = null, state]) => ({
       tabId,
@@ -30,6 +42,7 @@ export class ActionStates {
       badge: state.text as string | undefined,
       badgeBackground: cssColor(state.background),
       badgeColor: cssColor(state.color),
+      isEnabled: state.isEnabled as boolean | undefined,
     }));
   }
 
@@ -52,7 +65,7 @@ export class ActionStates {
       this.tellSoon(extension);
       return {};
     };
-    const usual = (extension.source.manifest.action ?? {}) as Record<string, unknown>;
+    const usual = usualOf(extension);
     const read = (name: string, fallback: unknown) => ({
       value: states.get(tabId)?.[name] ?? states.get(undefined)?.[name] ?? fallback,
     });
@@ -96,6 +109,10 @@ export class ActionStates {
       this.tell(extension);
     }, tellMs).unref();
   }
+}
+
+function usualOf({ source }: RunningExtension): UsualAction {
+  return (source.manifest.action ?? {}) as UsualAction;
 }
 
 function cssColor(color: unknown): string | undefined {

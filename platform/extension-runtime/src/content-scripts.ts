@@ -1,10 +1,10 @@
-import { createHash, randomUUID } from "node:crypto";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World, WorldPlace } from "../../desktop/contract.ts";
 import type { ContentScript, ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
+import { isMeant, joinParts } from "./start-script.ts";
 
 interface Rule {
   script: ContentScript;
@@ -83,19 +83,18 @@ export class ContentScripts {
         run_at === "document_start" && js?.length && wanted === world,
     );
     if (mode === "on-click" || early.length === 0) return null;
-    const scripts = await Promise.all(
+    const parts = await Promise.all(
       early.map(async ({ script, wanted, unwanted }) => {
         const code = await Promise.all((script.js ?? []).map((file) => this.read(file)));
         const { all_frames, match_about_blank, match_origin_as_fallback } = script;
         const isOnPageOnly = !all_frames;
         const isForEmpty = match_about_blank || match_origin_as_fallback || false;
         const open = mode === "all-sites" ? null : JSON.stringify(sites);
-        // No function around it: what one script declares, the next ones use.
         const condition = `(${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})`;
-        return runIf(condition, code.join("\n;"));
+        return { condition, code: code.join("\n;") };
       }),
     );
-    return scripts.join("\n");
+    return joinParts(parts);
   }
 
   async runFiles(
@@ -120,41 +119,6 @@ export class ContentScripts {
     if (file === undefined) return code ?? "";
     return String(await readPackaged(this.extension.source.folder, file));
   }
-}
-
-const secret = randomUUID();
-
-/**
- * A text that closes more braces than it has opened would go on behind the condition, in every document. So a jump out
- * of a block ends it whose name it can't know: with such a text all of this is no script.
- */
-function runIf(condition: string, code: string): string {
-  const block = `_${createHash("sha256").update(secret).update(code).digest("hex")}`;
-  return `if (${condition}) ${block}: {\n${code}\n;break ${block};\n}`;
-}
-
-/** Runs in a document from its source text, before that has anything. */
-function isMeant(
-  wanted: RegExp,
-  unwanted: RegExp,
-  isOnPageOnly: boolean,
-  isForEmpty: boolean,
-  sites: string[] | null,
-): boolean {
-  if (isOnPageOnly && top !== self) return false;
-  let url = location.href;
-  if (isForEmpty && /^(about|blob|data):/.test(url)) {
-    try {
-      url = parent.location.href;
-    } catch {
-      url = `${location.ancestorOrigins[0]}/`;
-    }
-    const isOfOther = origin !== "null" && URL.parse(url)?.origin !== origin;
-    if (isOfOther) url = `${origin}/`;
-  }
-  url = url.split("#", 1)[0] ?? "";
-  const isOpen = !sites || sites.includes(URL.parse(url)?.origin ?? "");
-  return isOpen && wanted.test(url) && !unwanted.test(url);
 }
 
 /** Adopted, since a site's policy refuses what is written into the document. */

@@ -39,13 +39,18 @@ export class ContextMenus {
           throw new Error(`Cannot create item with duplicate id ${item.id}`);
         }
         menuItems.set(item.id, item);
+        // One of each group is chosen.
+        const isFirst = !radioGroup(menuItems, item).some(({ checked }) => checked);
+        if (item.type === "radio" && (item.checked || isFirst)) chooseRadio(menuItems, item);
         break;
       }
       case "update": {
         const id = String(first);
         const item = menuItems.get(id);
         if (!item) throw new Error(`Cannot find menu item with id ${id}`);
-        menuItems.set(id, { ...item, ...(second as ExtensionMenuItem), id });
+        const changed = { ...item, ...(second as ExtensionMenuItem), id };
+        menuItems.set(id, changed);
+        if (changed.type === "radio" && changed.checked) chooseRadio(menuItems, changed);
         break;
       }
       case "remove":
@@ -91,8 +96,10 @@ export class ContextMenus {
   private async choose(extension: RunningExtension, item: ExtensionMenuItem, clicked?: Clicked) {
     const wasChecked = item.checked === true;
     if (item.type === "checkbox") item.checked = !wasChecked;
+    if (item.type === "radio") chooseRadio(extension.menuItems, item);
     const { details, browserTabId } = clicked ?? {};
-    const isChecked = item.type === "checkbox" && { checked: item.checked, wasChecked };
+    const canCheck = item.type === "checkbox" || item.type === "radio";
+    const isChecked = canCheck && { checked: item.checked, wasChecked };
     const info = {
       menuItemId: item.id,
       parentMenuItemId: item.parentId,
@@ -110,6 +117,22 @@ export class ContextMenus {
     await extension.started;
     extension.tell("contextMenus.onClicked", [info, asSeenBy(extension, tab)]);
   }
+}
+
+type MenuItems = ReadonlyMap<string, ExtensionMenuItem>;
+
+/** Of the items that stand together, with nothing else between them, one is chosen. */
+function radioGroup(items: MenuItems, item: ExtensionMenuItem): ExtensionMenuItem[] {
+  const beside = [...items.values()].filter(({ parentId }) => parentId === item.parentId);
+  const place = beside.indexOf(item);
+  const isOther = ({ type }: ExtensionMenuItem) => type !== "radio";
+  const start = beside.slice(0, place).findLastIndex(isOther) + 1;
+  const end = beside.findIndex((each, index) => index > place && isOther(each));
+  return beside.slice(start, end < 0 ? undefined : end);
+}
+
+function chooseRadio(items: MenuItems, item: ExtensionMenuItem) {
+  for (const each of radioGroup(items, item)) each.checked = each === item;
 }
 
 function isFor(item: ExtensionMenuItem, details: ContextMenuDetails): boolean {

@@ -3,6 +3,7 @@ import type { ActionOutcome, ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
+import { callBrowsingData } from "./browsing-data.ts";
 import { commandsOf } from "./commands.ts";
 import { ContextMenus } from "./context-menus.ts";
 import { Cookies } from "./cookies.ts";
@@ -10,6 +11,7 @@ import type { ExtensionContext } from "./extension-context.ts";
 import { isStorageArea } from "./extension-storage.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
 import { Identity } from "./identity.ts";
+import { Idle } from "./idle.ts";
 import { Messages } from "./messages.ts";
 import { askProgram, connectProgram } from "./native-programs.ts";
 import { Notifications } from "./notifications.ts";
@@ -45,6 +47,7 @@ export class ExtensionCalls {
   private readonly scripting: Scripting;
   readonly cookies: Cookies;
   private readonly identity: Identity;
+  readonly idle: Idle;
   private readonly notifications: Notifications;
   private readonly offscreen: OffscreenPages;
   readonly actions: ActionStates;
@@ -61,6 +64,7 @@ export class ExtensionCalls {
     this.pages = new PageCalls(options.tabs, documents);
     this.cookies = new Cookies(background, extensions);
     this.identity = new Identity(options.host);
+    this.idle = new Idle(options.host.screen, extensions);
     this.offscreen = new OffscreenPages(background);
     this.notifications = new Notifications(options.host);
     this.grants = new TabGrants(options.tabs, documents);
@@ -95,6 +99,12 @@ export class ExtensionCalls {
         if (answer) return answer.value;
         break;
       }
+      case "browsingData":
+        return callBrowsingData(method, values, {
+          send: (command, params) => this.background.send(command, params),
+          ask: (named, payload) =>
+            this.options.answerCall({ extensionId: extension.id, type: named, payload }),
+        });
       case "cookies":
         return this.cookies.call(extension, method, values);
       case "permissions":
@@ -102,6 +112,8 @@ export class ExtensionCalls {
         return extension.askUser(() => this.leave(context, type, values));
       case "identity":
         return this.identity.call(extension, method, values);
+      case "idle":
+        return this.idle.call(extension, method, values);
       case "userScripts":
         if (method === "execute") {
           return this.scripting.executeForUser(extension, values[0] as UserInjection);

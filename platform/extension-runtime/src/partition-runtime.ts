@@ -54,6 +54,8 @@ export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntim
 /** Runs the extensions of a partition: their workers, their pages, and their scripts in documents of sites. */
 class PartitionExtensions implements PartitionRuntime {
   private readonly running = new Map<string, RunningExtension>();
+  /** Since the program has started. */
+  private readonly begun = new Set<string>();
   private readonly contexts = new Map<WorldPlace, ExtensionContext>();
   /** Nobody hears them any more. */
   private readonly ended = new WeakSet<WorldPlace>();
@@ -158,11 +160,13 @@ class PartitionExtensions implements PartitionRuntime {
     if (matches.length > 0) {
       const relay = `(${runRelay})(${JSON.stringify(extension.id)})`;
       const script = await contextScript(extension, "site");
-      extension.talkingSites = new TalkingSites(matches, openWorld("site", "site", relay), script);
+      const world = openWorld("site", "site", relay);
+      extension.talkingSites = new TalkingSites(matches, this.closed, world, script);
     }
     for (const { document, isParsed } of this.documents.list()) {
       void this.catchUp(extension, document, isParsed);
     }
+    this.calls.actions.begin(extension).catch(() => {});
     // Pages need its scripts, and whoever has a message for its worker waits for that.
     this.background.start(extension);
   }
@@ -351,7 +355,9 @@ class PartitionExtensions implements PartitionRuntime {
     switch (word[0]) {
       case "ready":
         context.begin();
-        if (kind === "worker") void extension.noteStart();
+        if (kind !== "worker") return;
+        void extension.noteStart(!this.begun.has(extension.id));
+        this.begun.add(extension.id);
         return;
       case "parsed":
         return extension.notePage(place.document.url);
@@ -359,6 +365,7 @@ class PartitionExtensions implements PartitionRuntime {
         if (!extension.mayUse(word[1], kind)) return;
         context.listens.add(word[1]);
         if (word[1] === "cookies.onChanged") this.calls.cookies.watch();
+        if (word[1] === "idle.onStateChanged") this.calls.idle.watch();
         return;
       case "unlisten":
         return void context.listens.delete(word[1]);

@@ -176,13 +176,14 @@ export class RunningExtension {
     this.awaited.delete(pathname);
   }
 
-  /** Its worker runs and listens. */
-  async noteStart() {
+  /** Its worker runs and listens, for the first time since the program has started or once more. */
+  async noteStart(isFirst: boolean) {
     this.isStarting = false;
     this.tellStart();
     const kept = await this.storage.kept.read();
     const { version } = this.source.manifest;
     const { version: previousVersion } = kept;
+    if (isFirst && previousVersion) this.tell("runtime.onStartup", []);
     if (previousVersion === version) return;
     kept.version = version;
     await this.storage.kept.save();

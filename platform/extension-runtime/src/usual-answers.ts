@@ -6,8 +6,6 @@ const processor = processors[process.arch] ?? process.arch;
 export const usualAnswers = new Map<string, unknown>([
   ["extension.isAllowedFileSchemeAccess", false],
   ["extension.isAllowedIncognitoAccess", false],
-  ["idle.queryState", "active"],
-  ["idle.setDetectionInterval", undefined],
   [
     "runtime.getPlatformInfo",
     { os: systems[process.platform] ?? "linux", arch: processor, nacl_arch: processor },

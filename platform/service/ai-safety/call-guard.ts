@@ -38,8 +38,8 @@ const builtInRules = Object.values(DEFAULT_TOOL_POLICIES);
 export class CallGuard {
   private readonly counts = new Map<AiLimitCounter, number>();
   private countedSegments = 0;
-  /** The user has let the reply pass these limits. */
-  private readonly passed = new Set<AiLimitCounter>();
+  /** How far the user has let the reply go beyond its limits. */
+  private readonly extended = new Map<AiLimitCounter, number>();
 
   constructor(
     private readonly policies: SpacePolicies,
@@ -72,10 +72,12 @@ export class CallGuard {
       limits.get(counter) ??
       ((this.isFree && usualLimits.get(counter)) || Number.POSITIVE_INFINITY);
     const exceeded = countersOf(call).filter((counter) => {
-      return !this.passed.has(counter) && this.countOf(counter) >= limitOf(counter);
+      return this.countOf(counter) >= (this.extended.get(counter) ?? limitOf(counter));
     });
     if (isAllowed) {
-      for (const counter of exceeded) this.passed.add(counter);
+      for (const counter of exceeded) {
+        this.extended.set(counter, this.countOf(counter) + Math.max(1, limitOf(counter)));
+      }
       return { kind: "run" };
     }
     const reached = exceeded.map((counter) => `${limitOf(counter)} ${limitedThings[counter]}`);

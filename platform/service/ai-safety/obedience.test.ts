@@ -65,18 +65,15 @@ test("built-in rules hold only where a message asks for them", async () => {
   expect(statuses()).toEqual([["success"], ["error"]]);
 });
 
-test("a call that would pass a limit asks, and once allowed the limit is off for that reply", async () => {
+test("a call that would pass a limit asks, and once allowed the reply asks again after as many more", async () => {
   const data = { space_id: thread.user.spaceId, counter_type: "files_modified", threshold: 2 };
   await thread.user.upload([{ table: "ai_limits", op: "PUT", id: randomUUID(), data }]);
+  let line = await thread.finish(thread.post("[mock:many-tools,5,100]"));
   for (const elementId of ["approve", "reject"]) {
-    const line = await thread.finish(thread.post("[mock:many-tools,5,100]"));
     const { toolCallId = "" } = line.all("tool_action_required")[0]?.requiredAction ?? {};
-    await thread.finish(thread.resume({ toolCallId, elementId }));
+    line = await thread.finish(thread.resume({ toolCallId, elementId }));
   }
-  expect(statuses()).toEqual([
-    Array(5).fill("success"),
-    ["success", "success", "error", "awaiting_action"],
-  ]);
+  expect(statuses()).toEqual([["success", "success", "success", "success", "error"]]);
 });
 
 test("a computer changes no rule, no agent and no skill of its space, though the agent works with its token", async () => {

@@ -19,6 +19,8 @@ export class OpenPages {
   /** By the rows of their components. */
   private readonly pages = new Map<string, Set<OpenPage>>();
   private readonly builds = new Map<string, string>();
+  /** Of scripts in pages of the newest builds. */
+  private readonly errors = new Map<string, string>();
   private cancelLook: (() => void) | null = null;
   private isClosed = false;
 
@@ -65,10 +67,25 @@ export class OpenPages {
   /** Whether somebody looks at a preview that runs on this computer. */
   isSeenOn(computerId: string): boolean {
     const rows = this.parts.appPreviews.rowsOn(computerId);
-    return rows.some(({ id }) => this.pages.get(id)?.size);
+    return rows.some(({ id }) => this.isOpen(id));
+  }
+
+  isOpen(componentId: string): boolean {
+    return (this.pages.get(componentId)?.size ?? 0) > 0;
+  }
+
+  errorIn(componentId: string): string | null {
+    return this.errors.get(componentId) ?? null;
+  }
+
+  /** A page is about to begin, or has failed. */
+  noteError(componentId: string, error: string | null, build?: string): void {
+    if (error === null) this.errors.delete(componentId);
+    else if (build === this.builds.get(componentId)) this.errors.set(componentId, error);
   }
 
   noteBuild(componentId: string, build: string): void {
+    if (this.builds.get(componentId) !== build) this.errors.delete(componentId);
     this.builds.set(componentId, build);
     for (const page of this.pages.get(componentId) ?? []) {
       if (page.build !== build) page.say("data: reload\n\n");
@@ -97,7 +114,7 @@ export class OpenPages {
     const { active } = appPreviews;
     for (const appId of new Set(active.map(({ drive_item_id }) => String(drive_item_id)))) {
       const parts = active.filter(({ drive_item_id }) => drive_item_id === appId);
-      const isSeen = parts.some(({ id }) => this.pages.get(id)?.size);
+      const isSeen = parts.some(({ id }) => this.isOpen(id));
       const lastSeenAt = Math.max(
         ...parts.flatMap((row) => [Number(row.attempt_started_at), Number(row.last_accessed_at)]),
       );

@@ -21,6 +21,8 @@ export const previewTokenSeconds = 600;
 
 const startTimeoutMs = 30_000;
 
+const maxErrorChars = 2_000;
+
 /** The name in a request's `Host` when that is a preview's: `<component>-<id of the app>`. */
 export function previewHostName(host = ""): string | null {
   const url = URL.canParse(`http://${host}`) ? new URL(`http://${host}`) : null;
@@ -41,7 +43,7 @@ export function hostNameOf(appId: string, componentName: string): string | null 
 /** All that answers under the hosts of previews: the page of one part of an app each. */
 export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const { appPreviews, connectedComputers, openPages, settings } = parts;
-  return new Hono<ServiceEnv>().get("*", async (c) => {
+  return new Hono<ServiceEnv>().on(["GET", "POST"], "*", async (c) => {
     const name = previewHostName(c.req.header("Host")) ?? "";
     const app = await admittedTo(parts, c, name);
     const component = app.components.find((component) => {
@@ -49,6 +51,12 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     });
     const known = component && appPreviews.find(app.id, component);
     if (!known) throw new Refusal(503, "This preview does not run.");
+    if (c.req.method === "POST") {
+      if (c.req.path !== PREVIEW_NEWS_PATH) throw new Refusal(404, "There is no such page.");
+      const error = (await c.req.text()).slice(0, maxErrorChars);
+      openPages.noteError(known.id, error, c.req.query("build"));
+      return c.body(null, 204);
+    }
     if (c.req.path === PREVIEW_NEWS_PATH) {
       const news = openPages.follow(known.id, c.req.query("build") ?? "");
       return c.body(news.pipeThrough(new TextEncoderStream()), 200, {
@@ -65,6 +73,7 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     if (c.req.path === "/") openPages.noteSeen(known.id);
     const asked = { componentId: known.id, path: c.req.path };
     const file = await line.call("apps.page", asked);
+    if (file.type.startsWith("text/html")) openPages.noteError(known.id, null);
     return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
       "Content-Type": file.type,
       "Cache-Control": "no-store",

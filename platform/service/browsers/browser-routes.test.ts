@@ -41,24 +41,22 @@ test("a session opens in the computer's own browser, and goes with its computer"
   expect(tables.map(count)).toEqual([0, 0, 0, 0]);
 });
 
-test("the first connection of a proxy fails, and a retry holds", async () => {
+test("no browser claims a proxy or a solver, since there are none", async () => {
   const { anna, askAs, computerId, profile, service } = await openSpace();
+  expect((await askAs(anna, "GET verification/availability")).body).toEqual({ available: false });
   await askAs(anna, "POST sessions", { computerId });
   const change = async (action: string, body?: object) => {
-    await askAs(anna, `POST profiles/${profile()?.id}/proxy/${action}`, body);
-    const before = profile()?.proxy_state;
-    service.clock.advance(1000);
-    return [before, profile()?.proxy_state, Boolean(profile()?.proxy_reason)];
+    const { status } = await askAs(anna, `POST profiles/${profile()?.id}/proxy/${action}`, body);
+    service.clock.advance(60_000);
+    const { proxy_config, proxy_state, proxy_reason } = profile() ?? {};
+    return [status, proxy_config, proxy_state, proxy_reason];
   };
-  expect(await change("enable", { country: "de" })).toEqual([
-    "connecting",
-    "fallback-direct",
-    true,
-  ]);
-  expect(await change("retry")).toEqual(["connecting", "proxied", false]);
-  expect(profile()?.proxy_config).toBe('{"country":"de"}');
-  await askAs(anna, `POST profiles/${profile()?.id}/proxy/rotate`);
-  expect(await change("disable")).toEqual(["direct", "direct", false]);
+  const config = '{"country":"de"}';
+  const missing = [200, config, "fallback-direct", expect.stringContaining("no proxy")];
+  expect(await change("enable", { country: "de" })).toEqual(missing);
+  for (const way of ["retry", "rotate"]) expect(await change(way)).toEqual(missing);
+  expect(await change("disable")).toEqual([200, null, "direct", null]);
+  expect((await change("retry"))[0]).toBe(409);
 });
 
 test("the user's own browser is connected once it is paired, whatever the client writes about it meanwhile", async () => {

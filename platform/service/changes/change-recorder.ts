@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
 import type { Bytes, FilePlace } from "../files/file-place.ts";
@@ -48,14 +49,15 @@ export class ChangeRecorder {
       status: "pending",
       updated_at: now,
     };
-    const hash = createHash("sha256").update(`${change?.manifest_hash}\n${kind}\n${path}\n`);
+    const after = contentHash(content);
+    const manifest = `${change?.manifest_hash}\n${kind}\n${path}\n${after}`;
 
     database.transaction(() => {
       rows.write("turn_changes", id, {
         ...shared,
         item_count: Number(change?.item_count ?? 0) + (known ? 0 : 1),
         revision: Number(change?.revision ?? 0) + 1,
-        manifest_hash: hash.update(content ?? "").digest("hex"),
+        manifest_hash: createHash("sha256").update(manifest).digest("hex"),
         created_at: change?.created_at ?? now,
       });
       rows.write("turn_change_paths", pathId, {
@@ -67,12 +69,31 @@ export class ChangeRecorder {
         kind,
         created_at: known?.created_at ?? now,
       });
-      database.run(
-        `INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT DO UPDATE SET "after" = excluded."after"`,
-        [pathId, id, path, JSON.stringify(place), files.read(place), content],
-      );
+      this.keep(content);
+      if (this.find("snapshots", "id = ?", [pathId])) {
+        database.run('UPDATE snapshots SET "after" = ? WHERE id = ?', [after, pathId]);
+      } else {
+        const before = this.keep(files.read(place));
+        const values = [pathId, id, path, JSON.stringify(place), before, after];
+        database.run("INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?)", values);
+      }
       files.write(place, content);
+    });
+  }
+
+  /** A new turn ends what could be done again: nothing brings back what the thread's user has undone. */
+  forgetUndone(threadId: string): void {
+    const { database } = this.parts;
+    database.transaction(() => {
+      database.run("DELETE FROM message_undos WHERE thread_id = ?", [threadId]);
+      database.run("DELETE FROM replaced_files WHERE thread_id = ?", [threadId]);
+      // An undo in another thread, which can still be done again, has taken some along.
+      database.run(
+        `DELETE FROM snapshots WHERE id IN
+           (SELECT id FROM turn_change_paths WHERE thread_id = ? AND status = 'restored')
+         AND NOT EXISTS (SELECT 1 FROM message_undos WHERE instr(changes, snapshots.id))`,
+        [threadId],
+      );
     });
   }
 
@@ -91,6 +112,14 @@ export class ChangeRecorder {
         rows.write("turn_change_paths", id, { turn_change_status: "expired", updated_at });
       }
     });
+  }
+
+  /** Answers its hash. */
+  private keep(content: Bytes | null): string | null {
+    const hash = contentHash(content);
+    const sql = "INSERT OR IGNORE INTO file_contents VALUES (?, ?)";
+    if (content) this.parts.database.run(sql, [hash, content]);
+    return hash;
   }
 
   private find(table: string, condition: string, values: (string | null)[]) {

@@ -219,6 +219,27 @@ test("an undo finds a file that was renamed since, alone or with its folder", as
   );
 });
 
+test("what files held is kept once, for as long as somebody can have it back", async () => {
+  const kept = () =>
+    service
+      .select("SELECT content FROM file_contents ORDER BY content")
+      .map(({ content }) => Buffer.from(content as Uint8Array).toString());
+  for (const text of ["one", "two", "one"]) await thread.play(write("c.txt", text));
+  await thread.play(write("c.txt", "draft"), write("c.txt", "three"));
+  expect(kept()).toEqual(["one", "three", "two"]);
+
+  await undo(1);
+  expect(kept()).toEqual(["one", "three", "two"]);
+  await thread.play({ text: "On" });
+  expect(kept()).toEqual(["one"]);
+
+  const deletion = { table: "threads", op: "DELETE", id: thread.id } as const;
+  await thread.user.upload([deletion]);
+  expect(kept()).toEqual(["one"]);
+  service.clock.advance(8 * 86_400_000);
+  await expect.poll(kept).toEqual([]);
+});
+
 test("nothing is redone after a new message or a revert, and an edit takes the snapshots along", async () => {
   await thread.play(write("c.txt", "one"));
   await thread.play(write("c.txt", "two"));

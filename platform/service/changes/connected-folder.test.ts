@@ -16,6 +16,7 @@ import { ask } from "../test-requests.ts";
 
 let anna: ToolUser;
 let folder: string;
+let computerId: string;
 let connect: () => ReturnType<typeof openTestDisk>;
 let device: Awaited<ReturnType<typeof openTestDisk>>;
 /** What somebody does on the device just after it was asked for a file. */
@@ -26,11 +27,13 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
   anna = await ToolUser.start();
   const { service, thread } = anna;
-  const { id: computerId, machineToken: token } = await registerDevice(service.url, thread.user);
+  const registered = await registerDevice(service.url, thread.user);
+  computerId = registered.id;
+  const hello = { computerId, token: registered.machineToken };
   afterRead = () => {};
   afterWrite = () => {};
   connect = () =>
-    openTestDisk(service.url, { computerId, token }, folder, (methods) => ({
+    openTestDisk(service.url, hello, folder, (methods) => ({
       "fs.read": async (...call) => {
         const answer = await methods["fs.read"]?.(...call);
         afterRead();
@@ -142,6 +145,20 @@ test("an undo leaves what was written by hand since, and all when the device can
   expect(texts(...files)).toEqual(["old a", "old b", null]);
   await redo();
   expect(texts(...files)).toEqual(["by hand", null, "c"]);
+});
+
+test("an edit of the agent leaves what is written once it has read the file", async () => {
+  const change = { edits: [{ find: "old", replace: "new" }] };
+  const path = join(folder, "work/docs/b.txt");
+  const onDisk = { action: "write", path, computerId, ...change };
+  afterRead = () => {
+    for (const name of ["a", "b"]) writeFileSync(join(folder, `work/docs/${name}.txt`), "by hand");
+  };
+  const refused = /^failed: Somebody has changed/;
+  expect(await fs("write", "docs/a.txt", change)).toMatch(refused);
+  writeFileSync(path, "old b");
+  expect(await anna.allow("fs", onDisk)).toMatch(refused);
+  expect(texts("docs/a.txt", "docs/b.txt")).toEqual(["by hand", "by hand"]);
 });
 
 test("a file that an undo leaves alone in the end is as it was", async () => {

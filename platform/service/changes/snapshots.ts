@@ -1,3 +1,4 @@
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { SnapshotVersion } from "#shared/types/changes.ts";
 import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
 import type { ChangeParts } from "./change-files.ts";
@@ -33,19 +34,20 @@ export class Snapshots {
   }
 
   read({ id }: Snapshot, version: SnapshotVersion): Bytes | null {
-    const sql = 'SELECT "before", "after" FROM snapshots WHERE id = ?';
-    return (this.parts.database.all(sql, [id])[0]?.[version] as Bytes | null) ?? null;
+    const sql = `SELECT content FROM snapshots JOIN file_contents ON hash = "${version}" WHERE id = ?`;
+    return (this.parts.database.all(sql, [id])[0]?.content as Bytes | undefined) ?? null;
   }
 
   /** Whether its file is now as it was before the turn, or after it. */
-  isInPlace(snapshot: Snapshot, version: SnapshotVersion): boolean {
-    const [found, expected] = [this.parts.files.read(snapshot.place), this.read(snapshot, version)];
-    return found && expected ? Buffer.compare(found, expected) === 0 : found === expected;
+  isInPlace({ id, place }: Snapshot, version: SnapshotVersion): boolean {
+    const sql = 'SELECT "before", "after" FROM snapshots WHERE id = ?';
+    const [expected] = this.parts.database.all(sql, [id]);
+    return contentHash(this.parts.files.read(place)) === (expected?.[version] ?? null);
   }
 
   /** Whether its file holds a text that somebody has written by hand, and that would go for good. */
   hasUnknownText({ place }: Snapshot): boolean {
-    const found = this.parts.files.read(place);
+    const found = contentHash(this.parts.files.read(place));
     const sql = 'SELECT 1 FROM snapshots WHERE place = ? AND ("before" = ? OR "after" = ?) LIMIT 1';
     return (
       found !== null &&

@@ -31,8 +31,11 @@ class PostgresProgram {
   }
 
   private async serve(settings: Record<string, string>, socket: Socket | undefined) {
-    // It may have left on its way.
-    if (!socket) return this.tell("left");
+    if (!socket) {
+      // It has left on its way. The service still keeps it for the next "taken".
+      await this.untilHeard("taken");
+      return this.tell("left");
+    }
     const key = Buffer.alloc(8);
     key.writeUInt32BE(++this.lastMark);
     key.writeUInt32BE(randomInt(2 ** 32), 4);

@@ -60,6 +60,17 @@ async function connect(uri: string): Promise<pg.Client> {
   return client;
 }
 
+/** Gives up once it has said its password. */
+async function knock(uri: string): Promise<void> {
+  const client = new pg.Client(uri);
+  client.on("error", () => {});
+  const { connection } = client;
+  connection.once("authenticationCleartextPassword", () =>
+    setImmediate(() => connection.stream.end()),
+  );
+  await client.connect().catch(() => {});
+}
+
 class TwoRows extends pg.Query {
   handleCopyInResponse(connection: { sendCopyFromChunk(rows: Buffer): void; endCopyFrom(): void }) {
     connection.sendCopyFromChunk(Buffer.from("milk\nsugar\n"));
@@ -75,6 +86,8 @@ test(
     const { call, folder, restart, uriOf } = databases;
     const { id } = (await call("POST ", { name: " shop " })).body;
     const first = await uriOf(id);
+    // Its Postgres still starts. Who comes next is served all the same.
+    await knock(first);
     const open = await connect(first);
     const closed = new Promise((resolve) => open.once("end", resolve));
     await open.query("CREATE TABLE goods (name text); INSERT INTO goods VALUES ('tea')");

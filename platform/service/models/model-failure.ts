@@ -1,3 +1,4 @@
+import { STATUS_CODES } from "node:http";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import type { ModelSettings } from "../settings.ts";
 
@@ -25,11 +26,25 @@ export function isTooLong(error: unknown): boolean {
   );
 }
 
+/** How many tokens the model takes, if the refusal of a longer question says so. */
+export function namedLength(error: unknown): number | null {
+  const { message } = error as EndpointError;
+  const [, before, behind] =
+    /(?:maximum|limit|context (?:length|size|window))\b[^\d.]{0,40}(\d[\d,]{2,})|(\d[\d,]{2,}) (?:tokens? )?(?:maximum|limit)/i.exec(
+      message,
+    ) ?? [];
+  const named = before ?? behind;
+  return named ? Number(named.replaceAll(",", "")) : null;
+}
+
 /** One sentence that says what is wrong in the words of the endpoint, and one that says what to do. */
 export function failureOf(error: unknown, model: string, settings: ModelSettings): TurnFailure {
   const { status, code, type, headers, message } = error as EndpointError;
   const host = new URL(settings.url).host;
-  const said = wordsOf(message, settings);
+  const isPage = /^(\d{3} )?\s*<(!doctype|html|head|body|\?xml)/i.test(message);
+  const said = isPage
+    ? `${host} has answered with the status ${status} (${STATUS_CODES[status ?? 0]}).`
+    : wordsOf(message, settings);
   const unavailable = (text: string) => ({ code: "model_unavailable", text });
   if (isTooLong(error)) {
     return unavailable(

@@ -3,6 +3,7 @@ import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { ModelSettings } from "../settings.ts";
 import { type AnswerPiece, piecesOf } from "./answer-pieces.ts";
+import { WrittenThoughts } from "./written-thoughts.ts";
 
 export type ModelRequest = Omit<ChatCompletionCreateParamsStreaming, "stream">;
 
@@ -23,8 +24,12 @@ export class ModelLine {
     // The library never lets go of a signal, and one may serve a hundred questions.
     const options = { signal: AbortSignal.any([signal]) };
     const chunks = await client.chat.completions.create({ ...request, stream: true }, options);
+    const thoughts = new WrittenThoughts();
     try {
-      for await (const chunk of chunks) yield* piecesOf(chunk);
+      for await (const chunk of chunks) {
+        for (const piece of piecesOf(chunk)) yield* thoughts.read(piece);
+      }
+      yield* thoughts.end();
     } catch (error) {
       // What the system says of a socket does not tell whose it was.
       throw isOfEndpoint(error)

@@ -8,13 +8,14 @@ import { Refusal } from "../refusal.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
 import { CONTEXT_WINDOW, type KnownModel, knownModelOf } from "./known-model.ts";
-import { failureOf, isRefusedRequest, isTooLong } from "./model-failure.ts";
+import { failureOf, isRefusedRequest, isTooLong, namedLength } from "./model-failure.ts";
 import { isOfEndpoint, ModelLine } from "./model-line.ts";
 
 /** The user leaves the choice to whoever runs the service. */
 export const AUTO_MODEL = "auto";
 
 export interface Question {
+  threadId: string;
   /** As the user has chosen it. */
   modelId: string;
   effort: string | null;
@@ -35,15 +36,20 @@ const listLastsMs = 60_000;
 
 /** The models of the endpoint that the settings name. */
 export class Models {
+  /** Settles when the endpoint was asked what it has. Before, nobody knows who answers. */
+  readonly areAsked: Promise<unknown>;
   private readonly line: ModelLine;
   private known: KnownModel[] = [];
   private listing: { at: number; models: Promise<KnownModel[]> } | null = null;
+  /** What was guessed from refusals. It holds for one thread and model, since the next question may be another. */
+  private readonly guesses = new Map<string, Partial<KnownModel>>();
 
   constructor(
     readonly settings: ModelSettings,
     private readonly clock: Clock,
   ) {
     this.line = new ModelLine(settings);
+    this.areAsked = this.list();
   }
 
   /** All that the endpoint has. When it does not answer, those that are known. */
@@ -64,8 +70,10 @@ export class Models {
 
   /** Ends without a piece of the kind "end" when the line has broken. */
   async *ask(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPiece, void> {
-    const model = await this.find(question.modelId);
+    const known = await this.find(question.modelId);
+    const place = `${question.threadId} ${known.id}`;
     for (;;) {
+      const model = { ...known, ...this.guesses.get(place) };
       let written = "";
       let effort: string | null = null;
       try {
@@ -81,7 +89,10 @@ export class Models {
         };
         return yield* this.line.ask(request, signal);
       } catch (error) {
-        if (!learnFrom(error, model, written, effort)) throw error;
+        const lesson = lessonOf(error, model, written, effort);
+        if (!lesson) throw error;
+        if (lesson.isSure) Object.assign(known, lesson.traits);
+        else this.guesses.set(place, { ...this.guesses.get(place), ...lesson.traits });
       }
     }
   }
@@ -161,32 +172,36 @@ export class Models {
   }
 }
 
-/** Whether the same question can be asked anew, in a way that the model takes. */
-function learnFrom(
+interface Lesson {
+  traits: Partial<KnownModel>;
+  /** The refusal says so. */
+  isSure: boolean;
+}
+
+/** By which the same question can be asked anew, in a way that the model takes. */
+function lessonOf(
   error: unknown,
   model: KnownModel,
   written: string,
   effort: string | null,
-): boolean {
+): Lesson | null {
   if (isTooLong(error)) {
+    const assumed = model.contextWindow ?? CONTEXT_WINDOW;
+    const named = namedLength(error);
+    if (named && named < assumed) return { traits: { contextWindow: named }, isSure: true };
     // Four characters are a token, more or less. A summary has been too long when nothing was written yet.
-    const asked = Math.min(
-      model.contextWindow ?? CONTEXT_WINDOW,
-      written.length / 4 || Number.POSITIVE_INFINITY,
-    );
-    if (asked < leastContextWindow) return false;
-    model.contextWindow = Math.floor(asked / 2);
-    return true;
+    const asked = Math.min(assumed, written.length / 4 || Number.POSITIVE_INFINITY);
+    if (asked < leastContextWindow) return null;
+    return { traits: { contextWindow: Math.floor(asked / 2) }, isSure: false };
   }
-  if (!isRefusedRequest(error)) return false;
+  if (!isRefusedRequest(error)) return null;
   const { message } = error as Error;
   if (effort && /effort|reasoning|think/i.test(message)) {
-    model.takesEffort = false;
-    return true;
+    return { traits: { takesEffort: false }, isSure: true };
   }
   if (model.takesPictures && written.includes('"image_url"')) {
-    model.takesPictures = false;
-    return true;
+    const isSure = /image|picture|vision|modal/i.test(message);
+    return { traits: { takesPictures: false }, isSure };
   }
-  return false;
+  return null;
 }

@@ -27,7 +27,8 @@ test("what was sent goes a week after its last message, and what was not goes wi
   };
   const stored = () =>
     service.select("SELECT path FROM thread_files").map(({ path }) => String(path).split("-")[1]);
-  const [sent, shared, waiting, prompted] = [
+  const [picture, sent, shared, waiting, prompted] = [
+    await upload("picture"),
     await upload("sent"),
     await upload('"shared"'),
     await upload("waiting"),
@@ -38,6 +39,7 @@ test("what was sent goes a week after its last message, and what was not goes wi
   // Its next run sends the file again.
   await addAutomation(left, "Look", { enabled: 0 }, { files: [prompted] });
   await left.finish(left.post("[mock:text-only,50]", { files: [shared] }));
+  await gone.play({ tool: "browser", input: {}, result: { files: [picture] } });
   await gone.post("[mock:text-only,9000]");
   // It may have gone back into its box.
   const userMessageId = crypto.randomUUID();
@@ -50,7 +52,7 @@ test("what was sent goes a week after its last message, and what was not goes wi
   pass(6);
   await anna.upload([{ table: "threads", op: "PUT", id: gone.id, data }]);
   pass(2);
-  expect(stored()).toEqual(["sent", '"shared"', "waiting", "prompted", "draft"]);
+  expect(stored()).toEqual(["picture", "sent", '"shared"', "waiting", "prompted", "draft"]);
   await anna.upload([deletion]);
   pass(8);
   expect(stored()).toEqual(['"shared"', "waiting", "prompted", "draft"]);

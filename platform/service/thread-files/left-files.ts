@@ -1,6 +1,8 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { KEPT_FOR_MS } from "../conversation/rows/deleted-threads.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
+import type { RowWrite } from "../sync/synced-rows.ts";
 
 /** Each run of an automation sends the files of its prompt anew. */
 const holders = [
@@ -8,14 +10,18 @@ const holders = [
   ["automations", "config"],
 ] as const;
 
+/** Those of the space `?1` that the JSON `?2` names. */
+const uploadsIn = `
+  space_id = ?1 AND path IN (SELECT atom FROM json_tree(iif(json_valid(?2), ?2, '[]')) WHERE key = 'path')`;
+
 /**
- * Removes what was sent with messages that are gone, and can't come back. Files that no message had stay: they may
- * lie in a draft, or be a logo.
+ * Removes what was sent with messages that are gone, and can't come back, and the pictures that the agent took for its
+ * replies. Files that no message had stay: they may lie in a draft, or be a logo.
  */
 export class LeftFiles {
   constructor(private readonly parts: Pick<ServiceParts, "clock" | "database" | "rows">) {
     parts.rows.onChange((write) => {
-      if (write?.table === "messages" && write.before && !write.after) this.note(write.before);
+      if (write) this.follow(write);
     });
   }
 
@@ -46,14 +52,36 @@ export class LeftFiles {
     });
   }
 
-  /** One that no agent has seen may have gone back into its sender's box, with its files. */
-  private note({ space_id, files, seen_at }: SqlRow) {
-    if (!files || seen_at === null) return;
+  private follow({ table, before, after }: RowWrite) {
+    if (before && after) return;
+    // One that no agent has seen may have gone back into its sender's box, with its files.
+    if (table === "messages" && before && before.seen_at !== null) this.note(before, before.files);
+    if (table !== "segments") return;
+    const row = before ?? after;
+    const pictures = row && picturesIn(String(row.content));
+    if (!pictures) return;
+    if (before) this.note(before, pictures);
+    else this.forget(row, pictures);
+  }
+
+  private note({ space_id }: SqlRow, files: SqlValue | undefined) {
+    if (!files) return;
     this.parts.database.run(
-      `INSERT OR REPLACE INTO left_files
-       SELECT space_id, path, ?1 FROM thread_files WHERE space_id = ?2 AND path IN (
-         SELECT atom FROM json_tree(iif(json_valid(?3), ?3, '[]')) WHERE key = 'path')`,
-      [this.parts.clock.now(), space_id ?? null, files],
+      `INSERT OR REPLACE INTO left_files SELECT space_id, path, ?3 FROM thread_files WHERE ${uploadsIn}`,
+      [space_id ?? null, files, this.parts.clock.now()],
     );
   }
+
+  /** For a reply that has come back with its thread. */
+  private forget({ space_id }: SqlRow, files: string) {
+    const sql = `DELETE FROM left_files WHERE ${uploadsIn}`;
+    this.parts.database.run(sql, [space_id ?? null, files]);
+  }
+}
+
+/** What a call of the agent has brought along, as JSON. */
+function picturesIn(content: string): string | null {
+  if (!content.includes('"files"')) return null;
+  const { result } = Object(parseJson(content));
+  return result?.files ? JSON.stringify(result.files) : null;
 }

@@ -1,8 +1,7 @@
 import { createHash } from "node:crypto";
 import type { ServiceParts } from "../parts.ts";
-import { WebStore } from "./web-store.ts";
 
-type Parts = Pick<ServiceParts, "clock" | "database" | "dataFolder" | "rows">;
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "webStore">;
 
 interface Owner {
   userId: string;
@@ -10,15 +9,25 @@ interface Owner {
 }
 
 /** As if the user had installed all that the store has on another device, and let it into all sites. */
-export function addSampleExtensions({ clock, dataFolder, database, rows }: Parts, owner: Owner) {
+export async function addSampleExtensions(parts: Parts, owner: Owner): Promise<void> {
+  const { clock, database, rows, webStore } = parts;
+  const offered = (await webStore.list()).filter(({ isDamaged }) => !isDamaged);
+  const digests = new Map<string, string>();
+  for (const { id, file } of offered) {
+    digests.set(
+      id,
+      createHash("sha256")
+        .update(await file())
+        .digest("hex"),
+    );
+  }
   const now = clock.now();
   const scope = { user_id: owner.userId, space_id: owner.spaceId };
   const installed = new Map(
     installedBy(database, owner).map(({ id, extension_id }) => [extension_id, String(id)]),
   );
-  const offered = new WebStore(dataFolder).list().filter(({ isDamaged }) => !isDamaged);
   database.transaction(() => {
-    for (const { id: extension_id, file, ...extension } of offered) {
+    for (const { id: extension_id, ...extension } of offered) {
       const known = installed.get(extension_id);
       const id = known ?? crypto.randomUUID();
       rows.write("browser_extensions", id, {
@@ -30,7 +39,7 @@ export function addSampleExtensions({ clock, dataFolder, database, rows }: Parts
         permissions: JSON.stringify(extension.permissions),
         host_permissions: JSON.stringify(extension.hostPermissions),
         enabled: 1,
-        bundle_hash: createHash("sha256").update(file()).digest("hex"),
+        bundle_hash: digests.get(extension_id) ?? null,
         ...(!known && { created_at: now }),
         updated_at: now,
       });

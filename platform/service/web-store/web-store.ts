@@ -1,5 +1,6 @@
 import { createPrivateKey, generateKeyPairSync, type KeyObject } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { unzipSync } from "fflate";
 import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
@@ -9,7 +10,7 @@ export interface OfferedExtension extends ExtensionTexts {
   id: string;
   /** No program may install it. */
   isDamaged?: true;
-  file(): Buffer;
+  file(): Buffer | Promise<Buffer>;
 }
 
 interface ExtensionTexts {
@@ -23,6 +24,7 @@ interface ExtensionTexts {
 }
 
 type Files = Record<string, Uint8Array>;
+type PackageOffer = Promise<OfferedExtension | null>;
 
 /** Beside the built service, and in the checkout. */
 const samplesFolder = ["web-store", "samples"]
@@ -32,24 +34,34 @@ const samplesFolder = ["web-store", "samples"]
 /** The extensions that can be installed: ours, three damaged ones, and whatever packages lie in the data folder. */
 export class WebStore {
   private readonly folder: string;
+  private ours: OfferedExtension[] | null = null;
+  /** Read packages by their paths. Each has its time and size, and holds until these change. */
+  private readonly packages = new Map<string, { state: string; offered: PackageOffer }>();
 
   constructor(dataFolder: string) {
     this.folder = join(dataFolder, "web-store");
   }
 
-  list(): OfferedExtension[] {
-    const samples = readdirSync(samplesFolder).map((name) => this.sample(name));
-    return [...samples, ...this.damaged(), ...this.added()];
+  async list(): Promise<OfferedExtension[]> {
+    this.ours ??= [
+      ...readdirSync(samplesFolder).map((name) => this.sample(name)),
+      ...this.damaged(),
+    ];
+    return [...this.ours, ...(await this.added())];
   }
 
-  find(id: string): OfferedExtension | undefined {
-    return this.list().find((offered) => offered.id === id);
+  async find(id: string): Promise<OfferedExtension | undefined> {
+    return (await this.list()).find((offered) => offered.id === id);
   }
 
   private sample(name: string): OfferedExtension {
     const key = this.keyOf(name);
     const files = readFiles(join(samplesFolder, name));
-    return { id: extensionIdOf(key), ...textsOf(files), file: () => packExtension(files, key) };
+    return {
+      id: extensionIdOf(key),
+      ...textsOf((path) => files[path]),
+      file: () => packExtension(files, key),
+    };
   }
 
   /** What nobody may install. */
@@ -58,7 +70,7 @@ export class WebStore {
     const offer = (name: string, file: (key: KeyObject) => Buffer): OfferedExtension => {
       const key = this.keyOf(`damaged-${name}`);
       return {
-        ...textsOf(files),
+        ...textsOf((path) => files[path]),
         id: extensionIdOf(key),
         name: `Damaged: ${name}`,
         description: "Can't be installed.",
@@ -80,17 +92,26 @@ export class WebStore {
     ];
   }
 
-  /** Chromium packs any extension: `chromium --pack-extension=FOLDER`. */
-  private added(): OfferedExtension[] {
-    if (!existsSync(this.folder)) return [];
-    const names = readdirSync(this.folder).filter((name) => name.endsWith(".crx"));
-    return names.flatMap((name) => {
-      const file = readFileSync(join(this.folder, name));
-      const headerEnd = 12 + file.readUInt32LE(8);
-      const files = unzipSync(file.subarray(headerEnd));
-      const id = idInHeader(file.subarray(12, headerEnd));
-      return id ? [{ id, ...textsOf(files), file: () => file }] : [];
-    });
+  /** Chromium packs any extension: `chromium --pack-extension=FOLDER`. What is none is left out. */
+  private async added(): Promise<OfferedExtension[]> {
+    const names = await readdir(this.folder).catch(() => []);
+    const found: OfferedExtension[] = [];
+    // One after the other, since all of them may not fit into the memory.
+    for (const name of names.filter((name) => name.endsWith(".crx"))) {
+      const offered = await this.offerPackage(join(this.folder, name)).catch(() => null);
+      if (offered) found.push(offered);
+    }
+    return found;
+  }
+
+  private async offerPackage(path: string): PackageOffer {
+    const { mtimeMs, size } = await stat(path);
+    const state = `${mtimeMs} ${size}`;
+    const known = this.packages.get(path);
+    if (known?.state === state) return known.offered;
+    const offered = readPackage(path);
+    this.packages.set(path, { state, offered });
+    return offered;
   }
 
   /** Made once, so that the id stays. */
@@ -103,6 +124,17 @@ export class WebStore {
     }
     return createPrivateKey(readFileSync(path));
   }
+}
+
+async function readPackage(path: string): PackageOffer {
+  const file = await readFile(path);
+  const headerEnd = 12 + file.readUInt32LE(8);
+  const archive = file.subarray(headerEnd);
+  const id = idInHeader(file.subarray(12, headerEnd));
+  // To unpack all of it takes a hundred times as long.
+  const unpack = (path: string) =>
+    unzipSync(archive, { filter: ({ name }) => name === path })[path];
+  return id ? { id, ...textsOf(unpack), file: () => readFile(path) } : null;
 }
 
 /** The record that is signed along has nothing but the id, behind a tag and its length. */
@@ -120,16 +152,18 @@ function readFiles(folder: string): Files {
 }
 
 /** In English, as all that the store says. */
-function textsOf(files: Files): ExtensionTexts {
-  const read = (name: string) =>
-    files[name] ? JSON.parse(new TextDecoder().decode(files[name])) : {};
+function textsOf(fileAt: (path: string) => Uint8Array | undefined): ExtensionTexts {
+  const read = (name: string) => {
+    const file = fileAt(name);
+    return file ? JSON.parse(new TextDecoder().decode(file)) : {};
+  };
   const manifest = read("manifest.json");
   const messages = read(`_locales/${manifest.default_locale}/messages.json`);
   const text = (value = "") =>
     value.replace(/__MSG_(\w+)__/g, (_, key) => messages[key]?.message ?? key);
   const { version, permissions = [], host_permissions = [], content_scripts = [] } = manifest;
   const scriptPatterns = content_scripts.flatMap(({ matches = [] }) => matches);
-  const icon = files[manifest.icons?.["128"]];
+  const icon = fileAt(manifest.icons?.["128"]);
   return {
     name: text(manifest.name),
     description: text(manifest.description),

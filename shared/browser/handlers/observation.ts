@@ -1,5 +1,6 @@
 import { textOf } from "../../json.ts";
 import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
+import { requestLine, wholeRequest } from "../network-text.ts";
 import { findText, readLoads, readMarkup, readOptions, readText } from "../page/reading.ts";
 import { takeSnapshot } from "../page/snapshot.ts";
 import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
@@ -11,6 +12,8 @@ const MAX_EMBEDDED_CHARS = 6_000;
 const MAX_TEXT_CHARS = 30_000;
 const MAX_MATCHES = 20;
 const MAX_LOADS = 60;
+/** Of so few it tells all. */
+const MAX_WHOLE_REQUESTS = 3;
 const MAX_LINES = 60;
 
 export const observationHandlers: BrowserActionHandlers = {
@@ -105,17 +108,29 @@ export const observationHandlers: BrowserActionHandlers = {
 
   network: onPage(async (hand, input) => {
     const wanted = textOf(input.filter)?.toLowerCase() ?? "";
+    const isWanted = ({ url }: { url: string }) => url.toLowerCase().includes(wanted);
+    const { readNetwork } = hand.facet("observe");
+    const all = await hand.ask(() => readNetwork(hand.context));
+    const recorded = all.filter(isWanted);
+    const known = new Set(all.map(({ url }) => url));
     const found = await hand.runInFrames(readLoads, undefined);
-    const loads = found
-      .flatMap(({ value }) => value)
-      .filter(({ url }) => url.toLowerCase().includes(wanted));
-    if (loads.length === 0) return said("The page has loaded nothing of that kind.");
-    const lines = loads.slice(-MAX_LOADS).map(({ url, type, status, ms, bytes }) => {
-      const size = bytes > 0 ? `, ${Math.ceil(bytes / 1024)} KB` : "";
-      return `${status || "—"} ${type} ${url.slice(0, 200)} (${ms} ms${size})`;
+    const others = found.flatMap(({ value }) => value).filter((load) => !known.has(load.url));
+    const earlier = others.filter(isWanted).map(({ url, type, status, ms }) => {
+      return `${url.slice(0, 200)}: ${status || "unknown"}, ${type} (${ms} ms)`;
     });
-    const head = loads.length > MAX_LOADS ? `The last ${MAX_LOADS} of ${loads.length}:\n` : "";
-    return shown(hand, head + lines.join("\n"));
+    const isFew = recorded.length <= MAX_WHOLE_REQUESTS;
+    const requests = recorded.slice(-MAX_LOADS).map(isFew ? wholeRequest : requestLine);
+    if (earlier.length + requests.length === 0)
+      return said("The page has loaded nothing of that kind.");
+    const sections = [
+      earlier.length > 0 &&
+        `Not recorded, so the page alone tells of them ("reload" records all):\n${earlier.slice(-MAX_LOADS).join("\n")}`,
+      requests.length > 0 &&
+        `The last ${requests.length} of ${recorded.length} recorded:\n${requests.join(isFew ? "\n\n" : "\n")}`,
+      !isFew &&
+        `Name a part of an address by "filter": of ${MAX_WHOLE_REQUESTS} or fewer you see headers and bodies.`,
+    ];
+    return shown(hand, sections.filter(Boolean).join("\n\n"));
   }),
 
   console: onPage(async (hand) => {

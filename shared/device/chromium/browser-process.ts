@@ -1,9 +1,16 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { DevTools } from "./devtools.ts";
 import { findProgram, isExecutable } from "./find-program.ts";
 
 const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+
+/** How Chromium ends where another one uses its folder: it has told that one, or could not. */
+const inUseCodes = [0, 21];
+/** That of a program that was killed still writes what its pages have stored. */
+const PREDECESSOR_MS = 30_000;
+const PAUSE_MS = 100;
 
 export interface BrowserProcess {
   devTools: DevTools;
@@ -16,6 +23,21 @@ export async function startBrowser(
   args: string[],
   environment: Record<string, string>,
 ): Promise<BrowserProcess> {
+  const giveUpAt = Date.now() + PREDECESSOR_MS;
+  while (Date.now() < giveUpAt) {
+    const started = await startOnce(program, args, environment);
+    if (started) return started;
+    await wait(PAUSE_MS);
+  }
+  throw new Error(`Another Chromium (${program}) uses the folder of this program.`);
+}
+
+/** Null while another one uses its folder. */
+async function startOnce(
+  program: string,
+  args: string[],
+  environment: Record<string, string>,
+): Promise<BrowserProcess | null> {
   const child = spawn(program, args, {
     env: { ...process.env, ...environment },
     stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
@@ -24,12 +46,17 @@ export async function startBrowser(
   });
   const [, , , output, input] = child.stdio;
   const devTools = new DevTools(output as Writable, input as Readable);
-  const failed = new Promise<never>((_, reject) => {
+  const ended = new Promise<null>((resolve, reject) => {
     const fail = () => reject(new Error(`Chromium (${program}) did not start.`));
-    child.once("error", fail).once("exit", fail);
+    child.once("error", fail);
+    child.once("exit", (code) => (inUseCodes.includes(code ?? -1) ? resolve(null) : fail()));
   });
-  await Promise.race([devTools.browser.send("Browser.getVersion"), failed]);
-  return { devTools, process: child };
+  const started = devTools.browser.send("Browser.getVersion").then(
+    () => ({ devTools, process: child }),
+    // Its line closes first.
+    () => ended,
+  );
+  return Promise.race([started, ended]);
 }
 
 export function findBrowser(): string {

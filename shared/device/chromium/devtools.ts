@@ -16,8 +16,16 @@ interface Message {
 type Listener = (...params: unknown[]) => void;
 
 interface Answer {
+  method: string;
   resolve(result: unknown): void;
   reject(error: Error): void;
+}
+
+/** The page, frame or worker has closed before it answered. Users close them at any time, so it is no fault. */
+export class TargetGone extends Error {
+  constructor(method: string) {
+    super(`${method}: the target is gone`);
+  }
 }
 
 /** Chromium's DevTools protocol over the two pipes that it was started with. */
@@ -104,11 +112,11 @@ export class DevToolsSession {
     method: Method,
     ...[params]: Commands[Method]["paramsType"]
   ): Promise<Commands[Method]["returnType"]> {
-    if (this.hasEnded) return Promise.reject(new Error(`${method}: the target is gone`));
+    if (this.hasEnded) return Promise.reject(new TargetGone(method));
     const id = ++this.lastId;
     this.write({ id, method, params });
     return new Promise((resolve, reject) => {
-      this.answers.set(id, { resolve: resolve as Answer["resolve"], reject });
+      this.answers.set(id, { method, resolve: resolve as Answer["resolve"], reject });
     });
   }
 
@@ -143,7 +151,7 @@ export class DevToolsSession {
 
   end() {
     this.hasEnded = true;
-    for (const { reject } of this.answers.values()) reject(new Error("The target is gone"));
+    for (const { method, reject } of this.answers.values()) reject(new TargetGone(method));
     this.answers.clear();
     this.tellEnd();
   }

@@ -27,7 +27,7 @@ export const drive_items = syncedTable(
     parent_drive_item_id: text,
     branch: text,
     commit_hash: text,
-    merge_head: text,
+    git_operation: text,
     uncommitted_count: integer,
     uncommitted_files: text,
     commits_ahead: integer,

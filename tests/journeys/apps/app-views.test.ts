@@ -65,6 +65,12 @@ journey(
     await field.click();
     await app.evaluate(() => document.documentElement.requestFullscreen());
     await expect.poll(isAlone).toBe(true);
+    // What lies above it takes its own Escape.
+    await field.press("Control+k");
+    await palette.getByRole("listbox").waitFor();
+    await palette.press("Escape");
+    await palette.waitFor({ state: "detached" });
+    expect(await isAlone()).toBe(true);
     await field.press("Escape");
     await expect.poll(isAlone).toBe(false);
     await tabNamed(page, "collects good ideas").hover();

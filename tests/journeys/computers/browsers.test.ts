@@ -17,7 +17,7 @@ async function openBrowsers(page: Page, tabCount: number) {
 }
 
 journey(
-  "a window shows its tabs ten by ten, and a retry brings the proxy up",
+  "a window shows its tabs ten by ten, and no proxy or solver is claimed",
   async ({ page, expect }) => {
     const { card, row } = await openBrowsers(page, 23);
     await row("Tovane browser").click();
@@ -36,10 +36,11 @@ journey(
 
     await row("Managed proxy · Direct").click();
     await page.getByRole("menuitem", { name: "Turn on" }).click();
-    await row("Managed proxy · The proxy did not answer in time").click();
+    await row("Managed proxy · There is no proxy here").click();
     await page.getByRole("menuitem", { name: "Retry" }).click();
-    await row("Managed proxy · Proxied").waitFor();
-    expect(await card.innerText()).toContain("Tovane browser\n· Proxied");
+    await row("Managed proxy · There is no proxy here").waitFor();
+    await row("Automatic verification · Unavailable").waitFor();
+    expect(await card.innerText()).toContain("Tovane browser\n· There is no proxy here");
   },
 );
 

@@ -7,6 +7,8 @@ import type { FindBarStore } from "#shared/runtime/workspace/find/find-bar-store
  */
 export function typeAhead(tab: { readonly find: FindBarStore; closeFind(): void }) {
   const { find } = tab;
+  // As in the field, the first key replaces what an open bar has.
+  let typed = "";
   const waiting = new AbortController();
   const { signal } = waiting;
   const end = () => waiting.abort();
@@ -18,9 +20,11 @@ export function typeAhead(tab: { readonly find: FindBarStore; closeFind(): void 
     if (isCommand || event.isComposing) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (key === "Escape") tab.closeFind();
-    else if (key === "Backspace") find.setQuery(find.query.slice(0, -1));
-    else if (key.length === 1) find.setQuery(find.query + key);
+    if (key === "Escape") return tab.closeFind();
+    if (key === "Backspace") typed = typed.slice(0, -1);
+    else if (key.length === 1) typed += key;
+    else return;
+    find.setQuery(typed);
   };
   window.addEventListener("keydown", take, { signal, capture: true });
   for (const type of ["focusin", "pointerdown", "blur"]) {

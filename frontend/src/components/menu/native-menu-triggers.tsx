@@ -1,5 +1,6 @@
 import { Slot } from "radix-ui";
 import type { ComponentProps, MouseEvent, ReactElement } from "react";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import {
@@ -108,11 +109,15 @@ export async function chooseNatively(
   point: MenuPoint,
   { onSelect, onOpenChange }: Pick<TriggerProps, "onSelect" | "onOpenChange">,
 ) {
+  const { keyboard } = getOverlayClient() ?? {};
   onOpenChange?.(true);
+  keyboard?.awaitChoice();
   try {
     const id = await showNativeMenu(items, point);
+    keyboard?.noteChoice(id !== null);
     if (id !== null) onSelect?.(id);
   } catch (error) {
+    keyboard?.noteChoice(false);
     console.error("[menu] the system's menu failed:", error);
   } finally {
     onOpenChange?.(false);

@@ -121,6 +121,7 @@ export class OverlayMenu {
     }
     if (event.type !== "panel:action") return;
     const { type, itemId } = event.action;
+    this.client?.keyboard?.noteChoice();
     if (type === "select") selectMenuItem(this.readEntries(), itemId);
     if (type === "invoke") invokeMenuControl(this.readEntries(), itemId);
   }

@@ -23,9 +23,10 @@ test.each([
     click() {},
   };
   const inOrder = Object.entries(times).sort(([, a], [, b]) => a - b);
-  const start = Date.now();
+  const start = performance.now();
   for (const [step, at] of inOrder) {
-    vi.setSystemTime(start + at);
+    vi.advanceTimersByTime(start + at - performance.now());
+    vi.setSystemTime(Date.now() - 3_600_000);
     steps[step as keyof typeof steps]();
   }
   expect(guard.ignores(click)).toBe(isIgnored);

@@ -7,22 +7,23 @@ const samePressMs = 50;
 
 /**
  * Keeps the button of an open panel from opening it again: the press on the button has already closed
- * the panel as one beside it, and the click comes after.
+ * the panel as one beside it, and the click comes after. The user's clock has no say in that: once it is set back, no
+ * menu would open again.
  */
 export class DismissGuard {
   private dismissedAt = Number.NEGATIVE_INFINITY;
   private pressedAt = Number.POSITIVE_INFINITY;
 
   noteDismissed() {
-    this.dismissedAt = Date.now();
+    this.dismissedAt = performance.now();
   }
 
   notePress() {
-    this.pressedAt = Date.now();
+    this.pressedAt = performance.now();
   }
 
   get wasJustDismissed(): boolean {
-    return Date.now() - this.dismissedAt < graceMs;
+    return performance.now() - this.dismissedAt < graceMs;
   }
 
   /** A press that came well after the dismissal is a new one, and one that is held down for long is not. */

@@ -61,10 +61,10 @@ const Distance = styled.span`
 
 /** How many files of a repository have conflicts or have changed, else its branch. It opens the commit dialog. */
 export const RepoChip = observer(function RepoChip({ item }: { item: DriveItem }) {
-  const { mergeHead, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
+  const { gitOperation, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
   const conflicts = recordedFiles(item.uncommittedFiles).filter((file) => file.conflictMarkerCount);
   const count = conflicts.length || uncommittedCount;
-  const isMerging = conflicts.length > 0 || Boolean(mergeHead);
+  const isMerging = conflicts.length > 0 || Boolean(gitOperation);
   const branch = item.branch?.trim();
   const isBusy = runtime.drive.git?.isGitOp(item.id) ?? false;
   const label = [
@@ -108,7 +108,8 @@ export const RepoChip = observer(function RepoChip({ item }: { item: DriveItem }
 function repositorySummary(item: DriveItem, conflictCount: number): string {
   const branch = item.branch?.trim();
   if (conflictCount > 0) return conflictsText(conflictCount);
-  if (item.mergeHead) return t`Merge to commit`;
+  if (item.gitOperation === "merge") return t`Merge to commit`;
+  if (item.gitOperation === "rebase") return t`A rebase is under way`;
   if (item.uncommittedCount) return commitSummary(item.uncommittedFiles);
   return branch ? t`Git branch ${branch}` : t`Git working tree clean`;
 }

@@ -51,6 +51,7 @@ const commit: CommitDialogProps = {
     disabled: false,
   },
   syncDropdownActions: [{ type: "fetch", label: "Fetch", disabled: false }],
+  operation: null,
   bodyMode: "changes",
   conflictFiles: [],
   mergedFiles: [],

@@ -12,6 +12,7 @@ import { samplePicture } from "../sample-picture.ts";
 import { panelSample } from "./panel-sample.ts";
 
 const find = {
+  opening: 1,
   query: "loom",
   matchLabel: "2/7",
   searching: false,

@@ -1,9 +1,11 @@
 import { plural, t } from "@lingui/core/macro";
 import type { Ref } from "react";
 import styled from "styled-components";
+import type { GitOperation } from "#shared/types/changed-files.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { ChangedFiles, FileFilter, StagedCount } from "./changed-files.tsx";
+import { AbortButton, RebaseNote } from "./operation-parts.tsx";
 import { Failure, Footer, MessageField } from "./side-parts.ts";
 import type { ChangedFilesView } from "./use-changed-files.ts";
 
@@ -23,15 +25,18 @@ interface ChangesSideProps {
   filterField: Ref<HTMLInputElement>;
   message: string;
   error: string | null;
+  operation: GitOperation | null;
+  isBusy: boolean;
   isCommitting: boolean;
   canCommit: boolean;
   onMessage(text: string): void;
   onCommit(): void;
+  onAbort(): void;
 }
 
 /** What has changed, and below it the commit that is being written. */
 export function ChangesSide(props: ChangesSideProps) {
-  const { view, filterField, message, error, isCommitting, canCommit } = props;
+  const { view, filterField, message, error, operation, isCommitting, canCommit } = props;
   const { stagedCount } = view;
   const label = plural(stagedCount, { one: "Commit # file", other: "Commit # files" });
   return (
@@ -40,6 +45,7 @@ export function ChangesSide(props: ChangesSideProps) {
       <FileFilter ref={filterField} text={view.filter} onChange={view.setFilter} />
       <ChangedFiles view={view} />
       <Footer>
+        {operation === "rebase" && <RebaseNote />}
         <MessageField
           value={message}
           placeholder={t`Commit message (required)`}
@@ -56,6 +62,7 @@ export function ChangesSide(props: ChangesSideProps) {
         >
           {isCommitting ? t`Committing...` : label}
         </PrimaryButton>
+        {operation && <AbortButton isBusy={props.isBusy} onAbort={props.onAbort} />}
       </Footer>
     </>
   );

@@ -39,6 +39,7 @@ const blank: CommitDialogProps = {
     disabled: false,
   },
   syncDropdownActions: [],
+  operation: null,
   bodyMode: "changes",
   conflictFiles: [],
   mergedFiles: [],

@@ -188,6 +188,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
             <Side>
               {mode === "conflicts" ? (
                 <MergeSide
+                  operation={props.operation}
                   files={mergeFiles}
                   selectedFile={selectedFile}
                   error={props.error}
@@ -214,10 +215,13 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                   filterField={filterField}
                   message={message}
                   error={props.error}
+                  operation={props.operation}
+                  isBusy={syncAction.busy}
                   isCommitting={committing}
                   canCommit={canCommit}
                   onMessage={typeMessage}
                   onCommit={submit}
+                  onAbort={() => send({ type: "abort-merge" })}
                 />
               )}
               {mode === "history" && (

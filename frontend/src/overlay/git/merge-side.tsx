@@ -1,9 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
+import type { GitOperation } from "#shared/types/changed-files.ts";
+import { PrimaryButton } from "../../components/button/button.tsx";
 import { MergeConflicts, type MergeConflictsProps } from "./merge-conflicts.tsx";
+import { AbortButton, RebaseNote } from "./operation-parts.tsx";
 import { Failure, Footer, Tab, Tabs } from "./side-parts.ts";
 
 interface MergeSideProps extends MergeConflictsProps {
+  /** Null for conflicts that nothing has to end, as those of a stash. */
+  operation: GitOperation | null;
   error: string | null;
   isCommitting: boolean;
   isBusy: boolean;
@@ -12,8 +16,9 @@ interface MergeSideProps extends MergeConflictsProps {
   onAbort(): void;
 }
 
-/** A merge that waits for the user. */
+/** A merge that waits for the user, or other conflicts. */
 export function MergeSide({
+  operation,
   error,
   isCommitting,
   isBusy,
@@ -22,6 +27,8 @@ export function MergeSide({
   onAbort,
   ...conflicts
 }: MergeSideProps) {
+  const isMerge = operation === "merge";
+  const commitLabel = isMerge ? t`Commit merge` : t`Mark as resolved`;
   return (
     <>
       <Tabs>
@@ -29,17 +36,24 @@ export function MergeSide({
       </Tabs>
       <MergeConflicts {...conflicts} />
       <Footer>
-        {canCommit
-          ? t`All conflicts are resolved. Commit the merge to end it.`
-          : t`Resolve each conflicted file, then commit the merge.`}
+        <span>{isMerge ? mergeText(canCommit) : conflictsText(canCommit)}</span>
+        {operation === "rebase" && <RebaseNote />}
         {error && <Failure>{error}</Failure>}
         <PrimaryButton fullWidth $size="lg" disabled={!canCommit} onClick={onCommit}>
-          {isCommitting ? t`Committing...` : t`Commit merge`}
+          {isCommitting ? t`Committing...` : commitLabel}
         </PrimaryButton>
-        <SecondaryButton fullWidth $size="lg" disabled={isBusy} onClick={onAbort}>
-          {t`Abort merge`}
-        </SecondaryButton>
+        {operation && <AbortButton isBusy={isBusy} onAbort={onAbort} />}
       </Footer>
     </>
   );
+}
+
+function mergeText(isSolved: boolean): string {
+  return isSolved
+    ? t`All conflicts are resolved. Commit the merge to end it.`
+    : t`Resolve each conflicted file, then commit the merge.`;
+}
+
+function conflictsText(isSolved: boolean): string {
+  return isSolved ? t`All conflicts are resolved.` : t`Resolve each conflicted file.`;
 }

@@ -276,7 +276,7 @@ const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab;
           <IconButton
             $variant="plain"
             aria-label={t`Refresh`}
-            onClick={() => app.preview.refresh()}
+            onClick={() => void app.preview.refresh()}
           >
             <ArrowClockwiseIcon size={14} />
           </IconButton>

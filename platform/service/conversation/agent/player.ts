@@ -87,7 +87,7 @@ export function* playCallResult(
   surroundings: Surroundings,
   ask: (question: Question) => void,
 ): Playing {
-  if (step.isOnDevice) return yield* playOnDevice(reply, call, surroundings);
+  if (step.isOnDevice) return yield* playOnDevice(reply, call, step, surroundings);
   const { ms = 0, result = {}, meta, error, child } = step;
   if (child) reply.addMeta(call, { childThreadId: surroundings.startChild(child) });
   yield ms;
@@ -124,10 +124,18 @@ function* effectOf(work: CallEffect | Promise<CallEffect>): Playing<CallEffect> 
   return settled.effect;
 }
 
-function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings): Playing {
+function* playOnDevice(
+  reply: Reply,
+  call: ToolCall,
+  step: ToolStep,
+  surroundings: Surroundings,
+): Playing {
   // The reply is written only when this is asked again: the turn may have been stopped meanwhile.
   const answer: ClientToolResult = { content: "", isError: true };
-  yield surroundings.callDevice(call).then((result) => void Object.assign(answer, result));
+  yield surroundings.callDevice(call).then(async (result) => {
+    const flaw = result.isError ? null : await step.flaw?.().catch(() => null);
+    Object.assign(answer, result, flaw && { content: flaw, isError: true });
+  });
   const { isError, requiredAction: _, links, ...output } = answer;
   if (links) reply.addMeta(call, { links });
   if (isError) reply.failCall(call, answer.content);

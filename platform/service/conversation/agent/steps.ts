@@ -49,6 +49,8 @@ export interface ToolStep {
   isCancelled?: boolean;
   /** A page of the user runs it, and tells the result. */
   isOnDevice?: boolean;
+  /** What is wrong all the same, once the page has done its part. */
+  flaw?(): Promise<string | null>;
   /** When it fails, only the last step of the script still makes sense. */
   isNeeded?: boolean;
   /** The thread that it starts. */
@@ -87,7 +89,7 @@ export interface AnswerStep {
 /** Changes something around the thread, of which the reply tells nothing. */
 export interface ArrangeStep {
   kind: "arrange";
-  arrange(surroundings: Surroundings): void;
+  arrange(surroundings: Surroundings): void | Promise<void>;
 }
 
 /** The links of the reply, saved with it. */

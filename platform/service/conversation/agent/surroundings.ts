@@ -14,6 +14,7 @@ import { addSampleVisits } from "../../browser-import/sample-visits.ts";
 import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import { type ChangeParts, changeFiles } from "../../changes/change-files.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
+import { isSame } from "../../changes/device-writes.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import { computerOf } from "../../computers/refusals.ts";
@@ -35,6 +36,7 @@ import type { UserMessage } from "../rows/message-rows.ts";
 import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
 import type { ToolCall } from "../turns/reply.ts";
 import type { RunEnd } from "../turns/turn-recorder.ts";
+import { fileChanged } from "./file-changed.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
 import type { Question } from "./tools/tool.ts";
@@ -75,6 +77,7 @@ export class Surroundings {
   /** What was stopped before may be done now. */
   beginRun(): void {
     if (this.stopping.signal.aborted) this.stopping = new AbortController();
+    this.parts.changes.forgetUndone(this.message.threadId);
   }
 
   /** Ends with the run. */
@@ -257,8 +260,8 @@ export class Surroundings {
     addSampleVisits(this.parts.service, this.message, count);
   }
 
-  installExtensions(): void {
-    addSampleExtensions(this.parts.service, this.message);
+  installExtensions(): Promise<void> {
+    return addSampleExtensions(this.parts.service, this.message);
   }
 
   removeExtensions(): void {
@@ -352,17 +355,23 @@ export class Surroundings {
     return container && placeInContainer(container, path);
   }
 
-  /** For a call with this id. Without content the file is deleted. */
+  /**
+   * For a call with this id. Without content the file is deleted.
+   *
+   * @param known is what the file has to have until then.
+   */
   changeFile(
     id: string,
     place: FilePlace,
     content: Bytes | null,
+    known?: Bytes | null,
   ): CallEffect | Promise<CallEffect> {
     const { changes, service } = this.parts;
     const { containerId, spaceId } = place;
     const change = ({ files }: Pick<ChangeParts, "files">): CallEffect => {
       const obstacle = files.obstacleTo(place);
       if (obstacle) throw new Refusal(409, `${obstacle}.`);
+      if (known !== undefined && !isSame(files.read(place), known)) throw fileChanged();
       const isNew = !files.exists(place);
       changes.write({ ...this.message, replyId: this.replyId }, place, content, files);
       const editType = !content ? "delete" : isNew ? "create" : "overwrite";

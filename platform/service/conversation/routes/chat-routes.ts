@@ -9,10 +9,14 @@ import { eventResponse } from "../stream/event-response.ts";
 import { resumeRequest, stopRequest, streamRequest } from "./requests.ts";
 
 /** The routes that start, follow and end turns. */
-export function chatRoutes({ spaces, tokens }: ServiceParts, chat: Chat): Hono<ServiceEnv> {
+export function chatRoutes({ models, spaces, tokens }: ServiceParts, chat: Chat): Hono<ServiceEnv> {
   const { conversations, timers } = chat;
   const signedIn = requireIdentity(tokens);
   return new Hono<ServiceEnv>()
+    .use(async (_, next) => {
+      await models?.areAsked;
+      await next();
+    })
     .post("/stream", signedIn, async (c) => {
       const post = await readBody(c, streamRequest);
       const isPatient = c.req.header("Accept")?.includes("application/json");

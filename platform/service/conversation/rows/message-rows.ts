@@ -23,8 +23,8 @@ export interface UserMessage extends OwnedThread {
   createdAt: number;
   text: string;
   files: ChatFileRef[];
-  /** The model that is said to answer it. */
-  modelId: string;
+  /** The model that is said to answer it, as far as is known by then. */
+  readonly modelId: string;
   effort: string | null;
   /** Of an edit. */
   seenMessages?: SeenMessages;
@@ -62,6 +62,8 @@ export class MessageRows {
     const isAsked = row?.role === "user" || isNotice;
     const thread = isAsked && this.parts.rows.read("threads", String(row.thread_id));
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
+    const answeringModel = () =>
+      this.answeringModel((row.model_id ?? thread.model_id) as string | null);
     return {
       id,
       threadId: thread.id as string,
@@ -72,7 +74,9 @@ export class MessageRows {
       createdAt: Number(row.created_at),
       text: this.textOf(id),
       files: parsed(fileRefs, row.files) ?? [],
-      modelId: this.answeringModel((row.model_id ?? thread.model_id) as string | null),
+      get modelId() {
+        return answeringModel();
+      },
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
       seenMessages: parsed(editConfig, row.config)?.seenMessages,
       isReady: !row.send_status || row.send_status === "ready",

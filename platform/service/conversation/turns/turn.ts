@@ -168,8 +168,7 @@ export class Turn {
         this.keepDraft();
         this.cancelBeat = this.parts.timers.after(pause, beat);
       } catch (error) {
-        this.parts.timers.report(error);
-        this.fail(isDiskFull(error) ? fullDiskFailure : unexpectedFailure);
+        this.failBy(error);
       }
     };
     this.cancelBeat = this.parts.timers.after(0, beat);
@@ -181,9 +180,18 @@ export class Turn {
     this.cancelBeat = () => {
       isCancelled = true;
     };
-    void awaited.then(() => {
-      if (!isCancelled) this.parts.timers.resume(beat);
-    });
+    const goOn = (next: () => void) => {
+      if (!isCancelled) this.parts.timers.resume(next);
+    };
+    awaited.then(
+      () => goOn(beat),
+      (error) => goOn(() => this.failBy(error)),
+    );
+  }
+
+  private failBy(error: unknown) {
+    this.parts.timers.report(error);
+    this.fail(isDiskFull(error) ? fullDiskFailure : unexpectedFailure);
   }
 
   private *run(): Playing<RunEnd> {
@@ -192,7 +200,10 @@ export class Turn {
       if (step.kind === "text") yield* playText(reply, step);
       if (step.kind === "answer") yield* step.read();
       if (step.kind === "wait") yield step.ms;
-      if (step.kind === "arrange") step.arrange(surroundings);
+      if (step.kind === "arrange") {
+        const work = step.arrange(surroundings);
+        if (work) yield work;
+      }
       if (step.kind === "fail") {
         if (step.dropsLine) this.faults.cutAt(this.log.numbered);
         progress.step++;

@@ -80,11 +80,11 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     });
 }
 
-function answerOf({ distance, files, mergeHead }: CheckoutStatus) {
+function answerOf({ distance, files, operation }: CheckoutStatus) {
   return {
     ahead: distance?.ahead ?? 0,
     behind: distance?.behind ?? 0,
-    isMerging: mergeHead !== null,
+    operation,
     files: files.map(fileAnswer),
   };
 }

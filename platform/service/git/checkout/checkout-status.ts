@@ -1,3 +1,5 @@
+import type { GitOperation } from "#shared/types/changed-files.ts";
+
 /** A text that git holds. */
 export interface FileVersion {
   mode: string;
@@ -35,8 +37,7 @@ export interface CheckoutStatus {
   upstream: string | null;
   /** Null where the upstream branch or the own one has no commit yet. */
   distance: { ahead: number; behind: number } | null;
-  /** The commit that is being merged; null while no merge is under way. */
-  mergeHead: string | null;
+  operation: GitOperation | null;
   files: ChangedFile[];
 }
 
@@ -54,7 +55,7 @@ export const statusArgs = [
 ];
 
 /** Reads what git prints for `statusArgs`. */
-export function parseStatus(output: string, mergeHead: string | null): CheckoutStatus {
+export function parseStatus(output: string, operation: GitOperation | null): CheckoutStatus {
   const headers = new Map<string, string>();
   const files: ChangedFile[] = [];
   const entries = output.split("\0")[Symbol.iterator]();
@@ -66,7 +67,7 @@ export function parseStatus(output: string, mergeHead: string | null): CheckoutS
     const status = code.replaceAll(".", "");
     const isStaged = code.endsWith(".");
     // Git begins no merge while the index has changes.
-    const isMerged = (mergeHead !== null && !code.startsWith(".")) || undefined;
+    const isMerged = (operation === "merge" && !code.startsWith(".")) || undefined;
     const change = { status, isStaged, isMerged, indexedId: version("", fields[7])?.id ?? null };
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") files.push({ status: "??", path: path(1) });
@@ -91,7 +92,7 @@ export function parseStatus(output: string, mergeHead: string | null): CheckoutS
     commitHash: known("branch.oid", "(initial)"),
     upstream: known("branch.upstream", ""),
     distance: distance ? { ahead: Number(distance[1]), behind: Number(distance[2]) } : null,
-    mergeHead,
+    operation,
     files,
   };
 }

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { mkdir, rm, symlink } from "node:fs/promises";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
+import type { GitOperation } from "#shared/types/changed-files.ts";
 import { Refusal } from "../../refusal.ts";
 import {
   type ChangedFile,
@@ -27,6 +28,15 @@ export interface PullResult {
 /** A large repository takes its time. A remote that has fallen silent is given up much sooner. */
 const timeoutMs = 600_000;
 
+/** Git keeps these in its own folder until the operation has ended. A rebase also merges, and picks commits. */
+const signsOfOperations: [sign: string, operation: GitOperation][] = [
+  ["rebase-merge", "rebase"],
+  ["rebase-apply/rebasing", "rebase"],
+  ["MERGE_HEAD", "merge"],
+  ["CHERRY_PICK_HEAD", "cherry-pick"],
+  ["REVERT_HEAD", "revert"],
+];
+
 /** Has git read paths where no name can be taken for anything else, and as many as there are. */
 const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"];
 
@@ -43,13 +53,12 @@ export class Checkout {
 
   /** The conflicts stand first among the files, also those that are solved. */
   async status(): Promise<CheckoutStatus> {
-    const [{ stdout }, mergeHead] = await Promise.all([this.git(statusArgs), this.mergeHead()]);
-    const status = parseStatus(stdout, mergeHead);
+    const [{ stdout }, operation] = await Promise.all([this.git(statusArgs), this.operation()]);
+    const status = parseStatus(stdout, operation);
     const open = status.files.filter(isConflicted);
     for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
-    const isRebasing = open.length > 0 && !mergeHead && (await this.has("REBASE_HEAD"));
-    if (isRebasing) open.forEach(swapSides);
-    const solved = mergeHead ? await this.conflicts.solved(status.files) : [];
+    if (operation === "rebase") open.forEach(swapSides);
+    const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
     const rest = status.files.filter(({ path }) => !listed.has(path));
     status.files = [...open, ...solved, ...rest];
@@ -65,14 +74,14 @@ export class Checkout {
   /** Merges what the last fetch has brought. */
   async merge(): Promise<PullResult> {
     const before = await this.head();
-    const wasMerging = (await this.mergeHead()) !== null;
+    const wasMerging = (await this.operation()) === "merge";
     // Git writes the name into the conflict markers as it is given.
     const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
     const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
     const result = await this.run(["merge", ...options, stdout.trim()]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
-      if (wasMerging || !(await this.mergeHead())) throw new Refusal(409, output);
+      if (wasMerging || (await this.operation()) !== "merge") throw new Refusal(409, output);
       const { files } = await this.status();
       return { kind: "conflicts", output, conflicts: files.filter(isConflicted) };
     }
@@ -103,7 +112,7 @@ export class Checkout {
 
   /** Exactly the files with these paths, or all that have changed, whatever the index holds. */
   async commit(message: string, wanted?: readonly string[]): Promise<void> {
-    const { files } = await this.status();
+    const { files, operation } = await this.status();
     const changed = new Map(files.map((file) => [file.path, file]));
     const chosen = new Set(wanted ?? changed.keys());
     const paths = new Set<string>();
@@ -117,10 +126,9 @@ export class Checkout {
     }
     if (paths.size === 0) throw new Refusal(409, "nothing to commit");
 
-    const isMerging = (await this.mergeHead()) !== null;
     const isPart = files.some(({ path }) => !chosen.has(path));
     // These git refuses. If the files were added before, it would take the conflicts for solved.
-    const isRefused = files.some(isUnmerged) || (isMerging && isPart);
+    const isRefused = files.some(isUnmerged) || (operation === "merge" && isPart);
     if (!isRefused) await this.add(unstaged);
     // Git takes no part while a merge or a cherry-pick is under way, even if that is all.
     const extent = isPart ? ["--only", ...fromInput] : [];
@@ -154,7 +162,7 @@ export class Checkout {
 
   /** Ends a merge whose conflicts are solved. */
   async commitMerge(): Promise<void> {
-    const { files, mergeHead } = await this.status();
+    const { files, operation } = await this.status();
     const open = files.filter(({ conflictMarkerCount }) => conflictMarkerCount);
     if (open.length > 0) {
       const names = open.map(({ path }) => path).join(", ");
@@ -162,12 +170,12 @@ export class Checkout {
     }
     await this.add(files.filter(isUnmerged).map(({ path }) => path));
     // A terminal may have begun something else. To go on with a rebase could run programs that its list names.
-    if (!mergeHead && (await this.has("REBASE_HEAD"))) {
+    if (operation === "rebase") {
       const command = "git rebase --continue";
       throw new Refusal(409, `The conflicts are solved. To go on, run "${command}" in a terminal.`);
     }
     // The files of a cherry-pick are ordinary changes now.
-    if (!mergeHead)
+    if (operation !== "merge")
       throw new Refusal(409, "There is no merge to commit. Commit the changes instead.");
     await this.git(["commit", "--no-edit", "--cleanup=strip"]);
   }
@@ -197,17 +205,10 @@ export class Checkout {
 
   /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
   async abortMerge(): Promise<void> {
-    const { files, mergeHead } = await this.status();
-    if (!mergeHead) {
-      // Also a rebase picks commits.
-      const heads = {
-        REBASE_HEAD: "rebase",
-        CHERRY_PICK_HEAD: "cherry-pick",
-        REVERT_HEAD: "revert",
-      };
-      for (const [head, command] of Object.entries(heads)) {
-        if (await this.has(head)) return void (await this.git([command, "--abort"]));
-      }
+    const { files, operation } = await this.status();
+    if (operation && operation !== "merge") {
+      await this.git([operation, "--abort"]);
+      return;
     }
     const solved = files.filter((file) => isConflicted(file) && !isUnmerged(file));
     // Git would keep each that was changed since it was solved, and with it the merge.
@@ -240,13 +241,12 @@ export class Checkout {
     return (await this.run(["rev-parse", "--quiet", "--verify", "HEAD"])).stdout;
   }
 
-  private async mergeHead(): Promise<string | null> {
-    const { stdout } = await this.run(["rev-parse", "--quiet", "--verify", "MERGE_HEAD"]);
-    return stdout.trim() || null;
-  }
-
-  private async has(reference: string): Promise<boolean> {
-    return (await this.run(["rev-parse", "--quiet", "--verify", reference])).exitCode === 0;
+  private async operation(): Promise<GitOperation | null> {
+    const args = signsOfOperations.flatMap(([sign]) => ["--git-path", sign]);
+    const paths = (await this.run(["rev-parse", ...args])).stdout.split("\n");
+    const isThere = (_: unknown, index: number) =>
+      existsSync(resolve(this.folder, paths[index] as string));
+    return signsOfOperations.find(isThere)?.[1] ?? null;
   }
 
   private async conflictAt(path: string): Promise<ChangedFile> {

@@ -104,7 +104,7 @@ test("a commit has exactly the files that it names, by their names and old names
   expect(body).toEqual({
     ahead: 0,
     behind: 0,
-    isMerging: false,
+    operation: null,
     files: [
       { status: "M", path: "a.txt" },
       { status: "R", path: "b b.txt" },
@@ -222,14 +222,33 @@ test("a rebase that a terminal has begun shows the own side as such, and can be 
   rebase();
   await call("POST solve", { path: "a.txt", solution: "ours" });
   expect(readFileSync(join(checkout, "a.txt"), "utf8")).toBe("ours\n");
+  // Nothing is left to solve, and still it has not ended.
+  expect((await status()).body).toMatchObject({
+    operation: "rebase",
+    files: [{ path: "a.txt", status: "M" }],
+  });
+  expect(row()).toMatchObject({ git_operation: "rebase" });
   expect((await call("POST commit-merge")).body.error).toContain("git rebase --continue");
   git(checkout, "-c", "core.editor=true", "rebase", "--continue");
+  expect((await status()).body).toMatchObject({ operation: null });
   expect(git(checkout, "show", "--format=%s", "--name-only", "main").trim()).toMatch(/^Ours/);
 
   git(checkout, "reset", "--hard", "main@{1}");
   rebase();
   expect((await call("POST abort-merge")).status).toBe(200);
   expect(git(checkout, "status", "--short", "--branch")).toMatch(/^## main.*ahead 1, behind 1/);
+});
+
+test("a stash that does not apply leaves conflicts, and nothing to give up", async () => {
+  edit(checkout, { "a.txt": "stashed\n" });
+  git(checkout, "stash");
+  edit(checkout, { "a.txt": "ours\n" });
+  await call("POST commit", { message: "Ours" });
+  expect(() => git(checkout, "stash", "pop")).toThrow();
+  expect((await status()).body).toMatchObject({
+    operation: null,
+    files: [{ status: "UU", path: "a.txt", conflictMarkerCount: 2 }],
+  });
 });
 
 test("a conflict without markers is one until somebody has chosen a side, and may choose again", async () => {
@@ -299,10 +318,10 @@ test("a merge that was solved with the own side can be committed, with nothing t
   edit(checkout, { "a.txt": "Install it\n=======\n" });
   expect((await status()).body.files).toMatchObject([{ conflictMarkerCount: 0 }]);
   git(checkout, "add", "a.txt");
-  expect((await status()).body).toMatchObject({ isMerging: true });
-  expect(row()?.merge_head).toBe(git(colleague, "rev-parse", "HEAD").trim());
+  expect((await status()).body).toMatchObject({ operation: "merge" });
+  expect(row()).toMatchObject({ git_operation: "merge" });
   expect((await call("POST commit-merge")).status).toBe(200);
-  expect((await status()).body).toMatchObject({ isMerging: false, ahead: 2, behind: 0, files: [] });
+  expect((await status()).body).toMatchObject({ operation: null, ahead: 2, behind: 0, files: [] });
 });
 
 test("a new branch is pushed, and follows one that a colleague has pushed by its name", async () => {

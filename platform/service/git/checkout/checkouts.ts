@@ -236,7 +236,7 @@ export class Checkouts {
 }
 
 function columnsOf(status: CheckoutStatus): SqlRow {
-  const { branch, commitHash, distance, files, mergeHead } = status;
+  const { branch, commitHash, distance, files, operation } = status;
   const recorded = files
     .slice(0, maxRecordedFiles)
     .map(({ status, path, conflictMarkerCount, isMerged, chosenSide }) => ({
@@ -250,7 +250,7 @@ function columnsOf(status: CheckoutStatus): SqlRow {
     // As git calls it where no branch is checked out. Without any name it would pass for a clone on its way.
     branch: branch ?? "HEAD",
     commit_hash: commitHash,
-    merge_head: mergeHead,
+    git_operation: operation,
     commits_ahead: distance?.ahead ?? 0,
     commits_behind: distance?.behind ?? 0,
     uncommitted_count: files.length,

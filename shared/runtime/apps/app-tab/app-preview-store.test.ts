@@ -1,6 +1,8 @@
 import { action } from "mobx";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
+import type { AppViewsBridge } from "../../../types/app-view.ts";
+import { replaceMembers } from "../../testing.ts";
 import { previewIntentControl, previewPhase, previewToolbarStatus } from "./preview-phase.ts";
 import { openTestApp, uiRow } from "./testing.ts";
 
@@ -84,6 +86,24 @@ test("the page stays while its computer is away, and goes with a stop", async ()
   opened.post.mockResolvedValueOnce({ token: "next" });
   opened.tell(running);
   await vi.waitFor(() => expect(opened.app.preview.url).toContain("next"));
+});
+
+test("what was typed in the page is asked about before that is loaded anew, or goes", async () => {
+  const opened = openTestApp();
+  const { preview, runtime } = opened.app;
+  opened.tell(running);
+  await showPage(opened);
+  const appViews = { asksBeforeLeaving: async () => true } as unknown as AppViewsBridge;
+  replaceMembers(runtime, { appViews });
+  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  await preview.refresh();
+  await preview.stop();
+  expect([preview.view.loadStatus, preview.wantsRunning]).toEqual(["ready", true]);
+  confirm.mockResolvedValue(true);
+  await preview.refresh();
+  expect(preview.view.loadStatus).toBe("loading");
+  await preview.stop();
+  expect(preview.wantsRunning).toBe(false);
 });
 
 test.each<[string, SqlRow, boolean]>([

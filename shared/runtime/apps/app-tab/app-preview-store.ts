@@ -3,6 +3,7 @@ import { expectOkResponse } from "../../ground/api/responses.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { startObstacle } from "./app-issue.ts";
 import { AppWebView, isGatewayStatus } from "./app-web-view.ts";
+import { mayLeaveApp } from "./may-leave-app.ts";
 import { NativeAppPage } from "./native-app-page.ts";
 import type { OpenApp } from "./open-app.ts";
 import { PreviewAccess } from "./preview-access.ts";
@@ -164,6 +165,7 @@ export class AppPreviewStore {
   }
 
   async stop(): Promise<void> {
+    if (!(await this.mayLeave())) return;
     this.forgetFailures();
     await setAppPreviewDesiredState(this.app, "stopped");
   }
@@ -186,9 +188,10 @@ export class AppPreviewStore {
   }
 
   /** The page answers only while its computer does. */
-  refresh() {
+  async refresh(): Promise<void> {
+    if (!(await this.mayLeave())) return;
     if (this.observedState === "running") this.view.reload();
-    else void this.restart();
+    else await this.restart();
   }
 
   /** Makes room for this app. */
@@ -280,6 +283,11 @@ export class AppPreviewStore {
     this.app.data.suppressPreviewErrors();
     this.hasFailedToStart = false;
     this.otherApps.clear();
+  }
+
+  private mayLeave(): Promise<boolean> {
+    const { runtime, tab } = this.app;
+    return mayLeaveApp(runtime, tab.id);
   }
 
   private read(column: string): string | null {

@@ -140,7 +140,7 @@ export class AppTabData {
   }
 
   get isMerging(): boolean {
-    return Boolean(this.newestOfItem("merge_head"));
+    return this.newestOfItem("git_operation") === "merge";
   }
 
   /** Anyone may open the published app. */

@@ -4,9 +4,9 @@ import { attempt } from "../../../attempt.ts";
 import type { AppTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { confirmLeaving } from "../../browser/pages/confirm-leaving.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
+import { mayLeaveApp } from "./may-leave-app.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppReviewMock } from "./review/app-review-mock.ts";
 
@@ -57,10 +57,8 @@ export class AppTab {
     this.content?.close();
   }
 
-  /** Only the page itself knows whether something that was typed there would be lost. */
-  async mayLeave(): Promise<boolean> {
-    const { appViews } = this.runtime;
-    return !(await appViews?.asksBeforeLeaving({ tabId: this.id })) || confirmLeaving(this.runtime);
+  mayLeave(): Promise<boolean> {
+    return mayLeaveApp(this.runtime, this.id);
   }
 
   @computed get title(): string {

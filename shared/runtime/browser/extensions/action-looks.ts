@@ -23,6 +23,7 @@ export class ActionLooks {
       badge: own?.badge ?? usual?.badge,
       badgeBackground: own?.badgeBackground ?? usual?.badgeBackground,
       badgeColor: own?.badgeColor ?? usual?.badgeColor,
+      isEnabled: own?.isEnabled ?? usual?.isEnabled,
     };
   }
 }

@@ -22,5 +22,5 @@ function restingTabs({ panes }: AppRuntime, browser: BrowserStore): RestingTab[]
   const tabs = panes.all.flatMap((pane) => pane.tabs.tabsOfType("browser"));
   return tabs
     .filter(({ browserTabId, incognito }) => !incognito && !browser.hasLiveView(browserTabId))
-    .map(({ browserTabId, title, url }) => ({ browserTabId, title, url }));
+    .map(({ browserTabId, title, url, favicon }) => ({ browserTabId, title, url, favicon }));
 }

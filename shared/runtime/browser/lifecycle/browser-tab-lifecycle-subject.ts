@@ -87,7 +87,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
       isAudible,
       recentlyAudibleUntil: this.lastAudibleAt + recentlyAudibleWindowMs,
       hasFormInput: hasInput,
-      hasUnsavedChanges: hasInput || this.hasObjected || native?.hasOwnWindow === true,
+      hasUnsavedChanges: hasInput || this.hasObjected || native?.hasPartner === true,
       isStreaming: false,
       isCapturingMedia: this.someDocument(({ isCapturingMedia }) => isCapturingMedia),
       isBeingCaptured: native?.isBeingCaptured,
@@ -159,14 +159,16 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   /** The program may end at any moment, and the page with it. */
   private async keepTyped() {
     if (!this.isKept) return;
-    this.isTypingKept = true;
     await keepPage(this.runtime, this.id);
+    this.isTypingKept = true;
     // It was sent off meanwhile.
     await this.forgetSentInput();
   }
 
   private async forgetSentInput() {
-    if (!this.isTypingKept || this.hasInput) return;
+    // What was given back is kept before the page tells of it.
+    if (this.hasInput) this.isTypingKept = this.isKept;
+    if (this.hasInput || !this.isTypingKept) return;
     this.isTypingKept = false;
     await forgetKeptPage(this.runtime, this.id);
   }

@@ -71,11 +71,15 @@ async function storePage(
   await writeAll(db, writeKeptPage(browserTabId, row, Date.now()));
 }
 
-/** Once, and only to the address that it came from. Resolves when the page is as it was. */
+/**
+ * Once, and only to the address that it came from. Resolves when the page is as it was. That may crash again before it has
+ * told of its fields, so what is in them stays kept.
+ */
 export async function giveBackPage(runtime: AppRuntime, browserTabId: string): Promise<void> {
   const kept = await findKeptPage(runtime, browserTabId);
-  const isOver = kept && (await enterKept(runtime, browserTabId, kept));
-  if (isOver) await forgetKeptPage(runtime, browserTabId);
+  if (!kept || !(await enterKept(runtime, browserTabId, kept))) return;
+  const page = await readPage(runtime, browserTabId);
+  if (page?.fields.length === 0) await forgetKeptPage(runtime, browserTabId);
 }
 
 async function findKeptPage(

@@ -77,20 +77,31 @@ test("what was typed is kept while it is typed, and no longer than it is there",
   await vi.waitFor(() => expect(written.at(-1)).toContain("DELETE"));
 });
 
-test("a page that has crashed is brought back by a reload alone, with what was typed there", async () => {
-  const { answers, calls, id, lifecycle, pageTab, runtime, tell } = await openPages();
-  const row = { url: "https://a.test/", scroll_y: 0, form_values: "[]" };
-  vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
-  answers.set("page.runScript", true);
-  tell("onRendererCrashed", { tabId: id });
-  expect(lifecycle.getSubject(id)?.state).toBe("crashed");
-  expect(await lifecycle.maybeRestore(id)).toBe(false);
-  pageTab(0).reloadAfterPageError();
-  await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.reload"));
-  tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
-  await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
-  expect(calls).toContain("page.runScript");
-});
+test.each([
+  ["has crashed", "onRendererCrashed", "crashed"],
+  ["hangs", "onHangingChanged", "live"],
+])(
+  "a page that %s is brought back by a reload alone, with what was typed there",
+  async (_, event, state) => {
+    const { browser, calls, id, lifecycle, pageTab, runtime, tell } = await openPages();
+    const row = { url: "https://a.test/", scroll_y: 0, form_values: "[]" };
+    vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
+    const writes = vi.spyOn(runtime.db, "writeTransaction").mockResolvedValue(undefined);
+    const page = { fields: [{ selector: "#name", value: "Anna" }] };
+    const scripts = vi.spyOn(browser, "executeJS");
+    scripts.mockResolvedValueOnce(true).mockResolvedValueOnce(page);
+    tell(event, { tabId: id, isHanging: true });
+    expect(lifecycle.getSubject(id)?.state).toBe(state);
+    expect(await lifecycle.maybeRestore(id)).toBe(false);
+    pageTab(0).reloadAfterPageError();
+    await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.reload"));
+    tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
+    await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
+    expect(scripts).toHaveBeenCalledTimes(3);
+    // It may crash again at once.
+    expect(writes).not.toHaveBeenCalled();
+  },
+);
 
 test("a page that has something to lose stays until it is looked at, or moves on", async () => {
   const { answers, id, lifecycle, reasons, sample, say } = await openPages();
@@ -101,7 +112,7 @@ test("a page that has something to lose stays until it is looked at, or moves on
   expect([lifecycle.getSubject(id)?.state, reasons()]).toEqual(["live", ["unsaved-changes"]]);
   say("media", { isActive: false }, true, 2);
   expect(reasons()).toEqual([]);
-  Object.assign(sample, { hasOwnWindow: true });
+  Object.assign(sample, { hasPartner: true });
   await lifecycle.tick();
   expect(reasons()).toEqual(["unsaved-changes"]);
 });

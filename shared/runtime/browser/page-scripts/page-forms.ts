@@ -87,9 +87,18 @@ export function createPageForms() {
     ) => document.addEventListener(type, listener, { signal, capture: true });
     let isOnCanvas = false;
     on("beforeinput", noteLetter);
-    on("pointerdown", ({ clientX, clientY }) => {
-      const pressed = document.elementsFromPoint(clientX, clientY);
-      isOnCanvas = pressed.some(({ localName }) => localName === "canvas");
+    on("pointerdown", (event) => {
+      const { clientX: x, clientY: y } = event;
+      const [pressed] = event.composedPath();
+      const isControl =
+        pressed instanceof Element &&
+        pressed.closest("a, button, input, label, select, textarea, [contenteditable]") !== null;
+      // Presses may go through it, to what lies above or below.
+      const canvases = isControl ? [] : [...document.querySelectorAll("canvas")];
+      isOnCanvas = canvases.some((canvas) => {
+        const { bottom, left, right, top } = canvas.getBoundingClientRect();
+        return x >= left && x <= right && y >= top && y <= bottom;
+      });
     });
     on("keydown", ({ ctrlKey, key, metaKey }) => {
       if (isOnCanvas && key.length === 1 && !ctrlKey && !metaKey) noteDrawn();
@@ -227,5 +236,5 @@ export function createPageForms() {
     return true;
   };
 
-  return { giveBack, hasInput, keep, noteTyping, watchLetters };
+  return { giveBack, hasInput, holdsUnkeptText, keep, noteTyping, watchLetters };
 }

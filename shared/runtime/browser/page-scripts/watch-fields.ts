@@ -39,7 +39,7 @@ export interface FillRequest extends DocumentPlace {
 
 export interface FieldSight extends DocumentPlace {
   isSeen: boolean;
-  /** The site answered with this page that something went wrong. */
+  /** The site answered that something went wrong, with this page or to a form of it. */
   isError: boolean;
 }
 
@@ -199,7 +199,9 @@ export function watchFields() {
       opacity *= Number(style.opacity);
       const size = box.getBoundingClientRect();
       const hasRoom = size.width >= leastSize && size.height >= leastSize;
-      if (opacity < 0.1 || (!hasRoom && style.overflow !== "visible")) return false;
+      // What these two clip is the window.
+      const clips = style.overflow !== "visible" && !box.matches(":root, :root > body");
+      if (opacity < 0.1 || (!hasRoom && clips)) return false;
     }
     // Only what is in view can lie below something else.
     const root = field.getRootNode() as Document | ShadowRoot;
@@ -301,8 +303,41 @@ export function watchFields() {
     return { ...own(), values, isOfUser: performance.now() - pressedAt < longestPressMs };
   };
   const tell = (form: SentForm | null) => {
-    if (form && Object.keys(form.values).length > 0) sendTabMessage("formSent", form);
+    if (!form || Object.keys(form.values).length === 0) return;
+    listenForAnswers(form.values);
+    sendTabMessage("formSent", form);
   };
+
+  // ---- a script has sent it, and the page stays
+
+  /** What its server has said to that. Null where no form was sent. */
+  let answer: "none" | "any" | "error" | "refusal" | null = null;
+  let sentValues = "";
+  let stopListening = () => {};
+  const listenForAnswers = (values: Values) => {
+    stopListening();
+    answer = "none";
+    sentValues = JSON.stringify(values);
+    // A site may ask its server before the press has sent the form.
+    const since = pressedAt;
+    const observer = new PerformanceObserver((list) => {
+      for (const entry of list.getEntries() as PerformanceResourceTiming[]) {
+        const isOfScript = /^(fetch|xmlhttprequest)$/.test(entry.initiatorType);
+        if (!isOfScript || entry.startTime < since || answer === "refusal") continue;
+        if (entry.responseStatus >= 400) answer = "error";
+        else if (answer === "none") answer = "any";
+      }
+    });
+    observer.observe({ type: "resource" });
+    stopListening = () => observer.disconnect();
+  };
+  /** Whoever goes on in the form after its answer was refused, whatever that said. */
+  const notePress = () => {
+    const { password } = typed;
+    const isOpen = answer === "any" || answer === "error";
+    if (isOpen && password?.isConnected && isSeen(password)) answer = "refusal";
+  };
+
   const readTyped = (): SentForm | null => {
     const { password } = typed;
     return password?.isConnected && password.value ? read(password) : null;
@@ -319,7 +354,9 @@ export function watchFields() {
   };
   for (const type of ["pointerdown", "keydown"] as const)
     on(type, ({ isTrusted, timeStamp }) => {
-      if (isTrusted) pressedAt = timeStamp;
+      if (!isTrusted) return;
+      pressedAt = timeStamp;
+      notePress();
     });
   on("submit", (_, form) => {
     const elements = form instanceof HTMLFormElement ? Array.from(form.elements) : [];
@@ -336,6 +373,8 @@ export function watchFields() {
     const isButton = target.closest("button, [type=submit], [type=button], [role=button], a");
     if (!isButton && getComputedStyle(target).cursor !== "pointer") return;
     const form = readTyped();
+    // It may well close the form.
+    if (answer === "refusal" && JSON.stringify(form?.values) === sentValues) return;
     const link = target.closest<HTMLAnchorElement>("a[href]");
     const leadsAway = link && /^https?:/.test(link.href) && !link.matches("[href^='#']");
     // One that asks for a new password sends nothing, and a script that sends by a link stops it.
@@ -397,8 +436,10 @@ export function watchFields() {
           [...readForm(member)].some(([field, type]) => type === wanted && isSeen(field)),
         );
       });
+      if (seen && answer === "error") answer = "refusal";
       const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-      return { ...own(), isSeen: seen, isError: (load?.responseStatus ?? 0) >= 400 };
+      const isError = answer ? answer === "refusal" : (load?.responseStatus ?? 0) >= 400;
+      return { ...own(), isSeen: seen, isError };
     },
     fill({ document: given, url, values }) {
       if (given !== name || url !== location.href) return false;
@@ -415,6 +456,7 @@ export function watchFields() {
     },
     stop() {
       leave();
+      stopListening();
       listening.abort();
       delete world.pageFields;
     },

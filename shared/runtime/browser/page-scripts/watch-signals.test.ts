@@ -60,11 +60,11 @@ test("tells once that something was typed, and once that it is gone", () => {
 const letter = () => new Event("beforeinput", { bubbles: true, composed: true });
 /** What lies at the place of every element, and of every press. */
 const showAt = (selector: string) => {
-  const shown = [...document.querySelectorAll(selector)];
-  Object.assign(document, {
-    elementFromPoint: () => shown[0] ?? null,
-    elementsFromPoint: () => shown,
-  });
+  Object.assign(document, { elementFromPoint: () => document.querySelector(selector) });
+};
+const pressAndType = (element: Element) => {
+  element.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true, composed: true }));
+  element.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
 };
 
 test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputElement) => void]>([
@@ -74,15 +74,7 @@ test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputE
     "pre",
     (field) => field.dispatchEvent(letter()),
   ],
-  [
-    "on a canvas",
-    "<div></div><canvas></canvas>",
-    "div, canvas",
-    (page) => {
-      page.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true }));
-      page.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
-    },
-  ],
+  ["on a canvas", "<div></div><canvas></canvas><p><input></p>", "div", pressAndType],
   [
     "into a cell",
     "<p><input></p>",
@@ -100,6 +92,8 @@ test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputE
     showAt(shown);
     new Function(buildSignalsScript("web"))();
     const field = document.body.querySelector("textarea, div, input") as HTMLInputElement;
+    // Pages decorate their ground too.
+    for (const input of document.querySelectorAll("input")) pressAndType(input);
     expect(page.holdsUnkeptText?.()).toBe(false);
     write(field);
     expect(page.holdsUnkeptText?.()).toBe(true);

@@ -219,10 +219,12 @@ export class DesktopBrowserStore extends WebPagesStore {
 
   override async reload(browserTabId: string): Promise<void> {
     const { lifecycle } = this.runtime.tabs;
-    // What was typed there comes back with it. On the way there, it is loaded by this very method.
-    if (lifecycle?.getSubject(browserTabId)?.state === "crashed")
-      return void lifecycle.recoverCrashed(browserTabId);
     const view = this.ensureBrowserTab(browserTabId);
+    const subject = lifecycle?.getSubject(browserTabId);
+    // The process of a page that hangs is ended.
+    if (subject?.state === "live" && view.page.isHanging) subject.markCrashed();
+    // What was typed there comes back with it. On the way there, it is loaded by this very method.
+    if (subject?.state === "crashed") return void lifecycle?.recoverCrashed(browserTabId);
     if (view.page.isLive && !(await this.mayLeave(browserTabId))) return;
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
     if (!view.page.isLive) return view.open();
@@ -238,8 +240,8 @@ export class DesktopBrowserStore extends WebPagesStore {
     return asks !== null && !asks.isLate && asks.value;
   }
 
-  override async mayLeave(browserTabId: string): Promise<boolean> {
-    if (!(await this.asksBeforeLeaving(browserTabId))) return true;
+  override async mayLeave(browserTabId: string, comesBack = false): Promise<boolean> {
+    if (!(await this.asksBeforeLeaving(browserTabId, comesBack))) return true;
     return confirmLeaving(this.runtime);
   }
 
@@ -290,6 +292,10 @@ export class DesktopBrowserStore extends WebPagesStore {
     browserExtensionId: string,
     anchor: PanelRect,
   ): Promise<void> {
+    if (this.actionLooks?.lookOf(browserExtensionId, browserTabId).isEnabled === false) {
+      const place = { x: anchor.x, y: anchor.y + anchor.height };
+      return this.showExtensionActionContextMenu({ browserTabId, browserExtensionId, ...place });
+    }
     const press = { browserTabId, browserExtensionId, anchor };
     await this.bridge.toggleExtensionPopup(press).catch(() =>
       // Its package could not be fetched.

@@ -18,6 +18,7 @@ test.each<[worked: boolean, what: string, sights: (FieldSight | null)[]]>([
   [false, "the form stays", [form]],
   [false, "the form comes back with its page", [form, null, sight("next", { isSeen: true })]],
   [false, "the form is back after a moment", [form, sight("first"), form]],
+  [false, "the site refuses it", [form, sight("first", { isError: true })]],
   [false, "the site shows an error", [form, null, sight("next", { isError: true })]],
 ])("it is %s that a sign-in has worked when %s", async (worked, _, sights) => {
   const left = [...sights];

@@ -36,10 +36,10 @@ export async function hasFormWorked(
     if (signal.aborted || !page?.isLive) return false;
     const sight = page.failure ? null : await look(browser, browserTabId, script);
     const isNext = sight !== null && sight.document !== document;
-    if (isNext && sight.isError) return false;
     // A site may hide its form while it asks its server.
     const isOnItsWay = page.isLoading && !isNext;
     if (isOnItsWay) step = 0;
+    else if (sight?.isError) return false;
     counts.gone = sight && !sight.isSeen && !isOnItsWay ? counts.gone + 1 : 0;
     counts.back = sight?.isSeen && isNext ? counts.back + 1 : 0;
     if (counts.gone === stepsUntilSure) return !signal.aborted;

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { parseRecord, textOf } from "../../../json.ts";
+import { translateKnown } from "../../../locale/i18n.ts";
 import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 
 /** How a browser of a profile reaches the web. */
@@ -29,7 +30,7 @@ function proxyLabel(state: unknown, reason?: string): string {
     case "connecting":
       return t`Connecting proxy…`;
     case "fallback-direct":
-      return reason || t`Proxy unavailable — browsing blocked`;
+      return reason ? translateKnown(reason) : t`Proxy unavailable — browsing blocked`;
     default:
       return t`Proxy enabled`;
   }

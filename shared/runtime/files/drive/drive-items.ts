@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import type { GitOperation } from "../../../types/changed-files.ts";
 
 export type DriveItemType = "app" | "folder" | "mount" | "storage";
 /** "file" is an entry of a container, "skill" one that belongs to no app. */
@@ -39,8 +40,8 @@ export interface DriveItem {
   uncommittedCount?: number;
   /** Of a repository: the changed files as JSON. */
   uncommittedFiles?: string | null;
-  /** The commit that is being merged. */
-  mergeHead?: string | null;
+  /** What the repository is in the middle of. */
+  gitOperation?: GitOperation | null;
   commitsAhead?: number;
   commitsBehind?: number;
   /** When it went into the trash. */

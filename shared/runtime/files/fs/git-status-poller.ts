@@ -24,7 +24,7 @@ export class GitStatusPoller {
     const state = this.stateOf(containerId);
     if (state.latched) return;
     clearTimeout(state.timer);
-    const delay = Math.max(QUIET_MS, state.lastPolledAt + SPACING_MS - Date.now());
+    const delay = Math.max(QUIET_MS, state.lastPolledAt + SPACING_MS - performance.now());
     state.timer = setTimeout(() => void this.pollNow(containerId), delay);
   }
 
@@ -33,7 +33,7 @@ export class GitStatusPoller {
     const { api, drive, space } = this.runtime;
     const state = this.stateOf(containerId);
     clearTimeout(state.timer);
-    state.lastPolledAt = Date.now();
+    state.lastPolledAt = performance.now();
     const spaceId = space.currentSpaceId;
     const item = drive.data.activeRawRows.find(({ id }) => id === containerId);
     if (!spaceId || item?.type !== "mount") return;
@@ -58,7 +58,7 @@ export class GitStatusPoller {
   private stateOf(containerId: string): PollState {
     const known = this.states.get(containerId);
     if (known) return known;
-    const state = { lastPolledAt: 0, latched: false };
+    const state = { lastPolledAt: Number.NEGATIVE_INFINITY, latched: false };
     this.states.set(containerId, state);
     return state;
   }

@@ -25,9 +25,6 @@ export class BranchSwitches {
     });
     // The row may not know yet that no branch is checked out.
     const looseCommits = await client.looseCommits(itemId).catch(() => null);
-    runInAction(() => {
-      branches.switching = null;
-    });
     if (!looseCommits) return this.tellFailure(itemId, t`Failed to switch branch`);
     if (!hasChanges && looseCommits.length === 0) return this.perform(itemId, branch);
     runInAction(() => {
@@ -38,12 +35,15 @@ export class BranchSwitches {
   /** What is checked out now may get a branch of its own before. */
   async confirm(newBranch?: string): Promise<void> {
     const { switchConfirm } = this.git.branches;
-    this.cancel();
+    runInAction(() => {
+      this.git.branches.switchConfirm = null;
+    });
     if (switchConfirm) await this.perform(switchConfirm.itemId, switchConfirm.branch, newBranch);
   }
 
   @action cancel() {
     this.git.branches.switchConfirm = null;
+    this.git.branches.switching = null;
   }
 
   private async perform(itemId: string, branch: string, newBranch?: string): Promise<void> {

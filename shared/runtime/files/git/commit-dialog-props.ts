@@ -1,4 +1,4 @@
-import type { ChangedFile } from "../../../types/changed-files.ts";
+import type { ChangedFile, GitOperation } from "../../../types/changed-files.ts";
 import type { Solution } from "../../ground/api/git-api.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
 
@@ -58,6 +58,7 @@ export interface CommitDialogProps {
   branch: string;
   syncAction: SyncAction;
   syncDropdownActions: readonly SyncDropdownAction[];
+  operation: GitOperation | null;
   bodyMode: "changes" | "conflicts";
   conflictFiles: readonly ChangedFile[];
   /** Files that the merge has changed without a conflict. */

@@ -59,6 +59,24 @@ test("what was listed during a rebase goes as that ends", () => {
   expect(commit.overlayProps).toMatchObject({ bodyMode: "changes", files: [], verified: true });
 });
 
+test("a rebase shows until it has ended, and only what is under way can be aborted", () => {
+  const conflict = recorded("UU", 1);
+  const { change, openDialog } = repositories({ id: "repo", uncommitted_files: conflict });
+  const { commit } = openDialog();
+  const shown = () => {
+    const { bodyMode, operation, syncDropdownActions } = commit.overlayProps;
+    return [bodyMode, operation, syncDropdownActions[0]?.type];
+  };
+  // As a stash leaves it.
+  expect(shown()).toEqual(["conflicts", null, "fetch"]);
+  change({ git_operation: "rebase" });
+  expect(shown()).toEqual(["conflicts", "rebase", "abort-merge"]);
+  change({ uncommitted_files: recorded("M") });
+  expect(shown()).toEqual(["changes", "rebase", "abort-merge"]);
+  change({ git_operation: null });
+  expect(shown()).toEqual(["changes", null, "fetch"]);
+});
+
 test("a message waits for its commit, with its repository, in all windows and later pages", () => {
   const { openWindow, tellAll } = storageOfWindows();
   const open = () =>
@@ -88,7 +106,7 @@ test("a conflict counts as solved by the newest check", () => {
   const { change, openDialog } = repositories({ id: "repo", uncommitted_files: null });
   const { commit } = openDialog();
   const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
-  commit.takeStatus("repo", { files: [conflict], isMerging: true });
+  commit.takeStatus("repo", { files: [conflict], operation: "merge" });
 
   expect(commit.overlayProps).toMatchObject({
     bodyMode: "conflicts",

@@ -8,7 +8,12 @@ import {
   observableStruct,
 } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { type ChangedFile, isConflicted, recordedFiles } from "../../../types/changed-files.ts";
+import {
+  type ChangedFile,
+  type GitOperation,
+  isConflicted,
+  recordedFiles,
+} from "../../../types/changed-files.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { GitStatus, Solution } from "../../ground/api/git-api.ts";
 import { KeptText } from "../../ground/unsent/kept-text.ts";
@@ -25,7 +30,7 @@ import type {
 import { versionsOf } from "./conflict-versions.ts";
 import type { GitStore } from "./git-store.ts";
 
-type MergeStatus = Pick<GitStatus, "files" | "isMerging">;
+type MergeStatus = Pick<GitStatus, "files" | "operation">;
 
 /** What the commit dialog shows of one repository, and what the user has set there. */
 export class CommitDialogState {
@@ -114,11 +119,11 @@ export class CommitDialogState {
     this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));
   }
 
-  /** Answers whether the files or the merge have changed since the last check. */
-  @action takeStatus(itemId: string, { files, isMerging }: MergeStatus): boolean {
-    const known: MergeStatus = { files: [...this.rowFiles], isMerging: this.isMerging };
-    if (itemId !== this.itemId || compareStructural({ files, isMerging }, known)) return false;
-    this.answer = { files, isMerging };
+  /** Answers whether the files, or what is under way, have changed since the last check. */
+  @action takeStatus(itemId: string, { files, operation }: MergeStatus): boolean {
+    const known: MergeStatus = { files: [...this.rowFiles], operation: this.operation };
+    if (itemId !== this.itemId || compareStructural({ files, operation }, known)) return false;
+    this.answer = { files, operation };
     return true;
   }
 
@@ -154,7 +159,7 @@ export class CommitDialogState {
   /** Changes when anybody commits, switches or changes other files; null without the repository. */
   get recordedState(): readonly unknown[] | null {
     const { row } = this;
-    return row && [row.branch, row.commit_hash, row.merge_head, this.recorded];
+    return row && [row.branch, row.commit_hash, row.git_operation, this.recorded];
   }
 
   /** What the last check has found. */
@@ -205,10 +210,14 @@ export class CommitDialogState {
     return this.isMerging ? [...this.conflictFiles, ...this.mergedFiles] : this.effectiveFiles;
   }
 
+  get operation(): GitOperation | null {
+    if (this.answer) return this.answer.operation;
+    return (this.row?.git_operation as GitOperation | undefined) ?? null;
+  }
+
   /** A merge waits for its commit, also when nothing is left to solve. */
   get isMerging(): boolean {
-    const isKnown = this.answer?.isMerging ?? Boolean(this.row?.merge_head);
-    return isKnown || this.conflictFiles.length > 0;
+    return this.operation === "merge" || this.conflictFiles.length > 0;
   }
 
   get allConflictsResolved(): boolean {
@@ -230,8 +239,8 @@ export class CommitDialogState {
   @computed get syncAction(): SyncAction {
     const ahead = Number(this.row?.commits_ahead) || 0;
     const behind = Number(this.row?.commits_behind) || 0;
-    // Git pulls nothing before the merge has ended.
-    const mode = this.isMerging ? "fetch" : syncModeOf(ahead, behind);
+    // Git pulls nothing before that has ended.
+    const mode = this.operation || this.isMerging ? "fetch" : syncModeOf(ahead, behind);
     const running = this.git.changes.syncing.get(this.itemId ?? "");
     const displayLabel = running ? busySyncLabel(running) : syncLabel(mode);
     const { gitBusy } = this;
@@ -240,7 +249,7 @@ export class CommitDialogState {
 
   @computed get syncDropdownActions(): readonly SyncDropdownAction[] {
     const disabled = this.gitBusy;
-    return this.isMerging
+    return this.operation
       ? [{ type: "abort-merge", label: t`Abort merge`, disabled }]
       : [{ type: "fetch", label: t`Fetch`, disabled }];
   }
@@ -253,6 +262,7 @@ export class CommitDialogState {
       branch: String(this.row?.branch ?? ""),
       syncAction: this.syncAction,
       syncDropdownActions: this.syncDropdownActions,
+      operation: this.operation,
       bodyMode: this.isMerging ? "conflicts" : "changes",
       conflictFiles: this.conflictFiles,
       mergedFiles: this.mergedFiles,

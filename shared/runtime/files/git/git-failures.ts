@@ -56,5 +56,5 @@ export function switchFailureText(message: string): string {
   }
   return /overwritten|local changes/i.test(message)
     ? t`Commit or discard your changes before switching branches`
-    : t`Failed to switch branch`;
+    : message.trim() || t`Failed to switch branch`;
 }

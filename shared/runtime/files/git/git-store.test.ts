@@ -171,7 +171,7 @@ test("of files that are passed by a held key, only the last one is read", async 
 
 test("conflicts are looked at until they are solved, and only then committed", async () => {
   const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
-  const status = { files: [conflict] };
+  const status = { files: [conflict], operation: "merge" };
   const { asked, settle, store } = repository(
     { commits_behind: 1 },
     { gitPull: () => ({ kind: "conflicts", conflicts: [conflict] }), gitStatus: () => status },
@@ -220,13 +220,15 @@ test("a switch names the commits that no branch has, and can keep them on a new 
   await settle();
   expect(asked).toEqual([]);
   expect(store.branches.switchConfirm?.looseCommits).toMatchObject([{ subject: "Mend the door" }]);
+  // The list stays for what may come of it.
+  expect(store.branches.switching).toBe("main");
   await store.switches.confirm("kept-4f");
   expect(asked).toEqual([["gitSwitchBranch", "main", "kept-4f"]]);
 });
 
 test("a chosen side replaces what somebody has made of the file only after a question", async () => {
   const picture = { path: "a.png", status: "UU", conflictMarkerCount: 1 };
-  const status = { files: [picture], isMerging: true };
+  const status = { files: [picture], operation: "merge" };
   const { asked, computer, settle, store } = repository(
     {},
     {
@@ -260,7 +262,7 @@ test("what comes of a fetch is told in the dialog, or else in a toast", async ()
   const { runtime, settle, store } = repository(
     {},
     {
-      gitStatus: () => ({ ahead: 1, behind: 2, files: [], isMerging: false }),
+      gitStatus: () => ({ ahead: 1, behind: 2, files: [], operation: null }),
       gitPull: refuse("no"),
     },
   );
@@ -288,7 +290,7 @@ test("a switch that fails is told of, also when the list was closed meanwhile", 
   store.branches.close();
   await settle();
   await switching;
-  expect(runtime.toast.messages).toMatchObject([{ message: "Failed to switch branch" }]);
+  expect(runtime.toast.messages).toMatchObject([{ message: "no such ref" }]);
 });
 
 test("nothing is pushed before what is new at the remote was pulled", async () => {

@@ -70,7 +70,7 @@ export class GitStore {
         () => this.leave(),
       ),
       reaction(
-        () => [this.commit.recorded, this.commit.row?.merge_head].join(),
+        () => [this.commit.recorded, this.commit.row?.git_operation].join(),
         () => this.commit.dropAnswer(),
       ),
       reaction(
@@ -148,7 +148,7 @@ export class GitStore {
       if (!conflicts) {
         return this.changes.tell(itemId, kind === "up-to-date" ? t`Up to date` : t`Pulled`);
       }
-      this.commit.takeStatus(itemId, { files: conflicts, isMerging: true });
+      this.commit.takeStatus(itemId, { files: conflicts, operation: "merge" });
       const open = () => this.openCommitModal(itemId);
       const resolve = { id: "resolve", label: t`Resolve`, primary: true, onClick: open };
       this.changes.tell(itemId, conflictsText(conflicts.length), resolve);
@@ -241,7 +241,7 @@ export class GitStore {
   private watchConflicts() {
     clearInterval(this.conflictTimer);
     const itemId = this.commitModalItemId;
-    if (!itemId || !this.commit.isMerging) return;
+    if (!itemId || !(this.commit.operation || this.commit.isMerging)) return;
     this.conflictTimer = setInterval(async () => {
       if (await this.check(itemId)) void this.reader.refresh();
     }, CONFLICT_CHECK_MS);

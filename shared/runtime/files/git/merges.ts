@@ -19,9 +19,14 @@ export class Merges {
     private readonly git: GitStore,
   ) {}
 
+  /** What is no merge goes on elsewhere, once git knows that its conflicts are solved. */
   async commit(): Promise<void> {
-    const { allConflictsResolved, itemId } = this.git.commit;
+    const { allConflictsResolved, conflictFiles, itemId, operation } = this.git.commit;
     if (!itemId || !allConflictsResolved) return;
+    if (operation !== "merge") {
+      for (const { path } of conflictFiles) await this.perform(itemId, path, "file", true);
+      return;
+    }
     await this.git.changeByCommit(itemId, async (spaceId) => {
       await this.api.gitCommitMerge(spaceId, itemId);
       this.takeEnd(itemId);
@@ -76,6 +81,6 @@ export class Merges {
   }
 
   private takeEnd(itemId: string) {
-    this.git.commit.takeStatus(itemId, { files: [], isMerging: false });
+    this.git.commit.takeStatus(itemId, { files: [], operation: null });
   }
 }

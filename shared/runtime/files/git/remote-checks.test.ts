@@ -18,7 +18,7 @@ test("each remote is asked every five minutes, and no two at once", async () => 
     asked.push(id);
     await new Promise((resolve) => setTimeout(resolve, 1000));
     if (id === "silent") throw new TypeError("Failed to fetch");
-    return { ahead: 0, behind: 0, isMerging: false, files: [] };
+    return { ahead: 0, behind: 0, operation: null, files: [] };
   };
   const runtime = testRuntime({
     drive: { data: { repositoryRows: rows } } as never,

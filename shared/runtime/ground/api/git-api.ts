@@ -1,4 +1,4 @@
-import type { ChangedFile, ConflictSide } from "../../../types/changed-files.ts";
+import type { ChangedFile, ConflictSide, GitOperation } from "../../../types/changed-files.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
@@ -12,8 +12,8 @@ export interface GitPullResult {
 export interface GitStatus {
   ahead: number;
   behind: number;
-  /** A merge waits for its commit, also when nothing is left to solve. */
-  isMerging: boolean;
+  /** What is under way, also when nothing is left to solve. */
+  operation: GitOperation | null;
   files: ChangedFile[];
 }
 

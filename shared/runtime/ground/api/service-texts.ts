@@ -15,6 +15,7 @@ export const serviceTexts = [
   msg`The connection to the computer was lost.`,
   msg`The disk of the service is full.`,
   msg`The program on that computer has to be updated first.`,
+  msg`There is no proxy here, pages load directly`,
   msg`There is no room for another space right now.`,
   msg`This file is larger than the service takes.`,
   msg`This file is no picture.`,

@@ -9,6 +9,7 @@ import {
   takesKeyboard,
 } from "../../../types/overlay.ts";
 import type {} from "../../../types/overlay-host.ts";
+import type { BorrowedKeyboard } from "../shortcuts/borrowed-keyboard.ts";
 import { getInlineOverlayBridge } from "./inline-overlay-bridge.ts";
 import { TooltipIntentGuard, type TooltipTrigger } from "./tooltip-intent-guard.ts";
 
@@ -19,6 +20,8 @@ type EventListener = (event: OverlayEvent) => void;
  * opened, so that panels come back when the page that draws them loads again.
  */
 export class OverlayClient implements OverlayBridge {
+  /** Where panels have a page of their own. What is chosen in a menu may open one. */
+  keyboard: Pick<BorrowedKeyboard, "awaitChoice" | "noteChoice"> | null = null;
   private readonly openSpecs = new Map<string, PanelSpec>();
   private readonly interactiveIds = observable.set<string>();
   private readonly listeners = new Set<EventListener>();

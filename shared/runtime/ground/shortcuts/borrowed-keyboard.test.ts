@@ -68,3 +68,22 @@ test("a letter for a view takes along all that follows, and stays when it has co
   window.dispatchEvent(new Event("pointerdown"));
   expect(keyboard.isUndecided).toBe(false);
 });
+
+test("letters wait for what is chosen in a menu, however long that is open", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const keyboard = new BorrowedKeyboard();
+  keyboard.awaitChoice();
+  window.dispatchEvent(new Event("blur"));
+  vi.advanceTimersByTime(60_000);
+  expect(keyboard.isUndecided).toBe(true);
+  keyboard.noteChoice();
+  vi.advanceTimersByTime(299);
+  expect(keyboard.isUndecided).toBe(true);
+  vi.advanceTimersByTime(1);
+  expect(keyboard.isUndecided).toBe(false);
+
+  keyboard.awaitChoice();
+  keyboard.noteChoice(false);
+  expect(keyboard.isUndecided).toBe(false);
+});

@@ -75,10 +75,22 @@ export class BorrowedKeyboard {
     this.isRefused = false;
   }
 
-  /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
-  awaitLeave() {
+  /** A menu has the keyboard, and gives it back before what is chosen there has opened. `noteChoice` has to follow. */
+  awaitChoice() {
     this.stopWatching?.();
-    const stop = this.waitForLeave(longestExpectMs, () => {
+    this.watchUntil(() => {});
+  }
+
+  /** To be told before the choice is carried out. */
+  noteChoice(isMade = true) {
+    if (isMade) this.awaitLeave(longestWaitMs);
+    else this.keep();
+  }
+
+  /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
+  awaitLeave(limitMs = longestExpectMs) {
+    this.stopWatching?.();
+    const stop = this.waitForLeave(limitMs, () => {
       stopFollowing();
       window.removeEventListener("pointerdown", end, { capture: true });
     });

@@ -21,6 +21,7 @@ const HOST_MARGIN_PX = 8;
 export class FindOverlayStore extends EmptyModule {
   @observableRef accessor activeTarget: FindTarget | null = null;
   private readonly disposers = new Disposers();
+  private openings = 0;
 
   /** A bar that is open already keeps its query. Without a place it stays out of view. */
   @action openBar(target: FindTarget, content?: PanelRect) {
@@ -40,12 +41,13 @@ export class FindOverlayStore extends EmptyModule {
     this.hideOther(target);
     this.disposers.dispose();
     this.activeTarget = target;
+    const opening = ++this.openings;
     void client.openPanel({
       ...panel,
       ...placeIn(content),
       label: t`Find`,
       contentKey: PanelContentKey.FindBar,
-      contentProps: propsOf(target.find),
+      contentProps: propsOf(target.find, opening),
       side: "bottom",
       align: "start",
       sideOffset: GAP_PX,
@@ -58,7 +60,7 @@ export class FindOverlayStore extends EmptyModule {
     });
     this.disposers.add(
       reaction(
-        () => propsOf(target.find),
+        () => propsOf(target.find, opening),
         (contentProps) => void client.updatePanel({ ...panel, contentProps }),
         { equals: compareStructural },
       ),
@@ -89,9 +91,9 @@ export class FindOverlayStore extends EmptyModule {
   }
 }
 
-function propsOf(find: FindBarStore): FindBarProps {
+function propsOf(find: FindBarStore, opening: number): FindBarProps {
   const { query, matchLabel, searching, canNavigate, extraActions } = find;
-  return { query, matchLabel, searching, canNavigate, extraActions };
+  return { opening, query, matchLabel, searching, canNavigate, extraActions };
 }
 
 function carryOut({ type, text, id }: PanelAction, target: FindTarget) {

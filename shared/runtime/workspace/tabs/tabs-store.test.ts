@@ -59,6 +59,12 @@ test("a thread takes the place and the id of an empty new tab, and is closed onl
   expect(tabs.tabs).toMatchObject([{ id, type: "thread" }]);
   tabs.closeTab(id, { force: true });
   expect(tabs.activeTab).toBeNull();
+
+  const first = tabs.openNewTab();
+  tabs.openThread("t");
+  clock.mockReturnValue(1000);
+  expect(tabs.openNewTab().type).toBe("new");
+  expect(first.type).toBe("new");
 });
 
 test("a page gets an id and an address; closing ends its record, moving it does not", async () => {

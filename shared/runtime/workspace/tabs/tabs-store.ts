@@ -135,7 +135,8 @@ export class TabsStore extends SelectableTabList {
   }
 
   openNewTab(options: Fields<NewTabConfig> = {}): OpenTab {
-    const isRepeat = Date.now() - this.lastOpenNewTabAt < newTabRepeatMs;
+    // The clock may have been set back since.
+    const isRepeat = Math.abs(Date.now() - this.lastOpenNewTabAt) < newTabRepeatMs;
     if (isRepeat && this.activeTab) return this.activeTab;
     if (!isRepeat) this.lastOpenNewTabAt = Date.now();
     return this.openTab({ ...options, type: "new" });

@@ -128,13 +128,13 @@ export class ModelSteps implements StepSource {
   /** Reads one answer. Nothing that has come is lost when the line breaks: the next answer goes on behind it. */
   private *ask(): Playing {
     const { answers, around, models, reply } = this;
-    const { modelId, effort } = around.message;
+    const { modelId, effort, threadId } = around.message;
     const conversation = new Conversation(models, around, reply);
     const write = (model: KnownModel) => conversation.write(model, answers);
     let words: AnswerReading["lastWords"] = null;
     for (let breaks = 0; ; ) {
       const reading = new AnswerReading(reply, words);
-      const pieces = new Arrivals(models.ask({ modelId, effort, write }, around.signal));
+      const pieces = new Arrivals(models.ask({ threadId, modelId, effort, write }, around.signal));
       while (!pieces.isOver) {
         yield pieces.some();
         for (const piece of pieces.take()) reading.add(piece);
@@ -143,7 +143,11 @@ export class ModelSteps implements StepSource {
       // An answer may also be longer than the model gives at once.
       const isCut = endReason === "length" && reading.rest.items.length === 0 && breaks < maxBreaks;
       if (endReason === "content_filter") return this.fail(models.refusedAnswer);
-      if (endReason && !pieces.error && !isCut) return this.take(reading);
+      if (endReason && !pieces.error && !isCut) {
+        this.take(reading);
+        if (this.isWordless) this.fail(models.failureOf(null, modelId));
+        return;
+      }
 
       reading.endThought();
       const call = reply.openCall;
@@ -155,6 +159,12 @@ export class ModelSteps implements StepSource {
       words = reading.lastWords;
       if (!isCut) yield pauseAfterBreakMs * breaks;
     }
+  }
+
+  /** A user waits for more than thoughts. A notice may need no answer. */
+  private get isWordless(): boolean {
+    const isReply = this.reply.segments.some(({ type }) => ["text", "tool_call"].includes(type));
+    return this.hasAnswered && !isReply && !this.around.message.isNotice;
   }
 
   private take(reading: AnswerReading) {

@@ -162,6 +162,11 @@ test.each([
     "Slow down.",
     "in 10 minutes",
   ],
+  [
+    { status: 400, message: "<html>\n<h1>Bad Request</h1>" },
+    "has answered with the status 400 (Bad Request).",
+    "Try again",
+  ],
 ])(
   "%j ends the turn with the reason and what to do, and it goes on when that is mended",
   async (refusal, reason, advice) => {
@@ -217,6 +222,7 @@ test("a service that was killed goes on with the answer, and runs no call twice"
   expect(thread.transcript.at(-1)).toMatch(
     /^1 assistant: First two files\.\|One two three .*\|seven$/,
   );
+  expect(thread.replies).toMatchObject([{ model_id: "small" }]);
   expect(calls().map(({ status }) => status)).toEqual(["success", "success"]);
   const told = endpoint.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   expect(told?.map(textOf)).toEqual(["Wrote a", "Wrote b"]);
@@ -250,18 +256,46 @@ test("what a tool has answered at length can be read on, and an undone change is
   expect(told).toContain("undone what you had changed in these files:\\n- long.txt");
 });
 
-test("what a model does not take is learned from its refusal, and left out", async () => {
+test.each([
+  ["", "anna"],
+  ["maximum context length is 8192 tokens.", "all"],
+])("a refusal for length shortens the question: '%s' holds for %s", async (limit, _) => {
   const refuse = (message: string) => ({ refusal: { status: 400, message } });
+  const toolsOf = (place: number) =>
+    endpoint.requests.at(place)?.tools?.map((tool) => tool.function.name) ?? [];
   endpoint.answers.push(
     refuse("This model does not support reasoning_effort."),
-    refuse("The prompt is too long: maximum context length is 8192 tokens."),
+    refuse(`The prompt is too long. ${limit}`),
     { text: "Now it fits." },
   );
   await (await thread.post("Hello", { effort: "high" })).read();
-  const [first, second, third] = endpoint.requests;
-  expect([first, second].map((asked) => asked?.reasoning_effort)).toEqual(["high", undefined]);
-  const names = [second, third].map((asked) => asked?.tools?.map((tool) => tool.function.name));
-  expect(names[1]?.[0]).toBe("fs");
-  expect(names[1]?.length).toBeLessThan(Number(names[0]?.length));
+  expect(endpoint.requests.map((asked) => asked.reasoning_effort)).toEqual([
+    "high",
+    undefined,
+    undefined,
+  ]);
+  expect(toolsOf(2)[0]).toBe("fs");
+  expect(toolsOf(2).length).toBeLessThan(toolsOf(1).length);
   expect(thread.transcript.at(-1)).toBe("1 assistant: Now it fits.");
+
+  const other = new TestThread(thread.service, await signIn(thread.service.url, "bert"));
+  await (await other.post("Hello")).read();
+  expect(toolsOf(-1).length === toolsOf(1).length).toBe(!limit);
+});
+
+test("thoughts in the text are no text, and they alone, or nothing, are no reply", async () => {
+  const words = ["\n<thi", "nk>Hm", "m <", "/th", "ink>\n\n", "It is 4 <b>."];
+  endpoint.answers.push({ text: words }, { text: ["<think>Hm", "m</think>"] }, { text: "" });
+  const line = await ask("2 + 2?");
+  expect([
+    line.text,
+    line
+      .all("thinking")
+      .map(({ content }) => content)
+      .join(""),
+  ]).toEqual(["It is 4 <b>.", "Hmm "]);
+  for (const question of ["And 3 + 3?", "Hello?"]) {
+    const [failure] = (await ask(question)).all("stream_error");
+    expect(failure?.text).toBe("The model has answered nothing. Try again.");
+  }
 });

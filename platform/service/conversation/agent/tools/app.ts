@@ -17,7 +17,7 @@ export const app: Tool = {
         const id = randomUUID();
         await service.newApps.create(message, id, name);
         const given = service.rows.read("drive_items", id)?.name;
-        return `Created the app ${given}. Its container in the drive, and appId, is ${id}.`;
+        return `Created the app ${given}. How it is made stands in its skills/board/SKILL.md. Its container in the drive, and appId, is ${id}.`;
       },
     }),
     list: action({

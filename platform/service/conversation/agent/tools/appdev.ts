@@ -1,14 +1,18 @@
 import { z } from "zod";
 import type { AppLogLine } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
+import { draftState } from "../../../apps/draft-state.ts";
+import { findApp, type KnownApp } from "../../../apps/known-app.ts";
 import { Refusal } from "../../../refusal.ts";
 import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
+import { repositoryStatus } from "./git.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const appId = z.string();
 const pollMs = 500;
 const releaseTimeoutMs = 10 * 60_000;
+const maxNamedFiles = 50;
 
 export const appdev: Tool = {
   name: "appdev",
@@ -27,11 +31,8 @@ export const appdev: Tool = {
     draft_status: action({
       about: "how each part of the preview is, with its errors",
       input: { appId },
-      run({ appId }, call) {
-        const lines = runtimesOf(appId, call).map(
-          ({ component_name, observed_state, error_detail }) =>
-            [component_name, observed_state, error_detail].filter(Boolean).join(": "),
-        );
+      async run({ appId }, call) {
+        const { lines } = await draftState(call.service, appOf(appId, call).id);
         return lines.join("\n") || "The preview has not been started.";
       },
     }),
@@ -59,16 +60,17 @@ export const appdev: Tool = {
       input: { appId },
       async run({ appId }, call) {
         const path = `/apps/${encodeURIComponent(appId)}/publish`;
+        // It is of an earlier commit.
+        await releaseEnd(appId, call);
         const answer = await call.ask<{ deployJobId?: string; deployError?: string }>(
           `POST ${path}`,
         );
         if (answer.deployError) throw new Refusal(409, answer.deployError);
-        const end = call.service.clock.now() + releaseTimeoutMs;
-        while (newestRelease(appId, call)?.finished_at === null && !call.signal.aborted) {
-          if (call.service.clock.now() > end) break;
-          await new Promise<void>((resolve) => void call.service.clock.after(pollMs, resolve));
-        }
-        return releaseText(appId, call);
+        const { files } = await repositoryStatus(appId, call);
+        await releaseEnd(appId, call);
+        return [releaseText(appId, call), leftOut(files.map(({ path }) => path))]
+          .join("\n\n")
+          .trim();
       },
     }),
     release_status: action({
@@ -87,12 +89,34 @@ export const appdev: Tool = {
   },
 };
 
+function appOf(appId: string, { service, message }: CallContext): KnownApp {
+  const app = findApp(service, appId);
+  if (app?.spaceId === message.spaceId) return app;
+  throw new Refusal(404, "There is no such app.");
+}
+
 function runtimesOf(appId: string, { service, message }: CallContext) {
   return service.database.all(
     `SELECT id, component_name, observed_state, error_detail FROM app_runtimes
      WHERE drive_item_id = ? AND space_id = ? AND mode = 'preview' ORDER BY component_name`,
     [appId, message.spaceId],
   );
+}
+
+async function releaseEnd(appId: string, call: CallContext): Promise<void> {
+  const { clock } = call.service;
+  const end = clock.now() + releaseTimeoutMs;
+  while (newestRelease(appId, call)?.finished_at === null && !call.signal.aborted) {
+    if (clock.now() > end) return;
+    await new Promise<void>((resolve) => void clock.after(pollMs, resolve));
+  }
+}
+
+function leftOut(paths: string[]): string {
+  if (paths.length === 0) return "";
+  const more = paths.length > maxNamedFiles ? [`… and ${paths.length - maxNamedFiles} more`] : [];
+  const names = [...paths.slice(0, maxNamedFiles), ...more].join("\n");
+  return `These files have changes that are not committed, and so not published. Commit them by the tool "git", and publish again:\n${names}`;
 }
 
 function newestRelease(appId: string, { service, message }: CallContext) {

@@ -69,6 +69,10 @@ export const browser: Tool = {
       accept: z.boolean(),
       text,
     }),
+    network: look("what the page has requested; of three or fewer also headers and bodies", {
+      ...tab,
+      filter: z.string().optional().describe("A part of the address"),
+    }),
     screenshot: look("a picture of the page", tab),
   },
 };

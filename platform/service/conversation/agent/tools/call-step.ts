@@ -44,6 +44,10 @@ export function stepOfCall(
     permission: action.permission,
     ask: action.question?.(input, context) ?? undefined,
     isOnDevice: action.isOnDevice,
+    flaw: async () => {
+      const text = await action.flaw?.(input, context);
+      return text ? parts.service.agentSecrets.blot(message.spaceId, text) : null;
+    },
     carryOut: () => carryOut(action, input, context),
   };
 }

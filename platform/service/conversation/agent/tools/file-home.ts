@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
 import { posix } from "node:path";
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
@@ -17,6 +18,7 @@ import {
   placeOnComputer,
 } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
+import { fileChanged } from "../file-changed.ts";
 import { requireSkillGrant, shownChange } from "./skill-grants.ts";
 import type { CallContext, ToolAnswer } from "./tool.ts";
 
@@ -39,8 +41,16 @@ export interface FileHome {
   read(path: string): Promise<Bytes | null>;
   /** Null where nothing lies. */
   info(path: string): Promise<FileInfo | null>;
-  /** Without content the file is deleted. */
-  write(path: string, content: Bytes | null): Promise<Pick<ToolAnswer, "fileEdit">>;
+  /**
+   * Without content the file is deleted.
+   *
+   * @param known is what the content was made from. When the file has another one by now, it stays, and this fails.
+   */
+  write(
+    path: string,
+    content: Bytes | null,
+    known?: Bytes | null,
+  ): Promise<Pick<ToolAnswer, "fileEdit">>;
   /** Puts a file, or a folder with all in it, into the trash. */
   trash(path: string): Promise<void>;
   /** Runs a shell command in a folder, with these values in its environment, and answers its output. */
@@ -135,14 +145,14 @@ function serviceDisk(
       const kind = stats?.isDirectory() ? "folder" : "file";
       return stats && { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn };
     },
-    async write(path, content) {
+    async write(path, content, known) {
       const place = filePlace(path);
       if (content) {
         requireSkillGrant(call, [place], () => {
           return `This would stand in ${shownChange(path, content, service.files.read(place))}`;
         });
       }
-      const { error, fileEdit } = await around.changeFile(toolCallId, place, content);
+      const { error, fileEdit } = await around.changeFile(toolCallId, place, content, known);
       if (error) throw new Refusal(409, error);
       return { fileEdit };
     },
@@ -158,7 +168,9 @@ function serviceDisk(
         execFile("/bin/sh", ["-c", command], options, (error, stdout, stderr) => {
           const isCut =
             (error as NodeJS.ErrnoException | null)?.code === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
-          if (error && !isCut && stderr) reject(new Refusal(422, stderr.trim()));
+          const isLate = error?.killed && !isCut && !signal.aborted;
+          const reason = isLate ? `This took longer than ${commandTimeoutMs / 1000} s.` : stderr;
+          if (error && !isCut && reason) reject(new Refusal(422, reason.trim()));
           else resolve(stdout);
         });
       }),
@@ -188,8 +200,8 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
       const stats = await deviceFolders.stat(folder, await follow(path));
       return stats && infoOf(stats, "a folder of the user's own device");
     },
-    async write(path, content) {
-      const { fileEdit } = await around.changeFile(toolCallId, placeOf(path), content);
+    async write(path, content, known) {
+      const { fileEdit } = await around.changeFile(toolCallId, placeOf(path), content, known);
       return { fileEdit };
     },
     async trash(path) {
@@ -225,10 +237,13 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): FileHome {
       const stats = await stat(path);
       return stats && infoOf(stats, "the user's own device");
     },
-    async write(filePath, content) {
+    async write(filePath, content, known) {
       if (content) {
         const data = Buffer.from(content).toString("base64");
-        await line.call("fs.write", { filePath, data }, { signal });
+        const replaces = known === undefined ? undefined : contentHash(known);
+        const asked = { filePath, data, replaces };
+        const { success } = await line.call("fs.write", asked, { signal });
+        if (!success) throw fileChanged();
       } else {
         await this.run("", 'rm -- "$FILE"', { FILE: filePath });
       }

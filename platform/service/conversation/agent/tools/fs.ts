@@ -8,7 +8,7 @@ import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { fileHome } from "./file-home.ts";
+import { type FileHome, fileHome } from "./file-home.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -20,7 +20,7 @@ const place = {
   computerId: z.string().optional().describe("In place of a container: a computer of the space"),
 };
 const path = z.string().min(1).describe("In the container, or on the computer");
-const folder = z.string().default("").describe("Begin in this folder");
+const folder = z.string().default("").describe("Search in this folder or file alone");
 const transfer = {
   source_path: z.string().min(1),
   target_path: z.string().min(1).describe("The new path with the name, which must be free"),
@@ -34,6 +34,8 @@ const maxLines = 2_000;
 
 /** The files of a message lie in none of the places of the drive. */
 const uploadsFolder = ".tovane/uploads/";
+
+const nothingFound = "Nothing was found.";
 
 const unsearched = [".git", "node_modules", KEPT_FOLDERS];
 
@@ -64,7 +66,10 @@ export const fs: Tool = {
         ...place,
       },
       async run({ path, offset = 1, limit = maxLines, fromEnd, ...place }, call) {
-        const lines = textOf(path, await bytesAt(path, place, call)).split("\n");
+        const bytes = await bytesAt(path, place, call);
+        if (!bytes && (await fileHome(place, call).info(path))?.kind === "folder")
+          throw new Refusal(422, `"${path}" is a folder. The action "list" has what lies in it.`);
+        const lines = textOf(path, bytes).split("\n");
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
@@ -91,9 +96,9 @@ export const fs: Tool = {
           if (content === undefined) throw new Refusal(400, "Give either content or edits.");
           return { content: `Wrote ${path}`, ...(await home.write(path, Buffer.from(content))) };
         }
-        const before = textOf(path, await home.read(path));
-        const { text, hunks } = applyEdits(before, edits);
-        const { fileEdit } = await home.write(path, Buffer.from(text));
+        const before = await home.read(path);
+        const { text, hunks } = applyEdits(textOf(path, before), edits);
+        const { fileEdit } = await home.write(path, Buffer.from(text), before);
         return {
           content: `Changed ${path}`,
           fileEdit: { id: call.toolCallId, ...fileEdit, editType: "fast-apply", hunks },
@@ -134,9 +139,8 @@ export const fs: Tool = {
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
         const excluded = unsearched.map((name) => `--exclude-dir='${name}'`).join(" ");
-        const command = `grep -rnIiE ${excluded} -e "$PATTERN" -- . | cut -c 1-500`;
-        const found = await fileHome(place, call).run(path, command, { PATTERN: pattern });
-        return found.replace(/^\.\//gm, "") || "Nothing was found.";
+        const command = `grep -HrnIiE ${excluded} -e "$PATTERN" -- "$PLACE" | cut -c 1-500`;
+        return (await search(path, command, pattern, fileHome(place, call))) || nothingFound;
       },
     }),
 
@@ -145,13 +149,9 @@ export const fs: Tool = {
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
         const excluded = unsearched.map((name) => `-name '${name}'`).join(" -o ");
-        const command = `find . \\( ${excluded} \\) -prune -o -type f ${pathTest(pattern)} -print`;
-        const found = await fileHome(place, call).run(path, command, {
-          PATTERN: pathPattern(pattern),
-        });
-        return (
-          found.replace(/^\.\//gm, "").split("\n").sort().join("\n").trim() || "Nothing was found."
-        );
+        const command = `find "$PLACE" \\( ${excluded} \\) -prune -o -type f ${pathTest(pattern)} -print`;
+        const found = await search(path, command, pathPattern(pattern), fileHome(place, call));
+        return found.split("\n").sort().join("\n").trim() || nothingFound;
       },
     }),
 
@@ -234,6 +234,17 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   await to.write(target_path, content);
   if (isMove) await from.write(source_path, null);
   return done;
+}
+
+/** Runs a command on what lies at a path. Each line that it writes begins with the whole path of a file. */
+async function search(path: string, command: string, pattern: string, home: FileHome) {
+  const isRoot = /^\/*$/.test(path);
+  const info = isRoot ? null : await home.info(path);
+  if (!isRoot && !info) throw new Refusal(404, `There is no "${path}".`);
+  const folder = info?.kind === "file" ? posix.dirname(path) : path;
+  const PLACE = info?.kind === "file" ? `./${posix.basename(path)}` : ".";
+  const found = await home.run(folder, command, { PATTERN: pattern, PLACE });
+  return found.replace(/^\.\//gm, () => (folder && folder !== "." ? posix.join(folder, "/") : ""));
 }
 
 /** For `find`, whose stars also stand for slashes. */

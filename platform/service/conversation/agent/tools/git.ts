@@ -7,7 +7,7 @@ const itemId = z.string().describe("The repository's container in the drive");
 interface Status {
   ahead: number;
   behind: number;
-  isMerging: boolean;
+  operation: string | null;
   files: { path: string; status?: string }[];
 }
 
@@ -44,17 +44,17 @@ export const git: Tool = {
       about: "the branch, and how far it is from the remote one",
       input: { itemId },
       async run({ itemId }, call) {
-        const { ahead, behind, isMerging, files } = await statusOf(itemId, call, true);
+        const { ahead, behind, operation, files } = await repositoryStatus(itemId, call, true);
         const branch = call.service.rows.read("drive_items", itemId)?.branch;
-        const merge = isMerging ? ", in the middle of a merge" : "";
-        return `On ${branch}, ${ahead} commits ahead and ${behind} behind, ${files.length} changed files${merge}.`;
+        const middle = operation ? `, in the middle of a ${operation}` : "";
+        return `On ${branch}, ${ahead} commits ahead and ${behind} behind, ${files.length} changed files${middle}.`;
       },
     }),
     files: action({
       about: "the changed files",
       input: { itemId },
       async run({ itemId }, call) {
-        const { files } = await statusOf(itemId, call);
+        const { files } = await repositoryStatus(itemId, call);
         const lines = files.map((file) => JSON.stringify(file));
         return { content: lines.join("\n") || "Nothing has changed.", total: lines.length };
       },
@@ -99,7 +99,11 @@ export const git: Tool = {
   },
 };
 
-function statusOf(itemId: string, call: CallContext, asksRemote = false): Promise<Status> {
+export function repositoryStatus(
+  itemId: string,
+  call: CallContext,
+  asksRemote = false,
+): Promise<Status> {
   return ask("GET", itemId, `status${asksRemote ? "?fetch=1" : ""}`, call);
 }
 

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { draftState } from "../../../apps/draft-state.ts";
+import { findApp } from "../../../apps/known-app.ts";
 import { action, type Tool } from "./tool.ts";
 
 const tabId = z.string();
@@ -24,6 +26,12 @@ export const tab: Tool = {
         sessionId: z.string().optional().describe("Of a terminal"),
         agentId: z.string().optional(),
         pane: z.enum(["chat", "work"]).optional(),
+      },
+      async flaw({ type, appId }, { message, service }) {
+        const app = type === "app" && appId ? findApp(service, appId) : null;
+        if (app?.spaceId !== message.spaceId) return null;
+        const { errors } = await draftState(service, app.id);
+        return errors.length > 0 ? `The app is shown, but fails:\n${errors.join("\n")}` : null;
       },
     }),
     list: action({ about: "all that are open", isOnDevice: true, input: {} }),

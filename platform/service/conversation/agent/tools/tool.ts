@@ -48,6 +48,8 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
   ): Promise<ToolAnswer | string> | ToolAnswer | string;
   /** The page of the user runs it, in place of `run`. */
   isOnDevice?: boolean;
+  /** What is wrong all the same, once the page has done its part. */
+  flaw?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): Promise<string | null>;
   /**
    * What it does on the user's own device, in words that go on from "the AI may". Unless a rule allows it, the user is
    * asked once in a turn for all actions with the same words.

@@ -1,6 +1,10 @@
+import { once } from "node:events";
+import { request } from "node:http";
+import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
+import { ask } from "../../../test-requests.ts";
 import { TestThread } from "../../testing.ts";
 import { ToolUser } from "./testing.ts";
 
@@ -18,6 +22,15 @@ afterAll(() => anna.close());
 type Calls = [input: JsonRecord, outcome: string | RegExp][];
 
 const calls: Record<string, Calls> = {
+  fs: [
+    [{ action: "write", path: "Tea/kinds/green.md", content: "Boil\nLess" }, /^Wrote/],
+    [{ action: "grep", path: "Tea", pattern: "less" }, "Tea/kinds/green.md:2:Less\n"],
+    [{ action: "grep", path: "/Tea/kinds/green.md", pattern: "b" }, "/Tea/kinds/green.md:1:Boil\n"],
+    [{ action: "grep", path: "Coffee", pattern: "b" }, 'failed: There is no "Coffee".'],
+    [{ action: "glob", path: "Tea/", pattern: "kinds/*.md" }, "Tea/kinds/green.md"],
+    [{ action: "glob", pattern: "green*" }, "Tea/kinds/green.md"],
+    [{ action: "read", path: "Tea" }, /failed: "Tea" is a folder/],
+  ],
   skill: [
     [{ action: "create", name: "Tea", description: "For tea: always", content: "Boil." }, /^Wrote/],
     [{ action: "list" }, "Tea: For tea: always"],
@@ -89,8 +102,8 @@ const calls: Record<string, Calls> = {
   ],
   appdev: [
     [{ action: "draft_start", appId: "$id" }, /^Started/],
-    [{ action: "draft_status", appId: "$id" }, /Board: /],
-    [{ action: "publish", appId: "$id" }, /^succeeded: http/],
+    [{ action: "draft_status", appId: "$id" }, /^Board: running, but nobody has its page open/],
+    [{ action: "publish", appId: "$id" }, /^succeeded: http\S+$/],
     [{ action: "visibility", appId: "$id", isPublic: true }, /^Everybody/],
     [{ action: "release_status", appId: "$id" }, /^succeeded: http/],
     [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
@@ -112,6 +125,18 @@ const calls: Record<string, Calls> = {
 
 let id = "";
 
+/** As the page of an app does. */
+async function askPreview(appId: string, method: string, path: string, body = ""): Promise<string> {
+  const { thread, service } = anna;
+  const access = `POST /apps/${appId}/components/Board/preview-access`;
+  const { token } = (await ask(service.url, access, null, thread.user.token)).body;
+  const url = new URL(path, service.url);
+  url.searchParams.set("tovane_preview_token", token);
+  const asked = request(url, { method, headers: { Host: `board-${appId}.localhost` } }).end(body);
+  const [answer] = await once(asked, "response");
+  return text(answer);
+}
+
 test.each(Object.entries(calls))("%s", { timeout: 120_000 }, async (name, list) => {
   for (const [input, expected] of list) {
     const given = JSON.parse(JSON.stringify(input).replaceAll("$id", id));
@@ -121,6 +146,41 @@ test.each(Object.entries(calls))("%s", { timeout: 120_000 }, async (name, list) 
     id = (expected instanceof RegExp && expected.exec(outcome)?.[1]) || id;
   }
 });
+
+test("drafts and releases say what is wrong with the files as they are", async () => {
+  const created = await anna.allow("app", { action: "create", name: "Plans" });
+  const appId = /appId, is (.+)\./.exec(created)?.[1] ?? "";
+  const edit = (path: string, find: string, replace: string) => {
+    const edits = [{ find, replace }];
+    return anna.allow("fs", {
+      action: "write",
+      path,
+      edits,
+      container_drive_item_id: appId,
+    });
+  };
+  const status = () => anna.allow("appdev", { action: "draft_status", appId });
+  await anna.allow("appdev", { action: "draft_start", appId });
+  await status();
+
+  await edit("components/board/main.ts", 'const heading = "Board";', 'const heading = "Board;');
+  await edit("components/sync/main.ts", "let count = 0;", "let count = missing;");
+  const broken = await status();
+  expect(broken).toMatch(/^Board: its files can't be built:\n.*board\/main.ts:3/ms);
+  expect(broken).toMatch(/^Sync: error: .*missing is not defined/ms);
+  expect(await anna.allow("appdev", { action: "publish", appId })).toMatch(
+    /^succeeded: .*not published.*:\ncomponents\/board\/main.ts\ncomponents\/sync\/main.ts$/s,
+  );
+
+  await edit("components/board/main.ts", '"Board;', '"Board";');
+  await edit("tovane.config.ts", "export default {", "export default { ...nothing,");
+  expect(await status()).toMatch(/^tovane.config.ts has an error.*nothing.*^Board: running/ms);
+
+  const page = await askPreview(appId, "GET", "/");
+  const build = /build=\w+/.exec(page)?.[0];
+  await askPreview(appId, "POST", `/-/news?${build}`, "ReferenceError: tea is not defined");
+  expect(await status()).toContain("Board: its page has failed:\nReferenceError: tea");
+}, 120_000);
 
 test("what the agent writes into another conversation stands there under its name", async () => {
   await anna.ask("thread", { action: "create", title: "Part", message: "Count" });

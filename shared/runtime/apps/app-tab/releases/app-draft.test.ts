@@ -22,7 +22,7 @@ test.each<[string, SqlRow, SqlRow[]]>([
   ["hidden", { app_repo_status: "missing", uncommitted_count: 1 }, []],
   ["clean", { commit_hash: null }, []],
   ["unsaved | Unsaved changes | Save", { ...published, uncommitted_count: 1 }, []],
-  ["merging | Merge in progress | Resolve", { merge_head: "def", uncommitted_count: 1 }, []],
+  ["merging | Merge in progress | Resolve", { git_operation: "merge", uncommitted_count: 1 }, []],
   [
     "behind | 1 commit to pull, 2 commits to push | Pull",
     { commits_ahead: 2, commits_behind: 1 },

@@ -155,7 +155,7 @@ class SamplePreview extends AppPreviewStore {
     this.review.simulate("Retry preview");
   }
 
-  override refresh() {}
+  override async refresh() {}
 
   override async stopRunningApp() {
     this.review.simulate("Stop another preview");

@@ -33,6 +33,9 @@ export const historyCalls: ChromeCalls = {
     if (page) await context.runtime.browserHistory.deleteUrl(page.id);
   },
 
+  "history.deleteRange": ({ startTime, endTime }, { runtime }) =>
+    runtime.browserHistory.clearHistory(numberOf(startTime), numberOf(endTime)),
+
   "history.deleteAll": (_, { runtime }) => runtime.browserHistory.clearHistory(),
 
   "topSites.get": async (_, context) => {
@@ -48,3 +51,5 @@ async function read(
   const [sql, values] = select(runtime.space.currentSpaceId);
   return sql ? ((await runtime.db.getAll(sql, values)) as HistoryRow[]) : [];
 }
+
+const numberOf = (time: unknown) => (typeof time === "number" ? Math.round(time) : undefined);

@@ -39,7 +39,7 @@ test("an extension opens tabs, shows them, leads them on and closes them", async
 });
 
 test("an extension opens windows as tabs, and uses the page in view as its user does", async () => {
-  const { answers, ask, calls, pageTab, refusals, requests, tabs } = start();
+  const { ask, calls, pageTab, requests, tabs } = start();
   const url = ["https://a.test/", options];
   expect(await ask("windows.create", { url })).toMatchObject({
     id: 1,
@@ -56,11 +56,6 @@ test("an extension opens windows as tabs, and uses the page in view as its user 
   expect(requests.at(-1)).toMatchObject({ name: "setZoom", request: { level: expect.closeTo(2) } });
   await ask("tabs.goBack");
   expect(calls.at(-1)).toBe("navigation.back");
-  answers.set("files.download", {});
-  const file = { url: "https://a.test/a.pdf" };
-  expect(await ask("downloads.download", file)).toBe(1);
-  refusals.add("files.download");
-  await expect(ask("downloads.download", file)).rejects.toThrow("Out of memory");
 });
 
 test.for([
@@ -83,7 +78,7 @@ test.for([
   ["tabs.reload", {}, "No web page is open"],
   ["tabs.move", {}, "chrome.tabs.move is not available"],
   ["windows.create", { incognito: true }, "Extensions can't open incognito windows"],
-  ["downloads.download", { url: "file:///etc/passwd" }, "Extensions can't save file:///etc/passwd"],
+  ["downloads.pause", {}, "chrome.downloads.pause is not available"],
 ] as const)("%s %o says why it can't", async ([type, payload, reason]) => {
   const { ask, browser } = start();
   // Extensions know nothing of it, so it is not the page that they mean.

@@ -17,17 +17,17 @@ const userStart = /^[^\s/?#:@]+[:@]\S*$/;
 /** What others look for who begin with the same words, as the search engine tells. */
 export class WebSuggestProducer extends AsyncSuggestionProducer<string[]> {
   readonly requiresBrowse = true;
-  private lastSuggestRequestAt = 0;
+  private lastSuggestRequestAt = Number.NEGATIVE_INFINITY;
 
   protected async fetch(text: string, signal: AbortSignal): Promise<string[] | null> {
     const { address, apiBaseUrl, engine } = this.typed;
     const isAllowed = engine.canBrowse && !engine.isPrivate && engine.runtime?.webSuggestEnabled;
     if (!isAllowed || address || text.length < WEB_SUGGEST_MIN_CHARS) return null;
     if (addressStart.test(text) || userStart.test(text)) return null;
-    const waitMs = this.lastSuggestRequestAt + WEB_SUGGEST_SPACING_MS - Date.now();
+    const waitMs = this.lastSuggestRequestAt + WEB_SUGGEST_SPACING_MS - performance.now();
     if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
     if (signal.aborted) return null;
-    this.lastSuggestRequestAt = Date.now();
+    this.lastSuggestRequestAt = performance.now();
     const answer = await fetch(webSuggestUrl(text, apiBaseUrl), { signal });
     const texts: unknown = answer.ok ? (await answer.json())?.[1] : null;
     return Array.isArray(texts) ? texts.filter((found) => typeof found === "string") : null;

@@ -8,6 +8,7 @@ import type { ComposerAttachment, ComposerInput } from "../../composer/composer-
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { findShownEdit, HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
+import { Outbox } from "./outbox.ts";
 import {
   chatFilesOf,
   hasFilesToUpload,
@@ -46,7 +47,7 @@ export interface TakenMessage {
  */
 export class MessageIntake {
   readonly hidden: HiddenMessages;
-  private lastSend: Pick<PendingSend, "threadId" | "text" | "createdAt"> | null = null;
+  private lastSend: { threadId: string; text: string; at: number } | null = null;
 
   constructor(private readonly runtime: AppRuntime) {
     this.hidden = new HiddenMessages(runtime);
@@ -125,7 +126,7 @@ export class MessageIntake {
       config,
       agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
       files,
-      createdAt: Date.now(),
+      createdAt: this.timeBehindOthers(threadId, userId),
       edit,
       needsPost: edit?.turnOrder === null,
       status: hasFilesToUpload(files) ? "uploading" : null,
@@ -133,14 +134,20 @@ export class MessageIntake {
     };
   }
 
-  private isBounce(
-    { threadId, text, createdAt }: PendingSend,
-    { isTyped }: ComposerInput,
-  ): boolean {
+  /** Messages that wait go out in the order of their times, whatever the clock says. */
+  private timeBehindOthers(threadId: string, userId: string): number {
+    const waiting = new Outbox(this.runtime, userId).all();
+    const others = waiting.filter((other) => other.threadId === threadId);
+    return Math.max(Date.now(), ...others.map(({ createdAt }) => createdAt + 1));
+  }
+
+  private isBounce({ threadId, text }: PendingSend, { isTyped }: ComposerInput): boolean {
     const last = this.lastSend;
+    const at = Date.now();
     const isSame = !isTyped && last?.threadId === threadId && last.text === text;
-    if (isSame && createdAt - last.createdAt < SEND_DUPLICATE_WINDOW_MS) return true;
-    if (text) this.lastSend = { threadId, text, createdAt };
+    // The clock may have been set back since.
+    if (isSame && Math.abs(at - last.at) < SEND_DUPLICATE_WINDOW_MS) return true;
+    if (text) this.lastSend = { threadId, text, at };
     return false;
   }
 

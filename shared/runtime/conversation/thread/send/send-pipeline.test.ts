@@ -63,6 +63,8 @@ test("takes the same text for a bounce for two seconds, unless it was typed anew
   const presses = [composer.submitComposer(), composer.submitComposer()];
   expect(await Promise.all(presses)).toEqual([true, false]);
   expect(await send("yes")).toBe(false);
+  vi.setSystemTime(Date.now() - 3_600_000);
+  expect(await send("yes")).toBe(true);
 });
 
 test("posts unseen while the agent works, and asks for a turn anew in case only sync arrives", async () => {
@@ -106,9 +108,12 @@ describe("while the service is out of reach", () => {
   const offline = () => Promise.reject(new Error("offline"));
 
   test("messages wait, and reach it in their order, also those of an earlier page", async () => {
+    vi.useFakeTimers({ toFake: ["Date"] });
+    onTestFinished(() => void vi.useRealTimers());
     const { device, send } = await open();
     device.answerPost.mockImplementation(offline);
     await send("one");
+    vi.setSystemTime(Date.now() - 3_600_000);
     await send("two");
     await until(() => device.requests).toContain("post");
     const next = await device.openPage();

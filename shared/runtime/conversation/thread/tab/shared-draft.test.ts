@@ -76,6 +76,7 @@ test.each([true, false])(
     expect(one.send()).toBe("first");
     if (isTold) tellAll();
     other.input.setText("first, and more to say");
+    vi.setSystemTime(Date.now() - 3_600_000);
     rest();
     expect(texts()).toEqual(["first, and more to say", "first, and more to say"]);
   },

@@ -25,7 +25,7 @@ export class SharedDraft {
   heldId = "";
   /** That one, and what other windows have made from it since. */
   private readonly successors = new Set<string>();
-  private lastHeard = { id: "", isSuccessor: true, at: 0 };
+  private lastHeard = { id: "", isSuccessor: true, at: Number.NEGATIVE_INFINITY };
   private typedAt = Number.NEGATIVE_INFINITY;
   private isStoring = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -57,12 +57,12 @@ export class SharedDraft {
     this.heldId = originOf(this.entries.stateOf(this.id)).id;
     this.successors.clear();
     this.successors.add(this.heldId);
-    this.lastHeard = { id: this.heldId, isSuccessor: true, at: 0 };
+    this.lastHeard = { id: this.heldId, isSuccessor: true, at: Number.NEGATIVE_INFINITY };
   }
 
   /** For what the user has changed in this box. Without `store`, the storage keeps what it has. */
   write(store?: () => void) {
-    this.typedAt = Date.now();
+    this.typedAt = performance.now();
     if (!store) return this.settle();
     this.isStoring = true;
     store();
@@ -77,7 +77,7 @@ export class SharedDraft {
       const isSuccessor =
         basis === undefined || this.successors.has(basis) || this.successors.has(id);
       if (isSuccessor) this.successors.add(id);
-      this.lastHeard = { id, isSuccessor, at: Date.now() };
+      this.lastHeard = { id, isSuccessor, at: performance.now() };
     }
     this.settle();
   }
@@ -98,7 +98,7 @@ export class SharedDraft {
     // Joined while somebody is writing one of them, two texts would be joined again with each key.
     const isAlone = isSuccessor || this.box.isEmpty();
     const changedAt = isAlone ? typedAt : Math.max(typedAt, lastHeard.at);
-    const waitMs = changedAt + restMs - Date.now();
+    const waitMs = changedAt + restMs - performance.now();
     const isLost = !isSuccessor && !jsonOf(stored);
     if (waitMs > 0 && !isLost) this.timer = setTimeout(() => this.settle(), waitMs);
     else this.take(isSuccessor ? this.box.show : this.box.join);

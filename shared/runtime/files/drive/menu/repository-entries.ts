@@ -7,7 +7,7 @@ import type { MenuEntry } from "./menu-entry.ts";
 
 /** What can be done with a repository now. */
 export function repositoryEntries(runtime: AppRuntime, item: DriveItem): MenuEntry[] {
-  const { id, mergeHead, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
+  const { id, gitOperation, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
   // It is still being cloned.
   if (!item.branch) return [];
   const entry = (id: string, label: string, act: (git: GitStore) => unknown) => {
@@ -24,7 +24,7 @@ export function repositoryEntries(runtime: AppRuntime, item: DriveItem): MenuEnt
   return [
     entry("gitFetch", t`Check for updates`, (git) => git.fetch(id)),
     ...(commitsBehind > 0 ? [entry("gitPull", t`Pull`, (git) => git.pull(id))] : []),
-    ...(uncommittedCount > 0 || mergeHead
+    ...(uncommittedCount > 0 || gitOperation
       ? [entry("gitCommit", t`Commit`, (git) => git.openCommitModal(id))]
       : []),
     ...(commitsAhead > 0 ? [entry("gitPush", t`Push`, push)] : []),

@@ -116,10 +116,10 @@ export class UnsavedText {
     const { hasUnsavedText, source } = this.content;
     if (this.isBusy) return;
     if (!hasUnsavedText) return this.remove();
-    if (this.timer === undefined) this.waitsSince = Date.now();
+    if (this.timer === undefined) this.waitsSince = performance.now();
     else if (source.length < longText) return;
     this.stopTimer();
-    const restMs = this.waitsSince + longestWaitMs - Date.now();
+    const restMs = this.waitsSince + longestWaitMs - performance.now();
     this.timer = setTimeout(() => this.storeWaiting(), Math.min(storeAfterMs, restMs));
   }
 

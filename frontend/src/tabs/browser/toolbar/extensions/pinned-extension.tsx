@@ -20,6 +20,8 @@ export const PinnedExtension = observer(function PinnedExtension({
   const { browserExtensionId, iconUrl } = extension;
   const look = browser.actionLooks?.lookOf(browserExtensionId, browserTabId);
   const title = look?.title || extension.title;
+  // One that is switched off has its menu still.
+  const style = look?.isEnabled === false ? { opacity: 0.5 } : undefined;
   const colors = { background: look?.badgeBackground, color: look?.badgeColor };
   const isBesidePage = browser.sidePanels?.isSidePanelOpenOnTab(browserExtensionId, browserTabId);
   const press = ({ currentTarget }: MouseEvent<HTMLElement>) => {
@@ -34,7 +36,13 @@ export const PinnedExtension = observer(function PinnedExtension({
     void browser.showExtensionActionContextMenu({ browserTabId, browserExtensionId, x, y });
   };
   return (
-    <ToolbarButton label={title} selected={isBesidePage} onClick={press} onContextMenu={showMenu}>
+    <ToolbarButton
+      label={title}
+      selected={isBesidePage}
+      style={style}
+      onClick={press}
+      onContextMenu={showMenu}
+    >
       <CountMark count={look?.badge ?? ""} colors={colors}>
         <AppIcon iconUrl={look?.icon ?? iconUrl} appName={extension.title} size={16} />
       </CountMark>

@@ -1,0 +1,88 @@
+import { createHash, randomUUID } from "node:crypto";
+import { createContext, Script } from "node:vm";
+
+const secret = randomUUID();
+
+/**
+ * Code that waits in every document, each part behind a condition.
+ *
+ * A text that closes more braces than it has opened would go on behind its condition. So a jump out of a block ends it
+ * whose name it can't know: with such a text all of this is no script.
+ *
+ * What the code declares would be there in every document too, and a site that declares the same would have no scripts
+ * any more. So a function holds it, and shares it where a condition is met: what one script declares, the next ones use.
+ */
+export function joinParts(parts: { condition: string; code: string }[]): string {
+  const secretName = (text: string) =>
+    `_${createHash("sha256").update(secret).update(text).digest("hex")}`;
+  const blockOf = (code: string, first = "") => {
+    const name = secretName(code);
+    return `${name}: {\n${first}${code}\n;break ${name};\n}`;
+  };
+  const join = (first?: string) =>
+    parts.map(({ condition, code }) => `if (${condition}) ${blockOf(code, first)}`).join("\n");
+  const names = namesIn(parts.map(({ code }) => blockOf(code)));
+  if (names.length === 0) return join();
+  const own = secretName(names.join());
+  const members = names.map(
+    (name) => `["${name}", () => ${name}, (${own}) => { ${name} = ${own} }]`,
+  );
+  const open = `(function (${own}) { ${own} = ${own}([${members}]);`;
+  return `${open}\n${join(`${own}();\n`)}\n}).call(this, ${shareOnce});`;
+}
+
+const readNames = new Script("Object.getOwnPropertyNames(globalThis)");
+
+/** What blocks declare for all scripts around them. None of them runs. A text that only newer engines know has none. */
+function namesIn(blocks: string[]): string[] {
+  const scope = createContext(Object.create(null));
+  const list = () => readNames.runInContext(scope) as string[];
+  const usual = new Set(list());
+  for (const block of blocks) {
+    try {
+      new Script(`if (false) ${block}`).runInContext(scope);
+    } catch {}
+  }
+  return list().filter((name) => !usual.has(name));
+}
+
+type SharedName = [name: string, get: () => unknown, set: (value: unknown) => void];
+
+/** Runs in a document from its source text. As with any `var`, what is there already stays. */
+function shareOnce(members: SharedName[]) {
+  const scope = globalThis as Record<string, unknown>;
+  return () => {
+    for (const [name, get, set] of members.splice(0)) {
+      try {
+        if (name in scope) set(scope[name]);
+        Object.defineProperty(scope, name, { get, set, configurable: true, enumerable: true });
+      } catch {
+        // Such as `location`, which nobody replaces.
+      }
+    }
+  };
+}
+
+/** Runs in a document from its source text, before that has anything. */
+export function isMeant(
+  wanted: RegExp,
+  unwanted: RegExp,
+  isOnPageOnly: boolean,
+  isForEmpty: boolean,
+  sites: string[] | null,
+): boolean {
+  if (isOnPageOnly && top !== self) return false;
+  let url = location.href;
+  if (isForEmpty && /^(about|blob|data):/.test(url)) {
+    try {
+      url = parent.location.href;
+    } catch {
+      url = `${location.ancestorOrigins[0]}/`;
+    }
+    const isOfOther = origin !== "null" && URL.parse(url)?.origin !== origin;
+    if (isOfOther) url = `${origin}/`;
+  }
+  url = url.split("#", 1)[0] ?? "";
+  const isOpen = !sites || sites.includes(URL.parse(url)?.origin ?? "");
+  return isOpen && wanted.test(url) && !unwanted.test(url);
+}
