@@ -15,12 +15,11 @@ export function requireLeadsSomewhere(externalUrl: string) {
   }
 }
 
-/** Of our schemes, each build opens its own: what a link of another one names is not here. */
+/** Agents write "tovane:" for whichever build reads it. What the scheme of another environment names is not here. */
 export function requireOwnBuild(link: string, env: string) {
   const url = parseUrl(link);
-  if (url && hasOwnScheme(url) && url.protocol !== `${schemeOf(env)}:`) {
-    throw new Error(t`This link doesn't lead anywhere.`);
-  }
+  const isOurs = url && ["tovane:", `${schemeOf(env)}:`].includes(url.protocol);
+  if (url && hasOwnScheme(url) && !isOurs) throw new Error(t`This link doesn't lead anywhere.`);
 }
 
 export function requireSafeForSystem(url: string): string {
