@@ -126,6 +126,7 @@ function newestRelease(appId: string, { service, message }: CallContext) {
 }
 
 function releaseText(appId: string, call: CallContext): string {
+  appOf(appId, call);
   const release = newestRelease(appId, call);
   const published = call.service.publishedApps.find(appId);
   if (release?.status === "failed") throw new Refusal(422, `The release failed: ${release.error}`);

@@ -182,6 +182,10 @@ test("drafts and releases say what is wrong with the files as they are", async (
   const tooLong = await askPreview(appId, "POST", `/-/news?${build}`, "x".repeat(100_000));
   expect(tooLong).toContain("larger than the service takes");
   expect(await status()).toContain("Board: its page has failed:\nReferenceError: tea");
+
+  anna.service.writeRow("drive_items", appId, { space_id: "another" });
+  for (const action of ["draft_status", "release_status"])
+    expect(await anna.allow("appdev", { action, appId })).toBe("failed: There is no such app.");
 }, 120_000);
 
 test("what the agent writes into another conversation stands there under its name", async () => {
