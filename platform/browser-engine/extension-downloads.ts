@@ -91,7 +91,8 @@ export class ExtensionDownloads {
     if (!/^(https?|data):/.test(url)) throw new Error(`Extensions can't save ${url}`);
     const page = this.pageInView();
     if (!page) throw new Error("No web page is open");
-    const { id } = await page.saveURL(url);
+    // Where the user is, the extension may not know.
+    const { id } = await page.saveURL(url, "");
     return this.numberOf(id);
   }
 

@@ -24,7 +24,7 @@ export class PageSaving {
   /** Another page loads it, which nobody sees: this one could ask the user whether to leave it. */
   async save(url: string, referrer: string): Promise<Download> {
     // Such an address holds in the page alone.
-    if (/^(blob|data):/.test(url)) return this.saveOwn(url);
+    if (url.startsWith("blob:")) return this.saveOwn(url);
     const { options, place } = this.page;
     const { partition, isOrdinary } = options;
     const view = this.host.windows.createView(place.window, {
@@ -33,7 +33,10 @@ export class PageSaving {
       isOrdinary,
     });
     try {
-      const file = await view.page.saving.load(url, referrer);
+      const { saving } = view.page;
+      const file = await (url.startsWith("data:")
+        ? saving.saveData(url)
+        : saving.load(url, referrer));
       this.host.downloads.tell(file, this.page);
       return file;
     } finally {
@@ -49,6 +52,12 @@ export class PageSaving {
       // That the load is cut short is what is wanted. Any other end has been told by the answer.
       this.page.loads.load(url, referrer).catch(() => {});
     });
+  }
+
+  /** The page that wants it need not be the one in view, whose scripts would see it. */
+  private async saveData(url: string): Promise<Download> {
+    await this.page.loads.load("about:blank");
+    return this.saveOwn(url);
   }
 
   private async saveOwn(url: string): Promise<Download> {

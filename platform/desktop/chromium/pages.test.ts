@@ -460,6 +460,19 @@ test("pictures are saved and copied, wherever they come from", async () => {
   expect(await page.executeJavaScript("globalThis.copied")).toBeUndefined();
 });
 
+test("what the program saves for others is neither seen by the page in view, nor tells where that is", async () => {
+  const { page } = showView(openWindow());
+  page.session.onPermissionRequest(({ permission }) => permission === "download");
+  await page.loadURL(siteAddress("/"));
+  await page.executeJavaScript(`globalThis.seen = [];
+    void (navigation.onnavigate = ({ destination }) => seen.push(destination.url))`);
+  const referrers: unknown[] = [];
+  site.on("request", ({ url, headers }) => url === "/picture" && referrers.push(headers.referer));
+  await page.saveURL("data:text/csv,user,password");
+  await page.saveURL(siteAddress("/picture"), "");
+  expect([await page.executeJavaScript("seen"), referrers]).toEqual([[], [undefined]]);
+});
+
 test("a right click tells the links of drawings and maps, and which fields can be written in", async () => {
   const { page } = showView(openWindow());
   await page.loadURL(siteAddress("/"));
