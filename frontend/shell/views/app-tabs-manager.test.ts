@@ -108,6 +108,10 @@ test("an app that hangs says so, and is loaded anew in another process", async (
     expect(asked()).toEqual(["endProcess", expect.stringMatching("reload|loadURL")]);
     expect(events.map(({ kind }) => kind)).not.toContain("did-fail-load");
   }
+  host.fire(page, "did-fail-load", -102, "ERR_CONNECTION_REFUSED", url, true);
+  host.calls.length = 0;
+  await app.reload({ tabId: "a" });
+  expect(asked()).toEqual(["reload"]);
 });
 
 test("views stay away while anybody suspends them, and play on if that one lets them", async () => {

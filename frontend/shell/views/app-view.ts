@@ -98,7 +98,9 @@ export class AppView {
   /** The next document would wait until the script of this one ends. At a breakpoint that is meant. */
   private async endHanging() {
     const { page } = this.view;
-    if (page.isCrashed() || page.isDevToolsOpened()) return;
+    // A page that tells of an error may be slow, but has nothing to hang in.
+    const isErrorPage = this.failure?.kind === "did-fail-load";
+    if (isErrorPage || page.isCrashed() || page.isDevToolsOpened()) return;
     if ((await this.inTime(this.runBeside("0", 1))) || page.isDestroyed()) return;
     await new Promise<void>((resolve) => {
       this.noteEnd = resolve;
