@@ -89,10 +89,10 @@ export class AppView {
     await this.view.page.loadURL(url).catch(() => {});
   }
 
-  /** Not of a page that hangs: nobody could save it there. */
+  /** Of a page that hangs nobody could save it, so that may close. But what it holds can't move along either. */
   async losesTyped(comesBack = false): Promise<boolean> {
     const answers = await this.inTime(this.runBeside(losesTypedScript(comesBack)));
-    return answers?.includes(true) ?? false;
+    return answers?.includes(true) ?? comesBack;
   }
 
   /** The next document would wait until the script of this one ends. At a breakpoint that is meant. */
