@@ -235,8 +235,10 @@ test("a rebase that a terminal has begun shows the own side as such, and can be 
 
   git(checkout, "reset", "--hard", "main@{1}");
   rebase();
+  edit(checkout, { "b.txt": "by hand\n" });
   expect((await call("POST abort-merge")).status).toBe(200);
   expect(git(checkout, "status", "--short", "--branch")).toMatch(/^## main.*ahead 1, behind 1/);
+  expect(git(checkout, "show", "stash@{0}:b.txt")).toBe("by hand\n");
 });
 
 test("a stash that does not apply leaves conflicts, and nothing to give up", async () => {
