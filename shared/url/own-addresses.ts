@@ -2,9 +2,6 @@ import { attempt } from "../attempt.ts";
 import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../build-settings/public-addresses.ts";
 import { localPreviewAppId, previewHostStart } from "./preview-host.ts";
 
-/** A desktop program registers one of them, and every client reads all. */
-const ownSchemes = ["tovane:", "tovane-dev:", "tovane-local:"];
-
 const ownDomains = [
   SERVICE_APP_DOMAIN,
   ...[WEB_ORIGIN, WEBSITE_URL].map((url) => new URL(url).hostname),
@@ -18,11 +15,6 @@ const TUNNEL_HOST_RE = new RegExp(
   "i",
 );
 
-/** The one that the desktop program of an environment registers. */
-export function schemeOf(env: string): string {
-  return env === "prod" ? "tovane" : `tovane-${env}`;
-}
-
 export function parseUrl(text: string): URL | null {
   return attempt(() => new URL(text)) ?? null;
 }
@@ -33,10 +25,6 @@ export function withScheme(text: string): string {
   const isPlain = /^(localhost|[^:/?#]+\.[^:/?#]+):\d|^localhost([/?#]|$)/i.test(text);
   if (isPlain) return `http://${text}`;
   return parseUrl(text) ? text : `https://${text}`;
-}
-
-export function hasOwnScheme(url: URL): boolean {
-  return ownSchemes.includes(url.protocol);
 }
 
 export function isTovaneHost(hostname: string): boolean {
