@@ -15,10 +15,10 @@ import { createTab } from "./create-tab.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
 import { PanePins } from "./pins/pane-pins.ts";
-import { SelectableTabList } from "./selectable-tab-list.ts";
 import { TabPersistence } from "./tab-persistence.ts";
 import { canReuseTab, needsCloseConfirm, updateReusedTab } from "./tab-reuse.ts";
 import { TabRowWatches } from "./tab-row-watches.ts";
+import { SelectableTabList } from "./tab-selection.ts";
 import {
   createThreadFromInput,
   createThreadInList,

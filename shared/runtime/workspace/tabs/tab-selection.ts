@@ -2,7 +2,7 @@ import { action, computed, observable } from "mobx";
 import { moved } from "../../../moved.ts";
 import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { OpenTab } from "./open-tab.ts";
-import { PinnedTabList } from "./pins/pinned-tab-list.ts";
+import { PinnedTabList } from "./pins/tab-pins.ts";
 
 /** Lets the user take several tabs of a strip at once, to move or to close them. */
 export abstract class SelectableTabList extends PinnedTabList {

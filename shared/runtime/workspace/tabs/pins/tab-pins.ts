@@ -6,8 +6,8 @@ import { type TabIcon, tabIconForConfig } from "../../../ground/icons/tab-icon.t
 import { narrowed } from "../../../ground/stores/narrowed.ts";
 import { createTab } from "../create-tab.ts";
 import type { OpenTab } from "../open-tab.ts";
-import { TabList } from "../tab-list.ts";
 import { tabSnapshotKey } from "../tab-snapshot-key.ts";
+import { TabList } from "../thread-contents.ts";
 import type { PanePins } from "./pane-pins.ts";
 import { pinnedItemSubtitle } from "./pin-subtitle.ts";
 import {
