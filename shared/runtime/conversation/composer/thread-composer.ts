@@ -13,7 +13,7 @@ import { MessageIntake } from "../thread/send/message-intake.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";
 import { AttachmentTracker } from "./attachment-tracker.ts";
 import type { ComposerThread, StartTurnOptions } from "./composer-thread.ts";
-import { EditingComposer } from "./editing-composer.ts";
+import { EditingComposer } from "./message-edits.ts";
 
 /** Decides whether what the user has written in a thread may be sent, and tries it again. */
 export class ThreadComposer extends EditingComposer {
