@@ -16,7 +16,7 @@ import { ThreadMessageMeta } from "./messages/message-meta.ts";
 import { MessageRowView } from "./messages/message-row-view.ts";
 import { type MessageView, ThreadMessageViews } from "./messages/message-views.ts";
 import { type FindContext, type SegmentView, SegmentViews } from "./messages/segment-views.ts";
-import { PagedDisplay, segmentCountOf } from "./paged-display.ts";
+import { PagedDisplay, segmentCountOf } from "./pagination-demo.ts";
 import { PlanChip } from "./plan/plan-chip.ts";
 import { type ThreadChrome, threadChromeFor } from "./thread-chrome.ts";
 import { ThreadScroll } from "./thread-scroll.ts";
