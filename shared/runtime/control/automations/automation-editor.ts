@@ -15,7 +15,7 @@ import {
   type StoredFields,
   storedChanges,
 } from "./automation-changes.ts";
-import { AutomationForm } from "./automation-form.ts";
+import { AutomationForm } from "./automation-basis.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
 import type { AutomationRow } from "./listed-automation.ts";
 
