@@ -255,12 +255,12 @@ describe.each([
     // For as long as it is there, the page may be waiting for it.
     const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
     const identity = { sessionId: "session", profileId: "profile" };
-    expect(engine.hasOwnWindow(id)).toBe(false);
+    expect(engine.hasPartner(id)).toBe(false);
     await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
-    expect(engine.hasOwnWindow(id)).toBe(true);
+    expect([id, browserTabId].map((each) => engine.hasPartner(each))).toEqual([true, true]);
     await eventually(() => expect(typesOf(browserTabId)).not.toEqual([]));
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
-    expect(engine.hasOwnWindow(id)).toBe(false);
+    expect(engine.hasPartner(id)).toBe(false);
   });
 
   test("an operation means one tab, and one page in it", async () => {
@@ -311,7 +311,7 @@ describe.each([
     expect(hooks.adblockRules.write).toHaveBeenCalledExactlyOnceWith(rules);
     expect([await load(ad), await load(stage.addressOf("/two"))]).toEqual([false, true]);
     await eventually(() => expect(typesOf(id)).toContain("adblock_blocked"));
-    expect(events.at(-1)?.payload).toEqual({ url: ad });
+    expect(events.at(-1)?.payload).toEqual({ url: ad, pageUrl: stage.addressOf("/one") });
     const kept = { read: async () => ({ bytes: rules, rulesArtifactId: "first" }), write: vi.fn() };
     const next = createBrowserEngine(stage.host, { ...hooks, adblockRules: kept });
     expect(await next.adblock.getRulesArtifactId()).toBe("first");

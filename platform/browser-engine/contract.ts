@@ -54,8 +54,8 @@ export interface BrowserEngine {
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
   getTabStatus(browserTabId: string): EngineTabStatus | null;
-  /** Whether a window that its page has opened is still there, as for a sign-in, and may answer it. */
-  hasOwnWindow(browserTabId: string): boolean;
+  /** Whether a page that its own has opened is still there, as for a sign-in, or the one that has opened it. */
+  hasPartner(browserTabId: string): boolean;
 }
 
 /** Of one operation. */

@@ -45,9 +45,11 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
       const status = tabs.find(browserTabId)?.status;
       return status ? { ...status } : null;
     },
-    hasOwnWindow(browserTabId) {
+    hasPartner(browserTabId) {
       const opened = [...(tabs.find(browserTabId)?.openedTabIds ?? [])];
-      return opened.some((id) => Boolean(tabs.find(id)?.view));
+      // Those of an opener are forgotten when its page goes.
+      const hasOpener = tabs.all.some(({ openedTabIds }) => openedTabIds.has(browserTabId));
+      return hasOpener || opened.some((id) => Boolean(tabs.find(id)?.view));
     },
   };
 }

@@ -71,8 +71,8 @@ export interface AppViewsBridge {
   goForward(request: { tabId: string }): Promise<AppViewAnswer>;
   /** Closes them when they are open. */
   openDevTools(request: { tabId: string }): Promise<AppViewAnswer>;
-  /** Whether something that was typed would be lost with the page. */
-  asksBeforeLeaving(request: { tabId: string }): Promise<boolean | null>;
+  /** Whether something that was typed would be lost with the page. When that is to come back, only what can't be kept counts. */
+  asksBeforeLeaving(request: { tabId: string; comesBack?: boolean }): Promise<boolean | null>;
   /** What would be lost with the page. */
   readPage(request: { tabId: string }): Promise<KeptPage | null>;
   /** Gives that back to the view that the tab is going to have. */

@@ -17,6 +17,8 @@ export interface ChromeWebStoreBundle extends ExtensionDescription {
   /** Of the package that the store has sent. */
   bundleHash: string;
   bundleDir: string;
+  /** Why it can't run here, if so. */
+  refusal?: string;
 }
 
 export interface WantedExtensionBundle {

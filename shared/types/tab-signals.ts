@@ -31,8 +31,8 @@ export interface TabNativeSignals {
   devToolsOpen: boolean;
   hasValidCommittedUrl: boolean;
   isPdf: boolean;
-  /** One that the page has opened, and that may still answer it. */
-  hasOwnWindow: boolean;
+  /** A page that this one has opened, or that has opened it, and to which it may still have something to say. */
+  hasPartner: boolean;
   isBeingCaptured: boolean;
   isFullscreen: boolean;
   isPictureInPicture: boolean;

@@ -18,11 +18,6 @@ const TUNNEL_HOST_RE = new RegExp(
   "i",
 );
 
-/** The one that the desktop program of an environment registers. */
-export function schemeOf(env: string): string {
-  return env === "prod" ? "tovane" : `tovane-${env}`;
-}
-
 export function parseUrl(text: string): URL | null {
   return attempt(() => new URL(text)) ?? null;
 }

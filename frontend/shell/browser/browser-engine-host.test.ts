@@ -183,7 +183,8 @@ test("the ad blocker's rules last, and its window hears what they have refused",
   const url = "https://ads.example/banner";
   expect(await host.load(anna.viewOf("a").page, { url, type: "image" })).toBe(false);
   await settle();
-  expect(heard).toHaveBeenCalledExactlyOnceWith({ url, browserTabId: "a" });
+  const pageUrl = anna.viewOf("a").page.getURL();
+  expect(heard).toHaveBeenCalledExactlyOnceWith({ url, pageUrl, browserTabId: "a" });
 });
 
 test("the record of the engine names tabs and events, and keeps what pages know to itself", async () => {

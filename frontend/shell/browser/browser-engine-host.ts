@@ -76,8 +76,8 @@ export class BrowserEngineHost {
     return this.madeEngine?.getTabStatus(browserTabId) ?? null;
   }
 
-  hasOwnWindow(browserTabId: string): boolean {
-    return this.madeEngine?.hasOwnWindow(browserTabId) ?? false;
+  hasPartner(browserTabId: string): boolean {
+    return this.madeEngine?.hasPartner(browserTabId) ?? false;
   }
 
   getBrowserEngineDiagnostics(): Promise<BrowserEngineDiagnostics> {

@@ -28,11 +28,17 @@ export function readBundle(appData: AppData, place: ExtensionBundle): ChromeWebS
   const manifest = parseRecord(attempt(() => readFileSync(join(bundleDir, manifestFile), "utf8")));
   if (!manifest || versionOf(manifest) !== version) return null;
   const description = describeExtension(extensionId, manifest, readFile);
-  if (manifest.manifest_version !== 3) {
-    const reason = "it is made for an older kind of browser (manifest version 2)";
-    throw new Error(`${description.name} can't run here: ${reason}.`);
-  }
-  return { extensionId, version, bundleHash, bundleDir, ...description };
+  const reason = "it is made for an older kind of browser (manifest version 2)";
+  const refusal = `${description.name} can't run here: ${reason}.`;
+  const isOld = manifest.manifest_version !== 3;
+  return {
+    extensionId,
+    version,
+    bundleHash,
+    bundleDir,
+    ...description,
+    ...(isOld && { refusal }),
+  };
 }
 
 export const versionOf = ({ version }: Record<string, unknown>) => String(version ?? "");

@@ -109,7 +109,7 @@ test("one of an older kind is refused by its name, and the store asked for it on
   const refused = "Blocker can't run here: it is made for an older kind of browser";
   const expectedHash = createHash("sha256").update(old).digest("hex");
   for (const wanted of [{}, { expectedVersion: "1.0", expectedHash }]) {
-    await expect(materialize(wanted)).rejects.toThrow(refused);
+    expect(await materialize(wanted)).toMatchObject({ refusal: expect.stringContaining(refused) });
   }
   expect(offer.asked).toBe(1);
 });

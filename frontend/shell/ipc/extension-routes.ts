@@ -46,11 +46,13 @@ export function registerExtensionRoutes(shell: Shell) {
     "browser:materializeExtensionBundle",
     async (_, __, request) => {
       const { materializeChromeWebStoreExtension } = await installer();
-      return materializeChromeWebStoreExtension(shell, {
+      const bundle = await materializeChromeWebStoreExtension(shell, {
         extensionId: request?.extensionId ?? "",
         expectedVersion: request?.version,
         expectedHash: request?.bundleHash,
       });
+      if (bundle.refusal) throw new Error(bundle.refusal);
+      return bundle;
     },
   );
 

@@ -11,6 +11,7 @@ interface ViewRequest {
   bounds?: Rect;
   url?: string;
   name?: string;
+  comesBack?: boolean;
   page?: KeptPage;
 }
 
@@ -44,7 +45,9 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
   );
   handle("destroyView", (views, { tabId }) => views.destroyView(tabId));
   handle("showView", (views, { tabId }) => views.showView(tabId));
-  handle("asksBeforeLeaving", (views, { tabId }) => views.asksBeforeLeaving(tabId));
+  handle("asksBeforeLeaving", (views, { tabId, comesBack }) =>
+    views.asksBeforeLeaving(tabId, comesBack),
+  );
   handle("setName", (views, { tabId, name }) => views.setName(tabId, name ?? ""));
   handle("readPage", (views, { tabId }) => views.readPage(tabId));
   handle("takeOverPage", (views, { tabId, page }) => page && views.takeOverPage(tabId, page));

@@ -56,7 +56,7 @@ export function registerTabSignalRoutes(shell: Shell) {
       hasValidCommittedUrl: url !== "",
       isPdf: /\.pdf(?:$|[?#])/i.test(url),
       isBeingCaptured: page.isBeingCaptured(),
-      hasOwnWindow: shell.browser.hasOwnWindow(tabId),
+      hasPartner: shell.browser.hasPartner(tabId),
       isFullscreen: ownerOf(tabId)?.fillsWindow(tabId) ?? false,
       // Only the page itself knows.
       isPictureInPicture: false,

@@ -83,8 +83,8 @@ export class AppTabsManager extends ViewManager {
     return isUsed ? { ok: true, state: appView.state } : { ok: true };
   }
 
-  async asksBeforeLeaving(tabId: string): Promise<boolean> {
-    return (await this.appViews.get(tabId)?.losesTyped()) ?? false;
+  async asksBeforeLeaving(tabId: string, comesBack?: boolean): Promise<boolean> {
+    return (await this.appViews.get(tabId)?.losesTyped(comesBack)) ?? false;
   }
 
   /** The names of the apps that would lose what was typed there. */

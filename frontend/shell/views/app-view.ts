@@ -90,8 +90,9 @@ export class AppView {
   }
 
   /** Not of a page that hangs: nobody could save it there. */
-  async losesTyped(): Promise<boolean> {
-    return (await this.inTime(this.runBeside(losesTypedScript)))?.includes(true) ?? false;
+  async losesTyped(comesBack = false): Promise<boolean> {
+    const answers = await this.inTime(this.runBeside(losesTypedScript(comesBack)));
+    return answers?.includes(true) ?? false;
   }
 
   /** The next document would wait until the script of this one ends. At a breakpoint that is meant. */

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
+import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
@@ -24,7 +25,7 @@ export const RemotePanels = observer(function RemotePanels() {
     const { borrowedKeyboard } = runtime.shortcut;
     const relay = runtime.relayKeys({
       isForHere: () => !client.isTypingForPanel && !borrowedKeyboard.isUndecided,
-      isReady: () => true,
+      isReady: () => !tabAwaitingField(runtime),
       takesChords: () => !client.isTypingForPanel,
       onSettled: () => {
         client.noteKeyboardSettled();

@@ -104,8 +104,8 @@ export function runPageAgent() {
     ({ target: form, formData }) => {
       if (!(form instanceof HTMLFormElement)) return;
       if (form.getAttribute("method")?.toLowerCase() !== "post") return;
-      const isForNewTab = form.getAttribute("target")?.toLowerCase() === "_blank";
-      if (isForNewTab) {
+      const target = form.getAttribute("target")?.toLowerCase() ?? "";
+      if (!["", "_self", "_parent", "_top"].includes(target)) {
         const entries = [...formData];
         for (const [name] of entries) formData.delete(name);
         for (const [name, value] of entries) {
@@ -116,7 +116,7 @@ export function runPageAgent() {
       }
       // From a new tab the program itself takes the way back. With one that tells no address, it would go along.
       const rel = form.getAttribute("rel") ?? "";
-      if (rel && (!isForNewTab || /noreferrer/i.test(rel))) return;
+      if (rel && (target !== "_blank" || /noreferrer/i.test(rel))) return;
       form.setAttribute("rel", "opener");
       setTimeout(() => (rel ? form.setAttribute("rel", rel) : form.removeAttribute("rel")));
     },

@@ -674,27 +674,30 @@ test.each([
   expect(await answer.executeJavaScript("opener !== null")).toBe(target === "payment");
 });
 
-test("a file that a form sends to a new window arrives there whole", async () => {
-  const window = openWindow();
-  const { page } = showView(window);
-  await page.loadURL(siteAddress());
-  const opened = openedBy(page, window);
-  await page.executeJavaScript(`
-    document.body.innerHTML = \`<form action="/sent" method="post" target="_blank" enctype="multipart/form-data">
+test.each(["_blank", "payment"])(
+  "a file that a form sends to a new window (%s) arrives there whole",
+  async (target) => {
+    const window = openWindow();
+    const { page } = showView(window);
+    await page.loadURL(siteAddress());
+    const opened = openedBy(page, window);
+    await page.executeJavaScript(`
+    document.body.innerHTML = \`<form action="/sent" method="post" target="${target}" enctype="multipart/form-data">
       <input type="file" name="file"></form>\`;
     void (onclick = ({ isTrusted }) => { if (isTrusted) document.forms[0].submit() })`);
-  const file = join(userData, "sent.txt");
-  writeFileSync(file, "What the file holds");
-  page.debugger.attach();
-  const { result } = (await page.debugger.send("Runtime.evaluate", {
-    expression: "document.querySelector('input')",
-  })) as { result: { objectId: string } };
-  await page.debugger.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
-  await press(page, 20, 300);
-  const answer = await opened;
-  const shown = () => answer.executeJavaScript("document.body?.innerText");
-  await vi.waitFor(async () => expect(await shown()).toContain("What the file holds"), busyMs);
-});
+    const file = join(userData, "sent.txt");
+    writeFileSync(file, "What the file holds");
+    page.debugger.attach();
+    const { result } = (await page.debugger.send("Runtime.evaluate", {
+      expression: "document.querySelector('input')",
+    })) as { result: { objectId: string } };
+    await page.debugger.send("DOM.setFileInputFiles", { files: [file], objectId: result.objectId });
+    await press(page, 20, 300);
+    const answer = await opened;
+    const shown = () => answer.executeJavaScript("document.body?.innerText");
+    await vi.waitFor(async () => expect(await shown()).toContain("What the file holds"), busyMs);
+  },
+);
 
 test("Tab goes round in a page, whatever else lies in its window", async () => {
   const window = openWindow();

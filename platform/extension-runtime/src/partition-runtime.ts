@@ -160,7 +160,8 @@ class PartitionExtensions implements PartitionRuntime {
     if (matches.length > 0) {
       const relay = `(${runRelay})(${JSON.stringify(extension.id)})`;
       const script = await contextScript(extension, "site");
-      extension.talkingSites = new TalkingSites(matches, openWorld("site", "site", relay), script);
+      const world = openWorld("site", "site", relay);
+      extension.talkingSites = new TalkingSites(matches, this.closed, world, script);
     }
     for (const { document, isParsed } of this.documents.list()) {
       void this.catchUp(extension, document, isParsed);

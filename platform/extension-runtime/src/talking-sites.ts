@@ -1,9 +1,6 @@
 import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World } from "../../desktop/contract.ts";
 
-/** To a browser the program's own pages are sites too. */
-const ownPages = /^https:\/\/[^/]+\.invalid\//;
-
 /** The sites that may talk to an extension, as its manifest lists them. Their pages find `chrome.runtime` for it. */
 export class TalkingSites {
   private readonly listed: RegExp;
@@ -11,13 +8,14 @@ export class TalkingSites {
   /** Of the world comes the way to the runtime, which `script` looks for among the site's own scripts. */
   constructor(
     matches: string[],
+    closed: RegExp,
     readonly world: World,
     script: string,
   ) {
     this.listed = matchPatterns(matches);
     const address = `location.href.split("#", 1)[0]`;
     world.setSiteScript(
-      `if (${this.listed}.test(${address}) && !${ownPages}.test(${address})) ${script}`,
+      `if (${this.listed}.test(${address}) && !${closed}.test(${address})) ${script}`,
     );
   }
 

@@ -47,7 +47,11 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
     return `${name}: running${isUntried ? ", but nobody has its page open, so its scripts are untried" : ""}`;
   };
   const configError = rows.read("drive_items", appId)?.app_config_error;
-  const lines = appPreviews.rowsOf(appId).map(describe);
+  const nameOf = (row: PreviewRow) => String(row.component_name);
+  const shown = appPreviews
+    .rowsOf(appId)
+    .sort((one, other) => nameOf(one).localeCompare(nameOf(other)));
+  const lines = shown.map(describe);
   if (!configError) return { lines, errors };
   const text = failed(
     `tovane.config.ts has an error, so what it said before holds: ${configError}`,

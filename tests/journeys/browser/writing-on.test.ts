@@ -44,6 +44,16 @@ journey(
     await keyboard.press("Escape");
     await writeOn("six");
 
+    // What has been chosen in a menu may not be there yet.
+    await button(page, "Bookmark this page").click();
+    await button(page, "Guest book – One").click({ button: "right" });
+    await desktop.chooseFromMenu("Edit");
+    await keyboard.type("name");
+    const name = (await panelsOf(page)).getByRole("dialog").getByRole("textbox").first();
+    await expect.poll(() => name.inputValue()).toBe("name");
+    await keyboard.press("Escape");
+    await writeOn("seven");
+
     // No tab opens behind a dialog.
     const asking = page.evaluate(() =>
       window.__TOVANE_RUNTIME__?.confirm({ title: "Sure?", description: "", confirmLabel: "Yes" }),

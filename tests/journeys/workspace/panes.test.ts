@@ -162,6 +162,12 @@ journey("the divider sizes the chat column, and folds either pane", async ({ pag
   await expect.poll(async () => (await workArea(page).boundingBox())?.width).toBe(fullWidth);
   await button(page, "Restore work area").click();
   await expect.poll(width).toBe(500);
+  // Who goes on with a message gets the chat back.
+  await button(page, "Maximize work area").click();
+  await button(page, "Restore work area").waitFor();
+  await page.keyboard.type("hello");
+  await messageBox(page).getByText("hello", { exact: true }).waitFor();
+  await expect.poll(width).toBe(500);
 });
 
 journey(

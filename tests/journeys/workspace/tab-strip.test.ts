@@ -199,9 +199,10 @@ journey("keeps the active tab in view among more tabs than fit", async ({ page, 
   await page.emulateMedia({ reducedMotion: "no-preference" });
   await openWithBoxes(page, 30);
   const isInView = async (name: string) => {
-    const [x] = await middleOfTab(page, name);
+    const tab = await tabNamed(page, name).boundingBox();
     const strip = await page.getByRole("tablist").boundingBox();
-    return strip !== null && x > strip.x && x < strip.x + strip.width;
+    if (!tab || !strip) return false;
+    return tab.x >= strip.x && tab.x + tab.width <= strip.x + strip.width;
   };
   await expect.poll(() => isInView("Box 30")).toBe(true);
   expect(await isInView("Box 1")).toBe(false);

@@ -55,6 +55,7 @@ const install = {
   loading: false,
   installing: false,
   errorText: null,
+  isRefused: false,
 };
 
 const savedLogin = { id: "work", label: "Update Trains (work)", identifier: "ada@example.com" };
@@ -143,6 +144,7 @@ export const browserPanels = {
       "no permissions": { ...install, permissions: [], hostPermissions: [] },
       installing: { ...install, installing: true },
       failed: { ...install, errorText: "Open a space before installing extensions." },
+      refused: { ...install, errorText: "Read aloud can't run here.", isRefused: true },
     },
   ),
   [PanelContentKey.ExtensionsMenu]: panelSample<typeof ExtensionsMenu>(

@@ -139,8 +139,14 @@ test("the shell's held keys switch tabs, and its menu opens a page that gets wha
 
   const page = tabs.openBrowserTab({ browserTabId: "p" });
   vi.spyOn(runtime.browser, "openUrl").mockResolvedValue("p");
+  const message = document.createElement("textarea");
+  document.body.append(message);
+  message.focus();
   newTab.send();
   await vi.waitFor(() => expect(page.addressBarFocused).toBe(true));
+  // An input method would write there.
+  expect(document.activeElement).not.toBe(message);
+  message.remove();
   const init = { bubbles: true, cancelable: true };
   const isKept = (letter: string) =>
     !document.body.dispatchEvent(new KeyboardEvent("keydown", { key: letter, ...init }));

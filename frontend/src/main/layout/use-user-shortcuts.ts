@@ -3,10 +3,10 @@ import { useEffect } from "react";
 import { takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
 import { useShortcut, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
+import { toggleWorkArea } from "../panes/use-keyboard-after-close.ts";
 
 export function useUserShortcuts() {
   const { actions, panes } = runtime;
-  const toggleWorkArea = () => panes.setWorkVisible(!panes.work.visible);
   const toggleMaximized = () => panes.setPaneMaximized("work", !panes.work.maximized);
 
   useShortcuts(

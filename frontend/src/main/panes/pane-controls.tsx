@@ -12,6 +12,7 @@ import { shellLayers } from "../../components/tokens/layers.ts";
 import { spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
+import { toggleWorkArea } from "./use-keyboard-after-close.ts";
 
 const buttonSize = 30;
 
@@ -54,7 +55,7 @@ export const PaneControls = observer(function PaneControls() {
       <Control
         label={visible ? t`Hide work area` : t`Show work area`}
         shortcut="mod+p"
-        onClick={() => panes.setWorkVisible(!visible)}
+        onClick={toggleWorkArea}
       >
         <SidebarSimpleIcon mirrored weight={visible ? "fill" : "regular"} />
       </Control>

@@ -29,6 +29,14 @@ export function useKeyboardAfterClose({ tabCount }: TabsStore) {
   }, [tabCount]);
 }
 
+/** Who has written in the work area sees by the caret where that goes on. */
+export function toggleWorkArea() {
+  const { activePane, work } = runtime.panes;
+  const takesKeyboard = work.visible && activePane === work;
+  runtime.panes.setWorkVisible(!work.visible);
+  if (takesKeyboard) focusMessageBox();
+}
+
 function focusMessageBox() {
   const { chat, isCovered, appSurfaceOpen, work } = runtime.panes;
   if (chat.waitsForPress || isCovered || appSurfaceOpen || work.maximized || chat.homeOpen) return;

@@ -21,6 +21,8 @@ export interface ExtensionInstallFields {
   loading: boolean;
   installing: boolean;
   errorText: string | null;
+  /** It can't run here, whatever the user wants. */
+  isRefused: boolean;
 }
 
 const iconSize = 40;
@@ -93,7 +95,7 @@ const Permissions = styled.div`
 /** Asks before an extension comes into the browser, and says what it will be able to do. */
 export function ExtensionInstall(props: ExtensionInstallFields & PanelContentProps) {
   const { extensionName, extensionSubtitle, iconUrl, permissions, hostPermissions } = props;
-  const { loading, installing, errorText, onAction } = props;
+  const { loading, installing, errorText, isRefused, onAction } = props;
   const close = () => onAction({ type: "close" });
   const hasList = !loading && permissions.length + hostPermissions.length > 0;
   const busyLabel = loading ? t`Loading details...` : t`Installing extension...`;
@@ -122,13 +124,15 @@ export function ExtensionInstall(props: ExtensionInstallFields & PanelContentPro
         <FormError text={errorText} />
       </Body>
       <DialogFooter>
-        <Button onClick={close}>{t`Cancel`}</Button>
-        <PrimaryButton
-          loading={(loading || installing) && busyLabel}
-          onClick={() => onAction({ type: "install" })}
-        >
-          {t`Install extension`}
-        </PrimaryButton>
+        <Button onClick={close}>{isRefused ? t`Close` : t`Cancel`}</Button>
+        {!isRefused && (
+          <PrimaryButton
+            loading={(loading || installing) && busyLabel}
+            onClick={() => onAction({ type: "install" })}
+          >
+            {t`Install extension`}
+          </PrimaryButton>
+        )}
       </DialogFooter>
     </>
   );

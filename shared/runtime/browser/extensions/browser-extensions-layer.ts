@@ -46,6 +46,8 @@ export interface ExtensionInstallState {
   loading: boolean;
   installing: boolean;
   errorText: string | null;
+  /** It can't run here, whatever the user wants. */
+  isRefused?: boolean;
 }
 
 /** What a browser keeps of its extensions. Here none can be installed. */

@@ -43,7 +43,7 @@ export class ExtensionInstalls {
   /** Without details it tries to get them once more: the user has agreed to nothing yet. */
   async confirm() {
     const { bundle, shown } = this;
-    if (!shown || shown.loading || shown.installing) return;
+    if (!shown || shown.loading || shown.installing || shown.isRefused) return;
     if (!this.runtime.space.currentSpaceId) return;
     if (!bundle) return this.loadDetails();
     this.change({ installing: true, errorText: null });
@@ -76,8 +76,8 @@ export class ExtensionInstalls {
     let bundle: ChromeWebStoreBundle | null = null;
     try {
       bundle = await this.bridge.installChromeExtension({ extensionId: asked?.extensionId ?? "" });
-      const { bundleHash: _, bundleDir: __, ...details } = bundle;
-      outcome = details;
+      const { bundleHash: _, bundleDir: __, refusal = null, ...details } = bundle;
+      outcome = { ...details, errorText: refusal, isRefused: refusal !== null };
     } catch (error) {
       outcome = { errorText: textOf(error) };
     }

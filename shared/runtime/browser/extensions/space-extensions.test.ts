@@ -173,6 +173,14 @@ test("an extension is installed as it was described, once, and let into the site
   expect(browser.extensionInstallState).toMatchObject({ ...shown, errorText: null });
   expect(await rows()).toEqual([]);
 
+  const refusal = "Blocker can't run here.";
+  bridge.installChromeExtension.mockResolvedValueOnce({ ...offered, ...request, refusal } as never);
+  await extensions.requestInstall(request);
+  await extensions.answerInstall("confirm");
+  expect(browser.extensionInstallState).toMatchObject({ errorText: refusal, isRefused: true });
+  expect(await rows()).toEqual([]);
+  await extensions.requestInstall(request);
+
   // The store has another one by now.
   bridge.installChromeExtension.mockResolvedValue({ ...offered, ...request, bundleHash: "second" });
   await extensions.answerInstall("confirm");

@@ -87,7 +87,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
       isAudible,
       recentlyAudibleUntil: this.lastAudibleAt + recentlyAudibleWindowMs,
       hasFormInput: hasInput,
-      hasUnsavedChanges: hasInput || this.hasObjected || native?.hasOwnWindow === true,
+      hasUnsavedChanges: hasInput || this.hasObjected || native?.hasPartner === true,
       isStreaming: false,
       isCapturingMedia: this.someDocument(({ isCapturingMedia }) => isCapturingMedia),
       isBeingCaptured: native?.isBeingCaptured,

@@ -112,7 +112,7 @@ test("a page that has something to lose stays until it is looked at, or moves on
   expect([lifecycle.getSubject(id)?.state, reasons()]).toEqual(["live", ["unsaved-changes"]]);
   say("media", { isActive: false }, true, 2);
   expect(reasons()).toEqual([]);
-  Object.assign(sample, { hasOwnWindow: true });
+  Object.assign(sample, { hasPartner: true });
   await lifecycle.tick();
   expect(reasons()).toEqual(["unsaved-changes"]);
 });

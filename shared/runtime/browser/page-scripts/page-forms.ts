@@ -236,5 +236,5 @@ export function createPageForms() {
     return true;
   };
 
-  return { giveBack, hasInput, keep, noteTyping, watchLetters };
+  return { giveBack, hasInput, holdsUnkeptText, keep, noteTyping, watchLetters };
 }

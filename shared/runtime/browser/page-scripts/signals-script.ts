@@ -19,17 +19,21 @@ export const nextFrameScript = `document.hidden || new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))`;
 
 /**
- * Answers whether the user would lose something with a page of which nothing is kept: what was typed there, and what the
- * page itself objects for.
+ * Answers whether the user would lose something with a page: what was typed there, unless it is kept for a page that comes
+ * back, and what the page itself objects for.
  */
-export const losesTypedScript = scriptFor((forms) => {
-  if (forms.hasInput()) return true;
+export function losesTypedScript(comesBack: boolean): string {
+  return scriptFor(losesTyped, comesBack);
+}
+
+function losesTyped(forms: PageForms, comesBack: boolean): boolean {
+  if (comesBack ? forms.holdsUnkeptText() : forms.hasInput()) return true;
   if (!navigator.userActivation.hasBeenActive) return false;
   const event = document.createEvent("BeforeUnloadEvent") as BeforeUnloadEvent;
   event.initEvent("beforeunload", false, true);
   dispatchEvent(event);
   return event.defaultPrevented || Boolean(event.returnValue);
-}, null);
+}
 
 /** Answers a `KeptPage`. */
 export const keepPageScript = scriptFor((forms) => forms.keep(), null);

@@ -107,7 +107,7 @@ export class BrowserStore implements RuntimeModule {
   }
 
   /** Whether a page may go; it may hold something that was typed there. */
-  async mayLeave(_browserTabId: string): Promise<boolean> {
+  async mayLeave(_browserTabId: string, _comesBack = false): Promise<boolean> {
     return true;
   }
 

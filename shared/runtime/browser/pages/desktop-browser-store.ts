@@ -240,8 +240,8 @@ export class DesktopBrowserStore extends WebPagesStore {
     return asks !== null && !asks.isLate && asks.value;
   }
 
-  override async mayLeave(browserTabId: string): Promise<boolean> {
-    if (!(await this.asksBeforeLeaving(browserTabId))) return true;
+  override async mayLeave(browserTabId: string, comesBack = false): Promise<boolean> {
+    if (!(await this.asksBeforeLeaving(browserTabId, comesBack))) return true;
     return confirmLeaving(this.runtime);
   }
 

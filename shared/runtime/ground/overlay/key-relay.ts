@@ -7,6 +7,9 @@ const longestWaitMs = 300;
 
 const closingMs = 100;
 
+/** By then the display lets go by itself. */
+const longestHoldMs = 1000;
+
 /** Comes as a key when nothing is left that was typed elsewhere. */
 const noneLeft = "\uE000";
 
@@ -155,11 +158,17 @@ export class KeyRelay {
     this.replay();
   }
 
-  /** The display holds all keys after this one. Whether it opens a panel shows once the page has drawn that. */
+  /**
+   * The display holds all keys after this one. Whether it opens a panel shows once the page has drawn that, and a field that
+   * is to be typed into may take longer.
+   */
   private hold() {
     this.bridge.settle(false);
+    const end = performance.now() + longestHoldMs;
     const letGo = () => {
-      if (this.hasKeyboard && this.isOpen && this.page.isForHere()) this.bridge.settle(true);
+      if (!this.hasKeyboard || !this.isOpen || !this.page.isForHere()) return;
+      if (this.page.isReady() || performance.now() > end) this.bridge.settle(true);
+      else requestAnimationFrame(letGo);
     };
     requestAnimationFrame(() => requestAnimationFrame(letGo));
   }

@@ -82,7 +82,7 @@ test("a text that opens a new conversation joins what was typed there, and is ke
 test("a link only proposes a message, which joins what was typed once the user takes it", async () => {
   const { chat, runtime } = await startPage();
   chat.openNew().input.setText("unsent");
-  await runtime.panes.navigation.smartOpenUrl("tovane-local://new?prompt=Hello");
+  await runtime.panes.navigation.smartOpenUrl("tovane://new?prompt=Hello");
   const draft = chat.draft;
   expect([draft?.input.text, draft?.proposal]).toEqual(["unsent", "Hello"]);
   draft?.takeProposal();

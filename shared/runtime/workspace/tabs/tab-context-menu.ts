@@ -114,7 +114,7 @@ function perform(
   const targets = store.dragGroupFor(tab.id);
   const move = async (targetWindowId?: string) => {
     // There the page loads anew.
-    if (tab.type !== "browser" || !(await runtime.browser.mayLeave(tab.browserTabId))) return;
+    if (tab.type !== "browser" || !(await runtime.browser.mayLeave(tab.browserTabId, true))) return;
     const luggage = await packTab(runtime, tab);
     const asked = { tabId: tab.browserTabId, targetWindowId, luggage };
     const moved = await moveBrowserTabToWindow?.(asked);

@@ -81,11 +81,17 @@ async function unpackWebPage(runtime: AppRuntime, browserTabId: string, page: Ke
 
 /** Null for a tab that can go. */
 async function reasonToStayOf(
-  { browser, session }: AppRuntime,
+  { appViews, browser, session }: AppRuntime,
   tab: OpenTab,
 ): Promise<string | null> {
   if (tab.type === "browser" && (await browser.asksBeforeLeaving(tab.browserTabId, true))) {
     return t`This page may lose what you have typed. The menu of its tab moves it all the same.`;
+  }
+  if (
+    tab.type === "app" &&
+    (await appViews?.asksBeforeLeaving({ tabId: tab.id, comesBack: true }))
+  ) {
+    return t`This app may lose what you have typed. Save it there before you move it to another window.`;
   }
   if (tab.type === "vault" && tab.vault?.hasUnstoredWork) {
     return t`The vault stays in this window while you edit a secret.`;

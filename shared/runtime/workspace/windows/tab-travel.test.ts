@@ -1,6 +1,8 @@
 import { runInAction } from "mobx";
 import { expect, test } from "vitest";
+import type { AppViewsBridge } from "../../../types/app-view.ts";
 import type { AttachedTab, TabAttachPayload } from "../../../types/tab-drag.ts";
+import { replaceMembers } from "../../testing.ts";
 import { fileConfig, startPanes, startStrip, WORK_KEY } from "../panes/testing.ts";
 import { packTabs } from "./tab-luggage.ts";
 import { TabTravel } from "./tab-travel.ts";
@@ -58,6 +60,19 @@ test("tabs that come back are the same as before, where they stood", async () =>
   travel.end();
   expect([strip(), active()]).toEqual(["bcad", "a"]);
   expect(tabs.tabs).toContain(before[0]);
+});
+
+test("an app stays that has something of which nothing could be kept on the way", async () => {
+  const { runtime, tabs } = startPanes();
+  const config = { type: "app", spaceId: "a", appId: "board", appName: "Board" } as const;
+  const tab = tabs.openTab(config);
+  let isDrawn = true;
+  const asksBeforeLeaving = async ({ comesBack = false }) => comesBack && isDrawn;
+  const appViews = { asksBeforeLeaving, readPage: async () => null } as unknown as AppViewsBridge;
+  replaceMembers(runtime, { appViews });
+  expect(await packTabs(runtime, [tab])).toHaveProperty("reasonToStay");
+  isDrawn = false;
+  expect(await packTabs(runtime, [tab])).toHaveProperty("luggage");
 });
 
 test("a client that ends while its tabs are on their way still has them", async () => {

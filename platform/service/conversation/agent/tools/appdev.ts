@@ -132,7 +132,16 @@ function releaseText(appId: string, call: CallContext): string {
   if (!release && !published) return "This app has not been published.";
   const { url } = call.service.settings;
   const address = published && appHostUrl(`local--${published.slug}.${appDomain}`, url);
-  return `${release?.status ?? "succeeded"}: ${address}`;
+  const failing = call.service.database
+    .all(
+      `SELECT component_name, error_detail FROM app_runtimes
+       WHERE drive_item_id = ? AND mode = 'production' AND error_detail NOT NULL`,
+      [appId],
+    )
+    .map(
+      ({ component_name, error_detail }) => `${component_name} has failed since: ${error_detail}`,
+    );
+  return [`${release?.status ?? "succeeded"}: ${address}`, ...failing].join("\n");
 }
 
 /** A log comes as events, each with a line. */

@@ -22,15 +22,6 @@ afterAll(() => anna.close());
 type Calls = [input: JsonRecord, outcome: string | RegExp][];
 
 const calls: Record<string, Calls> = {
-  fs: [
-    [{ action: "write", path: "Tea/kinds/green.md", content: "Boil\nLess" }, /^Wrote/],
-    [{ action: "grep", path: "Tea", pattern: "less" }, "Tea/kinds/green.md:2:Less\n"],
-    [{ action: "grep", path: "/Tea/kinds/green.md", pattern: "b" }, "/Tea/kinds/green.md:1:Boil\n"],
-    [{ action: "grep", path: "Coffee", pattern: "b" }, 'failed: There is no "Coffee".'],
-    [{ action: "glob", path: "Tea/", pattern: "kinds/*.md" }, "Tea/kinds/green.md"],
-    [{ action: "glob", pattern: "green*" }, "Tea/kinds/green.md"],
-    [{ action: "read", path: "Tea" }, /failed: "Tea" is a folder/],
-  ],
   skill: [
     [{ action: "create", name: "Tea", description: "For tea: always", content: "Boil." }, /^Wrote/],
     [{ action: "list" }, "Tea: For tea: always"],
@@ -80,6 +71,15 @@ const calls: Record<string, Calls> = {
     [{ action: "messages", query: "sheep" }, /\(message (\S+) in the thread/],
     [{ action: "message", messageId: "$id" }, /sheep/],
     [{ action: "threads", query: "SKILL" }, /\(thread /],
+  ],
+  fs: [
+    [{ action: "write", path: "Tea/kinds/green.md", content: "Boil\nLess" }, /^Wrote/],
+    [{ action: "grep", path: "Tea", pattern: "less" }, "Tea/kinds/green.md:2:Less\n"],
+    [{ action: "grep", path: "/Tea/kinds/green.md", pattern: "b" }, "/Tea/kinds/green.md:1:Boil\n"],
+    [{ action: "grep", path: "Coffee", pattern: "b" }, 'failed: There is no "Coffee".'],
+    [{ action: "glob", path: "Tea/", pattern: "kinds/*.md" }, "Tea/kinds/green.md"],
+    [{ action: "glob", pattern: "green*" }, "Tea/kinds/green.md"],
+    [{ action: "read", path: "Tea" }, /failed: "Tea" is a folder/],
   ],
   notify: [[{ title: "Tea is ready" }, "Sent"]],
   db: [

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startConversation } from "../../../../../tests/helpers/thread-device.ts";
 import { BrowserHistoryStore } from "../../history/browser-history-store.ts";
 import { askWith } from "./testing.ts";
@@ -39,4 +39,7 @@ test("an extension finds, adds and removes what was visited in its own space", a
   expect(await ask("history.search", { text: "a.test" })).toEqual([]);
   const left = await runtime.db.getAll("SELECT url FROM browser_history_urls ORDER BY url");
   expect(left.map(({ url }) => url)).toContain("https://elsewhere.test/");
+  const clearHistory = vi.spyOn(browserHistory, "clearHistory").mockResolvedValue();
+  await ask("history.deleteRange", { startTime: 1000.5 });
+  expect(clearHistory).toHaveBeenCalledWith(1001, undefined);
 });

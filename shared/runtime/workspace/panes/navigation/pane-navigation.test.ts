@@ -90,14 +90,14 @@ test.each<[string, SqlRow[], object]>([
   ],
 ])("the link %s opens its tab", async (path, rows, tab) => {
   const { navigation, panes } = withRows(rows);
-  await navigation.smartOpenUrl(`tovane-local://${path}`);
+  await navigation.smartOpenUrl(`tovane://${path}`);
   expect(panes.activePane.activeTab).toMatchObject(tab);
 });
 
 test("a link to an app that may be gone leaves the preview in its place", async () => {
   const { navigation, tabs, titles } = withRows();
   navigation.openResource({ config: fileConfig("a") });
-  await navigation.smartOpenUrl("tovane-local://app/gone");
+  await navigation.smartOpenUrl("tovane://app/gone");
   tabs.closeTab(tabs.activeTabId ?? "", { isGone: true });
   expect([titles(), tabs.activeTab?.title]).toEqual([["a"], "a"]);
   navigation.openResource({ config: fileConfig("b") });
@@ -107,11 +107,7 @@ test("a link to an app that may be gone leaves the preview in its place", async 
 test("a link shows the side of an open app that it names", async () => {
   const { navigation, panes } = withRows([{ id: "x" }]);
   const shown: unknown[] = [];
-  for (const link of [
-    "tovane-local://app/x",
-    "tovane-local://app/x?view=build",
-    "tovane-local://app/x",
-  ]) {
+  for (const link of ["tovane://app/x", "tovane://app/x?view=build", "tovane://app/x"]) {
     await navigation.smartOpenUrl(link);
     shown.push(panes.activePane.activeTab?.config);
   }
@@ -135,18 +131,18 @@ test("a screen is connected anew when its session is opened again, and not by a 
 
 test("a link without a line leaves the place in a file that is open", async () => {
   const { navigation, panes } = withRows([{ space_id: "a" }]);
-  await navigation.smartOpenUrl("tovane-local://file/c/docs/a.md#L2");
-  await navigation.smartOpenUrl("tovane-local://file/c/docs/a.md");
+  await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");
+  await navigation.smartOpenUrl("tovane://file/c/docs/a.md");
   expect(panes.activePane.activeTab).toMatchObject({ title: "a.md", lineTarget: { requestId: 1 } });
 });
 
 test.each([
-  ["tovane-local://file/c/a.md", "File not found"],
-  ["tovane-local://message/m", "This message was not found."],
-  ["tovane-local://customize/nowhere", "Unknown Customize section: nowhere"],
-  ["tovane-local://tab/file/x", "This is no longer open."],
-  ["tovane-local://terminal/x", "This is no longer open."],
-  ["tovane-local://thread", "This link doesn't lead anywhere."],
+  ["tovane://file/c/a.md", "File not found"],
+  ["tovane://message/m", "This message was not found."],
+  ["tovane://customize/nowhere", "Unknown Customize section: nowhere"],
+  ["tovane://tab/file/x", "This is no longer open."],
+  ["tovane://terminal/x", "This is no longer open."],
+  ["tovane://thread", "This link doesn't lead anywhere."],
   ["tovane-dev://settings", "This link doesn't lead anywhere."],
   [`${WEB_ORIGIN}/ref/thread`, "This link doesn't lead anywhere."],
   [" Java\nScript:alert(1)", "Links of this kind can't be opened."],
@@ -161,8 +157,8 @@ test("a device that works as a computer leaves what belongs to a user closed", a
   const { navigation, runtime } = withRows();
   Object.assign(runtime.session, { isLoggedInAsComputer: true });
   for (const [url, reason] of [
-    ["tovane-local://settings", "Sign in to open this link."],
-    ["tovane-local://terminal/x", "This is no longer open."],
+    ["tovane://settings", "Sign in to open this link."],
+    ["tovane://terminal/x", "This is no longer open."],
   ] as const) {
     await expect(navigation.smartOpenUrl(url)).rejects.toThrow(reason);
   }
@@ -173,12 +169,12 @@ test("the system gets an address within the click, and an in-app link only when 
   const { handedOn, navigation, runtime } = withRows();
   void navigation.smartOpenUrl("example.org");
   void navigation.smartOpenUrl("mailto:a@b.test");
-  void navigation.smartOpenUrl("tovane-local://settings", { useSystemBrowser: true });
+  void navigation.smartOpenUrl("tovane://settings", { useSystemBrowser: true });
   void navigation.smartOpenUrl("file:///x", { useSystemBrowser: true });
   expect(handedOn.mock.calls.flat()).toEqual([
     "https://example.org",
     "mailto:a@b.test",
-    "tovane-local://settings",
+    "tovane://settings",
   ]);
   expect(runtime.settings.isOpen).toBe(false);
 });

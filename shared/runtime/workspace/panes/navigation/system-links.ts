@@ -1,11 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { isTovaneOpenUrl } from "../../../../url/deep-link.ts";
-import {
-  hasOwnScheme,
-  isSafeForSystem,
-  parseUrl,
-  schemeOf,
-} from "../../../../url/own-addresses.ts";
+import { hasOwnScheme, isSafeForSystem, parseUrl } from "../../../../url/own-addresses.ts";
+import { schemeOf } from "../../../../url/scheme-of.ts";
 
 /** The system would hand a link of our own straight back. */
 export function requireLeadsSomewhere(externalUrl: string) {
@@ -15,12 +11,11 @@ export function requireLeadsSomewhere(externalUrl: string) {
   }
 }
 
-/** Of our schemes, each build opens its own: what a link of another one names is not here. */
+/** Agents write "tovane:" for whichever build reads it. What the scheme of another environment names is not here. */
 export function requireOwnBuild(link: string, env: string) {
   const url = parseUrl(link);
-  if (url && hasOwnScheme(url) && url.protocol !== `${schemeOf(env)}:`) {
-    throw new Error(t`This link doesn't lead anywhere.`);
-  }
+  const isOurs = url && ["tovane:", `${schemeOf(env)}:`].includes(url.protocol);
+  if (url && hasOwnScheme(url) && !isOurs) throw new Error(t`This link doesn't lead anywhere.`);
 }
 
 export function requireSafeForSystem(url: string): string {

@@ -36,7 +36,7 @@ test("the menu offers what fits the tab's place, kind and selection", async () =
     runTabContextMenuAction(runtime, page.id, "move-to-window:w", { moveBrowserTabToWindow });
   const mayLeave = vi.spyOn(runtime.browser, "mayLeave").mockResolvedValueOnce(false);
   await move();
-  expect(mayLeave).toHaveBeenCalledWith(page.browserTabId);
+  expect(mayLeave).toHaveBeenCalledWith(page.browserTabId, true);
   expect(moveBrowserTabToWindow).not.toHaveBeenCalled();
   await move();
   expect(moveBrowserTabToWindow).toHaveBeenCalledWith({

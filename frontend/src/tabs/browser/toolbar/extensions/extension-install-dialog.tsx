@@ -21,6 +21,7 @@ export function ExtensionInstallDialog(props: ExtensionInstallDialogProps) {
     loading: state.loading,
     installing: state.installing,
     errorText: state.errorText,
+    isRefused: state.isRefused ?? false,
   };
   return (
     <OverlayModal
