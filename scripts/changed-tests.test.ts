@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { testsOf } from "./changed-tests.ts";
+import { dependentsOf, testsOf } from "./changed-tests.ts";
 
 test("finds the tests that load a file, also by way of others", () => {
   const tests = testsOf(["scripts/import-table.ts"]);
@@ -7,4 +7,10 @@ test("finds the tests that load a file, also by way of others", () => {
   expect(tests).toContain("scripts/changed-tests.test.ts");
   expect(tests).not.toContain("scripts/document-paths.test.ts");
   expect(testsOf(["package.json"])).toBeNull();
+});
+
+test("no script loads the settings of the pages, which stand in built files alone", () => {
+  const dependents = dependentsOf(["shared/build-settings/build-settings.ts"]);
+  const scripts = [...dependents].filter((file) => /^scripts\/[^/]+(?<!\.test)\.ts$/.test(file));
+  expect(scripts).toEqual([]);
 });

@@ -22,6 +22,11 @@ export function testsOf(changed: readonly string[]): string[] | null {
   ) {
     return null;
   }
+  return [...dependentsOf(changed)].filter((file) => /^(?!tests).*\.test\.tsx?$/.test(file));
+}
+
+/** These files, and all that load one of them. */
+export function dependentsOf(files: readonly string[]): Set<string> {
   const importers = new Map<string, string[]>();
   for (const folder of folders) {
     for (const name of readdirSync(folder, { recursive: true })) {
@@ -33,9 +38,9 @@ export function testsOf(changed: readonly string[]): string[] | null {
     }
   }
   // What is added while this goes on is visited too.
-  const concerned = new Set(changed);
-  for (const file of concerned) {
-    for (const importer of importers.get(file) ?? []) concerned.add(importer);
+  const dependents = new Set(files);
+  for (const file of dependents) {
+    for (const importer of importers.get(file) ?? []) dependents.add(importer);
   }
-  return [...concerned].filter((file) => /^(?!tests).*\.test\.tsx?$/.test(file));
+  return dependents;
 }

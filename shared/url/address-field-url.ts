@@ -1,4 +1,5 @@
-import { hasOwnScheme, parseUrl } from "./own-addresses.ts";
+import { parseUrl } from "./own-addresses.ts";
+import { hasOwnScheme } from "./own-schemes.ts";
 import { mayEndHost } from "./typed-address.ts";
 import { upgradeToHttps } from "./upgrade-to-https.ts";
 import { webSearchUrl } from "./web-search.ts";

@@ -1,7 +1,8 @@
 import { attempt } from "../attempt.ts";
 import type { DesktopFocusTarget } from "../types/tab-config.ts";
 import { DEEP_LINK_PREFIX, type TabLinkField } from "./build-deep-link.ts";
-import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl, withScheme } from "./own-addresses.ts";
+import { extractAppId, isTovaneHost, parseUrl, withScheme } from "./own-addresses.ts";
+import { hasOwnScheme } from "./own-schemes.ts";
 
 export interface LineReference {
   line?: number;

@@ -2,9 +2,6 @@ import { attempt } from "../attempt.ts";
 import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../build-settings/public-addresses.ts";
 import { localPreviewAppId, previewHostStart } from "./preview-host.ts";
 
-/** A desktop program registers one of them, and every client reads all. */
-const ownSchemes = ["tovane:", "tovane-dev:", "tovane-local:"];
-
 const ownDomains = [
   SERVICE_APP_DOMAIN,
   ...[WEB_ORIGIN, WEBSITE_URL].map((url) => new URL(url).hostname),
@@ -28,10 +25,6 @@ export function withScheme(text: string): string {
   const isPlain = /^(localhost|[^:/?#]+\.[^:/?#]+):\d|^localhost([/?#]|$)/i.test(text);
   if (isPlain) return `http://${text}`;
   return parseUrl(text) ? text : `https://${text}`;
-}
-
-export function hasOwnScheme(url: URL): boolean {
-  return ownSchemes.includes(url.protocol);
 }
 
 export function isTovaneHost(hostname: string): boolean {

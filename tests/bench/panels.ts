@@ -134,7 +134,11 @@ async function countMessages(
   const reportFocus = () =>
     page.evaluate(() => {
       const nobody = { activeTabKind: null, browserTabId: null, previewId: null };
-      const state = { ...nobody, visibleBrowserTabIds: [], visibleAppPreviewIds: [] };
+      // The shell hides what isn't named, and the app is typed into below.
+      const shown = window.__TOVANE_RUNTIME__?.panes.all.flatMap(
+        ({ activeTab }) => activeTab?.id ?? [],
+      );
+      const state = { ...nobody, visibleBrowserTabIds: [], visibleAppPreviewIds: shown ?? [] };
       for (let report = 0; report < 100; report++) {
         window.tovane?.focus?.reportState({ ...state, omniboxFocused: false });
       }

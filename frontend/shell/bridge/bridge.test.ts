@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { servingShell } from "../testing.ts";
 
@@ -58,24 +58,4 @@ test("links wait for the first subscriber, and one that fails keeps none from th
   send("4");
   listen("c");
   expect(heard).toEqual(["a 1", "a 2", "a 3", "b 3", "c 4"]);
-});
-
-test("the shell hears whether the page has the keyboard, and whether a field does", async () => {
-  const { host, openWindow } = servingShell();
-  const reported = { page: null as unknown, field: null as unknown };
-  host.ipc.on("tovane:shell-focus", (_, page) => Object.assign(reported, { page }));
-  host.ipc.on("tovane:editable-focus", (_, field) => Object.assign(reported, { field }));
-  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
-  onTestFinished(() => {
-    hasFocus.mockRestore();
-    document.body.replaceChildren();
-  });
-  await openWindow();
-  expect(reported).toEqual({ page: true, field: false });
-
-  document.body.appendChild(document.createElement("textarea")).focus();
-  expect(reported).toEqual({ page: true, field: true });
-  hasFocus.mockReturnValue(false);
-  window.dispatchEvent(new Event("blur"));
-  expect(reported).toEqual({ page: false, field: false });
 });

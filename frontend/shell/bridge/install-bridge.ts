@@ -4,7 +4,6 @@ import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { createAmbientApi } from "./ambient-api.ts";
 import { createBrowserApi, createSiteInfoApi } from "./browser-api.ts";
 import { request, subscribe } from "./calls.ts";
-import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createFocusApi } from "./focus-api.ts";
 import { createMenuApi, createShortcutApi } from "./menu-api.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
@@ -36,7 +35,6 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     "window:getInitialSpaceSync",
   ]);
   const initial = { windowId, appearance, snapshot, spaceId } as InitialValues;
-  installEditableFocusTracker(transport);
   const onOpenFromOS = createOpenFromOSSubscription(transport);
   const { quit, close } = createQuitApi(transport);
 

@@ -2,7 +2,6 @@ import type { BridgeScope } from "#platform/desktop/contract.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { request, subscribe } from "./calls.ts";
-import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createAssetApi, createAuthApi } from "./system-api.ts";
 import { createTypedKeysApi } from "./view-apis.ts";
 
@@ -11,7 +10,6 @@ export function installOverlayBridge(
   { transport, expose }: Pick<BridgeScope, "transport" | "expose">,
   { platform }: { platform: string },
 ) {
-  installEditableFocusTracker(transport);
   expose("host", {
     onOpenPanel: (listener) => subscribe(transport, "overlay:openPanel", listener),
     onClosePanel: (listener) => subscribe(transport, "overlay:closePanel", listener),

@@ -1,12 +1,8 @@
 import type { FrameNavigation } from "#platform/desktop/contract.ts";
 import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
 import { decideGuestNavigation } from "#shared/url/guest-navigation.ts";
-import {
-  hasOwnScheme,
-  isSafeForSystem,
-  isWebOrTovaneScheme,
-  parseUrl,
-} from "#shared/url/own-addresses.ts";
+import { isSafeForSystem, isWebOrTovaneScheme, parseUrl } from "#shared/url/own-addresses.ts";
+import { hasOwnScheme } from "#shared/url/own-schemes.ts";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 
 /**

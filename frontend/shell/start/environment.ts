@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { ownValue } from "#shared/json.ts";
-import { schemeOf } from "#shared/url/scheme-of.ts";
+import { schemeOf } from "#shared/url/own-schemes.ts";
 import { type BuildEnv, stampBuildEnv } from "./build-env.ts";
 
 export type Variables = Record<string, string | undefined>;

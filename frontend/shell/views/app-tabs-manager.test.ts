@@ -99,6 +99,12 @@ test("an app that hangs says so, and is loaded anew in another process", async (
   await settle();
   expect(asked()).toEqual(["reload"]);
   host.answers.script = () => new Promise(() => {});
+  for (const comesBack of [false, true]) {
+    const asks = app.asksBeforeLeaving({ tabId: "a", comesBack });
+    await settle();
+    host.clock.advance(1000);
+    expect(await asks).toBe(comesBack);
+  }
   for (const change of [() => app.reload({ tabId: "a" }), () => app.loadURL({ tabId: "a", url })]) {
     host.calls.length = events.length = 0;
     await change();
@@ -108,6 +114,10 @@ test("an app that hangs says so, and is loaded anew in another process", async (
     expect(asked()).toEqual(["endProcess", expect.stringMatching("reload|loadURL")]);
     expect(events.map(({ kind }) => kind)).not.toContain("did-fail-load");
   }
+  host.fire(page, "did-fail-load", -102, "ERR_CONNECTION_REFUSED", url, true);
+  host.calls.length = 0;
+  await app.reload({ tabId: "a" });
+  expect(asked()).toEqual(["reload"]);
 });
 
 test("views stay away while anybody suspends them, and play on if that one lets them", async () => {

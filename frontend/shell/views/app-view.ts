@@ -89,16 +89,18 @@ export class AppView {
     await this.view.page.loadURL(url).catch(() => {});
   }
 
-  /** Not of a page that hangs: nobody could save it there. */
+  /** Of a page that hangs nobody could save it, so that may close. But what it holds can't move along either. */
   async losesTyped(comesBack = false): Promise<boolean> {
     const answers = await this.inTime(this.runBeside(losesTypedScript(comesBack)));
-    return answers?.includes(true) ?? false;
+    return answers?.includes(true) ?? comesBack;
   }
 
   /** The next document would wait until the script of this one ends. At a breakpoint that is meant. */
   private async endHanging() {
     const { page } = this.view;
-    if (page.isCrashed() || page.isDevToolsOpened()) return;
+    // A page that tells of an error may be slow, but has nothing to hang in.
+    const isErrorPage = this.failure?.kind === "did-fail-load";
+    if (isErrorPage || page.isCrashed() || page.isDevToolsOpened()) return;
     if ((await this.inTime(this.runBeside("0", 1))) || page.isDestroyed()) return;
     await new Promise<void>((resolve) => {
       this.noteEnd = resolve;

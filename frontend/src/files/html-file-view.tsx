@@ -45,7 +45,7 @@ interface HtmlPreviewProps {
 
 /** A web page as it looks. */
 export const HtmlPreview = observer(function HtmlPreview({ content, active }: HtmlPreviewProps) {
-  const { filePath, fileName, isPreviewClosed, location, previewSrc } = content;
+  const { filePath, fileName, location, preview, previewSrc } = content;
   const [refusedSrc, setRefusedSrc] = useState<string | null>(null);
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   if (!previewSrc) {
@@ -56,7 +56,7 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
       {refusedSrc === previewSrc && (
         <Question role="status">
           {t`This page also uses other sites. They could read the files beside it.`}
-          <Button onClick={() => content.letPreviewOut()}>{t`Allow`}</Button>
+          <Button onClick={() => preview.letOut()}>{t`Allow`}</Button>
         </Question>
       )}
       <Area>
@@ -64,7 +64,7 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
           <PreviewFrame
             fill
             src={previewSrc}
-            isClosed={isPreviewClosed}
+            isClosed={preview.isClosed}
             onRefused={() => setRefusedSrc(previewSrc)}
             title={fileName}
             uri={location ? fileLocationKey(location) : undefined}

@@ -43,7 +43,7 @@ test.each<[string, Case, string[]]>([
     fire: (event: string) => void steps.push(event),
     question: async () => (steps.length < asksFrom ? null : ({ type: "alert" } as PageQuestion)),
   };
-  new HangWatch(() => page, clock).start();
+  new HangWatch(() => page, 2_000, clock).start();
   await vi.advanceTimersByTimeAsync(3_000);
   answer();
   await vi.advanceTimersByTimeAsync(2_000);

@@ -10,7 +10,8 @@ interface WatchedPage {
   question(): Promise<PageQuestion | null>;
 }
 
-const askEveryMs = 2_000;
+/** One that has told something just now does not hang. */
+const shortestSilenceMs = 2_000;
 const longestAnswerMs = 2_000;
 /** A press in the page has given it the keys again. */
 const takeEveryMs = 1_000;
@@ -29,6 +30,7 @@ export class HangWatch<Page extends WatchedPage> {
 
   constructor(
     private readonly pageInUse: () => Page | null,
+    private readonly askEveryMs: number,
     private readonly clock: HangClock<Page> = (_, waitedMs) => waitedMs,
   ) {}
 
@@ -36,9 +38,9 @@ export class HangWatch<Page extends WatchedPage> {
     setInterval(() => {
       const page = this.pageInUse();
       if (!page || this.asked.has(page)) return;
-      const isSilent = performance.now() - page.reports.heardAt > askEveryMs;
+      const isSilent = performance.now() - page.reports.heardAt > shortestSilenceMs;
       if (isSilent) this.ask(page).catch(() => {});
-    }, askEveryMs).unref();
+    }, this.askEveryMs).unref();
   }
 
   private async ask(page: Page) {

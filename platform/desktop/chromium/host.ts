@@ -165,10 +165,11 @@ export class ChromiumHost implements DesktopHost {
     await this.requests.follow(session);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
     this.setBrowser(browser);
-    new HangWatch(() => this.strangePageInUse).start();
+    // While it hangs, the program's keys can't act.
+    new HangWatch(() => this.strangePageInUse, 2_000).start();
     // One that waits, for a busy machine or at a breakpoint, is no page to be ended.
     const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
-    new HangWatch(() => this.ownPageInUse, computingMs).start();
+    new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
     return browser;
   }
 

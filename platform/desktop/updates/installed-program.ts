@@ -1,5 +1,5 @@
 import { type ChildProcess, execFile } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
@@ -61,8 +61,9 @@ export class InstalledProgram {
   /** All but the one that is loaded, the one that runs, and the one that would start now. */
   async removeOthers(loaded: Release | null) {
     const { resourcesPath, version } = this.running;
-    const next = chosenProgram(this.root, baseVersionOf(this.root, resourcesPath, version));
-    if (![resourcesPath, next].includes(this.root)) await this.removeFirst();
+    const base = baseVersionOf(this.root, resourcesPath, version);
+    const next = chosenProgram(this.root, base);
+    if (![resourcesPath, next].includes(this.root) && this.isFirst(base)) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
     const folder = join(this.root, VERSIONS);
     for (const entry of await readdir(folder, { withFileTypes: true })) {
@@ -73,6 +74,12 @@ export class InstalledProgram {
       if (old !== unfinished) await rename(old, unfinished);
       await removeFolder(unfinished);
     }
+  }
+
+  /** False once somebody has installed another version over it, which starts next. Only its launchers tell. */
+  private isFirst(version: string): boolean {
+    const [launcher = ""] = Object.keys(launchers);
+    return readFileSync(join(this.root, launcher), "utf8").includes(JSON.stringify(version));
   }
 
   /** Of the version that was installed first, only what starts the others stays. */

@@ -19,8 +19,14 @@ async function installedProgram() {
   const folder = mkdtempSync(join(tmpdir(), "updates-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const root = join(folder, "program");
-  mkdirSync(root);
-  writeFileSync(join(root, "say.js"), "1.0.0");
+  const install = (version: string) => {
+    for (const file of ["computer.js", "shell/main.js", "shell/program.js", "dist/index.html"]) {
+      mkdirSync(dirname(join(root, file)), { recursive: true });
+      writeFileSync(join(root, file), `start("${version}")`);
+    }
+    writeFileSync(join(root, "say.js"), version);
+  };
+  install("1.0.0");
 
   const files = new Map<string, Buffer>();
   const asked: (string | undefined)[] = [];
@@ -93,7 +99,7 @@ async function installedProgram() {
   const serveBy = (answer: typeof serve) => {
     serve = answer;
   };
-  return { root, files, asked, release, run, serveBy };
+  return { root, files, asked, install, release, run, serveBy };
 }
 
 test("loads a newer version once, and runs it from the next start on", async () => {
@@ -172,16 +178,7 @@ test("a release that was withdrawn is not installed, whether it was loaded or on
 });
 
 test("only the version that runs takes up room, and the next", async () => {
-  const { root, release, run } = await installedProgram();
-  for (const [file, text] of [
-    ["computer.js", "starts"],
-    ["shell/main.js", "starts"],
-    ["shell/program.js", "1.0.0"],
-    ["dist/index.html", "1.0.0"],
-  ] as const) {
-    mkdirSync(dirname(join(root, file)), { recursive: true });
-    writeFileSync(join(root, file), text);
-  }
+  const { root, install, release, run } = await installedProgram();
   const versions = () =>
     readdirSync(root, { recursive: true, encoding: "utf8" })
       .filter((path) => path.endsWith("say.js"))
@@ -201,7 +198,13 @@ test("only the version that runs takes up room, and the next", async () => {
   await second.check();
   expect(versions()).toEqual(["2.0.0", "3.0.0"]);
   second.client.installOnQuit();
-  expect(run().program.version).toBe("3.0.0");
+  const third = run();
+  expect(third.program.version).toBe("3.0.0");
+
+  // By hand, while the program runs.
+  install("4.0.0");
+  await third.check();
+  expect(readdirSync(join(root, "shell"))).toEqual(["main.js", "program.js"]);
 });
 
 test("a version that is to start next stays until a newer one has taken its place", async () => {

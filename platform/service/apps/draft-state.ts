@@ -44,7 +44,7 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
     if (unbuilt[id]) return failed(`${name}: its files can't be built:\n${unbuilt[id]}`);
     if (pageError) return failed(`${name}: its page has failed:\n${pageError}`);
     const isUntried = component_type === "ui" && !openPages.isOpen(id);
-    return `${name}: running${isUntried ? ", but nobody has its page open, so its scripts are untried" : ""}`;
+    return `${name}: running${isUntried ? ", but its page is open nowhere at the moment, so its scripts are untried" : ""}`;
   };
   const configError = rows.read("drive_items", appId)?.app_config_error;
   const nameOf = (row: PreviewRow) => String(row.component_name);

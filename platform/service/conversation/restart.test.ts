@@ -76,18 +76,20 @@ test("messages that waited, or that only sync had brought, are answered afterwar
   ]);
 });
 
-test("on a full disk a reply streams on, and is saved with what waits behind it once there is room", async () => {
+/** Nothing can be saved until it is restored. */
+function fillDisk() {
   vi.spyOn(console, "error").mockReturnValue();
-  await thread.post("[mock:text-only,100]");
-  await thread.post("[mock:text-only,50]");
   const exec = Database.prototype.exec;
-  const disk = vi.spyOn(Database.prototype, "exec").mockImplementation(function (
-    this: Database,
-    sql,
-  ) {
+  return vi.spyOn(Database.prototype, "exec").mockImplementation(function (this: Database, sql) {
     if (sql === "COMMIT") throw Object.assign(new Error("disk I/O error"), { code: "ENOSPC" });
     exec.call(this, sql);
   });
+}
+
+test("on a full disk a reply streams on, and is saved with what waits behind it once there is room", async () => {
+  await thread.post("[mock:text-only,100]");
+  await thread.post("[mock:text-only,50]");
+  const disk = fillDisk();
   thread.service.clock.advance(60_000);
   expect(thread.transcript).toHaveLength(2);
   disk.mockRestore();
@@ -96,6 +98,17 @@ test("on a full disk a reply streams on, and is saved with what waits behind it 
     "1 assistant: 1 2",
     "2 assistant: 1",
   ]);
+});
+
+test("what a reply has streamed on a full disk outlasts a restart once there was room again", async () => {
+  const steps = [{ text: "One" }, { wait: 5_000 }, { text: "Two" }, { wait: 60_000 }];
+  await thread.post(`/play ${JSON.stringify(steps)}`);
+  const disk = fillDisk();
+  thread.service.clock.advance(2_000);
+  disk.mockRestore();
+  thread.service.clock.advance(10_000);
+  await restart();
+  expect(thread.transcript[1]).toBe("1 assistant: One|Two");
 });
 
 test("a question is still open, and can be read and answered", async () => {

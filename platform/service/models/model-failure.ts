@@ -46,6 +46,11 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
     ? `${host} has answered with the status ${status} (${STATUS_CODES[status ?? 0]}).`
     : wordsOf(message, settings);
   const unavailable = (text: string) => ({ code: "model_unavailable", text });
+  if (status === 200) {
+    return unavailable(
+      `${host} has answered with a web page. Check MODEL_URL and start the service again.`,
+    );
+  }
   if (isTooLong(error)) {
     return unavailable(
       `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`,

@@ -23,7 +23,13 @@ export class ModelLine {
     const client = await this.open();
     // The library never lets go of a signal, and one may serve a hundred questions.
     const options = { signal: AbortSignal.any([signal]) };
-    const chunks = await client.chat.completions.create({ ...request, stream: true }, options);
+    const { data: chunks, response } = await client.chat.completions
+      .create({ ...request, stream: true }, options)
+      .withResponse();
+    if (response.headers.get("Content-Type")?.startsWith("text/html")) {
+      chunks.controller.abort();
+      throw Object.assign(new Error("<html>"), { status: response.status });
+    }
     const thoughts = new WrittenThoughts();
     try {
       for await (const chunk of chunks) {

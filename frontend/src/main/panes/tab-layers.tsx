@@ -46,8 +46,8 @@ interface TabLayersProps {
 
 /** Every tab keeps its view, one above the other. A restored one gets it when it is first shown. */
 export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLayersProps) {
-  const threadFailure = store.activeThreadTab && store.loadError;
-  useLoadUntilThere(threadFailure !== null, () => store.loadThreads());
+  const threadFailure = store.activeThreadTab && store.threadContents.loadError;
+  useLoadUntilThere(threadFailure !== null, () => store.threadContents.load());
   if (threadFailure) {
     return (
       <Layer>

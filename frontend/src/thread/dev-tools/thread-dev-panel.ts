@@ -5,7 +5,7 @@ import type { DevToolsContext } from "#shared/runtime/control/dev-tools/dev-tool
 import {
   ACTIVITY_PAGINATION_DEMO_LABELS,
   ROOT_PAGINATION_DEMO_LABELS,
-} from "#shared/runtime/conversation/thread/display/paged-display.ts";
+} from "#shared/runtime/conversation/thread/display/pagination-demo.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 
 type Item = DevToolsContext["sections"][number]["items"][number];

@@ -76,7 +76,7 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
         onFileClick={(file) => display.openPendingFile(file)}
         actions={<Actions thread={thread} />}
       />
-      {composer.hasTypedEdit && input.hasContent && (
+      {composer.edits.isAnyTyped && input.hasContent && (
         <Note>{t`Send or cancel your edit first.`}</Note>
       )}
     </Form>
@@ -101,7 +101,7 @@ const Actions = observer(function Actions({ thread }: { thread: Thread }) {
 
 /** What this box sent during an edit would replace the edited message, the typed edit and all after it. */
 function isBlocked({ composer }: Thread): boolean {
-  return composer.sendBlocked || composer.hasTypedEdit;
+  return composer.sendBlocked || composer.edits.isAnyTyped;
 }
 
 function placeholderOf({ presentation }: ThreadTab, { composer: { input } }: Thread): string {

@@ -77,7 +77,6 @@ export class Surroundings {
   /** What was stopped before may be done now. */
   beginRun(): void {
     if (this.stopping.signal.aborted) this.stopping = new AbortController();
-    this.parts.changes.forgetUndone(this.message.threadId);
   }
 
   /** Ends with the run. */

@@ -14,7 +14,7 @@ export class ReplyRows {
   ) {}
 
   keepDraft(reply: Reply): void {
-    for (const { id, order, type, content } of reply.takeChanged()) {
+    for (const { id, order, type, content } of reply.changed) {
       this.parts.database.run("INSERT OR REPLACE INTO reply_drafts VALUES (?, ?, ?, ?, ?)", [
         reply.id,
         order,
@@ -91,7 +91,7 @@ export class ReplyRows {
         ...(order >= savedCount && { created_at: now }),
       });
     }
-    reply.takeChanged();
+    reply.noteSaved();
     this.dropDraft(reply.id);
   }
 }

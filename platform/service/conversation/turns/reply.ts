@@ -53,7 +53,8 @@ function grantsOf({ content }: ToolCall): string[] {
 export class Reply {
   readonly segments: Segment[] = [];
 
-  private readonly changed = new Set<Segment>();
+  /** Since the last were saved. */
+  readonly changed = new Set<Segment>();
   /** Only the newest segment gets pieces. */
   private deltaIndex = 0;
 
@@ -83,11 +84,9 @@ export class Reply {
     return [...new Map(links.map((link) => [link.url, link])).values()];
   }
 
-  /** The segments that changed since this was last asked. */
-  takeChanged(): Segment[] {
-    const segments = [...this.changed];
+  /** All that is saved by now. */
+  noteSaved(): void {
     this.changed.clear();
-    return segments;
   }
 
   /** A segment that was saved before. */

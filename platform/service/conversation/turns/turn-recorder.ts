@@ -93,6 +93,8 @@ export class TurnRecorder {
       this.rows.replies.keepDraft(reply);
       this.ledger.setProgress(message.id, progress);
     });
+    // Not before: on a full disk nothing of it is.
+    reply.noteSaved();
   }
 
   endRun({ message, reply, progress, steps }: RecordedTurn, end: RunEnd): void {

@@ -196,6 +196,7 @@ export class Turn {
 
   private *run(): Playing<RunEnd> {
     const { progress, reply, steps, surroundings } = this;
+    this.writeIfRoom(() => this.parts.around.changes.forgetUndone(this.message.threadId));
     for (let step = steps.next(); step; step = steps.next()) {
       if (step.kind === "text") yield* playText(reply, step);
       if (step.kind === "answer") yield* step.read();
@@ -265,10 +266,14 @@ export class Turn {
     this.endRun(end);
   }
 
-  /** On a full disk the reply goes on without. Its end waits for room. */
   private keepDraft() {
+    this.writeIfRoom(() => this.parts.recorder.keepDraft(this));
+  }
+
+  /** On a full disk the reply goes on without. Its end waits for room. */
+  private writeIfRoom(write: () => void) {
     try {
-      this.parts.recorder.keepDraft(this);
+      write();
     } catch (error) {
       if (!isDiskFull(error)) throw error;
     }

@@ -206,6 +206,7 @@ export class Checkout {
   /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
   async abortMerge(): Promise<void> {
     const { files, operation } = await this.status();
+    if (operation === "rebase") return this.abortRebase();
     if (operation && operation !== "merge") {
       await this.git([operation, "--abort"]);
       return;
@@ -214,6 +215,17 @@ export class Checkout {
     // Git would keep each that was changed since it was solved, and with it the merge.
     await this.conflicts.restore(solved.map(({ path }) => path));
     await this.git(["merge", "--abort"]);
+  }
+
+  /** Git takes all changes along that are in no commit, also those beside the rebase. So they stay as a stash. */
+  private async abortRebase(): Promise<void> {
+    // Conflicts can't be stashed.
+    await this.git(["add", "--update"]);
+    const { stdout } = await this.git(["stash", "create"]);
+    const stash = stdout.trim();
+    const message = "Not committed when the rebase was aborted";
+    if (stash) await this.git(["stash", "store", "--message", message, stash]);
+    await this.git(["rebase", "--abort"]);
   }
 
   /** Also to a branch that only the remote has. What is checked out now may get a branch of its own before. */

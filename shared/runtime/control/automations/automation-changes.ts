@@ -75,6 +75,20 @@ export function changedByBoth(
   return { ...both, config: Object.keys(config).length > 0 ? config : undefined };
 }
 
+/** What others have changed of that which has no changes here. */
+export function unchangedHere(
+  changes: AutomationChanges,
+  news: AutomationChanges,
+): AutomationChanges {
+  const both = changedByBoth(changes, news);
+  const isNew = (key: string) => key !== "config" && !(key in both);
+  const config = Object.keys(news.config ?? {}).filter((key) => !(key in (both.config ?? {})));
+  return {
+    ...picked(news, Object.keys(news).filter(isNew)),
+    ...(config.length > 0 && { config: picked(news.config ?? {}, config) }),
+  };
+}
+
 export function changesSchedule(changes: AutomationChanges): boolean {
   return scheduleColumns.some((column) => column in changes);
 }

@@ -90,6 +90,7 @@ test("an edit keeps what the form does not show, and the time zone of an unchang
 
   await edit(() => {
     editor.setName("Renamed");
+    expect(editor.timezone).toBe("Pacific/Apia");
     editor.schedule.openDraft();
     editor.schedule.commitDraft();
     expect(editor.timezone).toBe("Pacific/Apia");

@@ -73,7 +73,7 @@ export async function grantApps(runtime: AppRuntime, agentId: string, ids: reado
 export async function askForTeammate({ agents, panes }: AppRuntime, description: string) {
   if (!agents.spaceAssistant) throw new Error(t`Tovane is still syncing`);
   const threadId = await agents.showInChats(agents.spaceAssistant.id);
-  await panes.chat.tabs.loadThreads();
+  await panes.chat.tabs.threadContents.load();
   const thread = panes.chat.tab?.content;
   if (thread?.threadId !== threadId) throw new Error(t`Tovane is still syncing`);
   const text = [teammateRequest, description, teammateAdvice].join("\n\n");

@@ -66,14 +66,14 @@ export async function openThreadInBackground(
   const { openScope } = panes;
   const [row] = await db.getAll(...(selectThreadById(threadId) as Statement));
   if (!row || row.archived_at !== null) return null;
-  await panes.chat.tabs.loadThreads();
+  await panes.chat.tabs.threadContents.load();
   if (openScope !== panes.openScope) throw new Error(t`Something went wrong`);
   return runInAction(() => {
     const config = threadTabConfig(threadId, String(row.title));
     const tab =
       thread.findThreadTab(threadId) ??
       panes.navigation.openResource({ target: "chat", config, activate: false });
-    const opened = panes.chat.tabs.openThreadContent(tab);
+    const opened = panes.chat.tabs.threadContents.open(tab);
     if (!opened.threadRow) {
       // It watches nothing before it is shown, and its row names the model.
       opened.threadRow = toThreadRow(row);

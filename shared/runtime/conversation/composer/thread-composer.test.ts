@@ -101,7 +101,7 @@ test("sends the next message while an old one is open to read, until that is cha
   composer.openToRead("q1", "q1");
   composer.getEditInput("q1")?.type("changed");
   input.type("later");
-  expect(composer.hasTypedEdit).toBe(true);
+  expect(composer.edits.isAnyTyped).toBe(true);
 });
 
 test("follows the thread's model until the user chooses, and never sends one that is gone", async () => {

@@ -68,6 +68,8 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   expect(app).toMatchObject({ ok: true, status: "loaded", url: null });
   await run({ activate: { tabId: logs.tabId } });
   const shownId = () => runtime.panes.work.tabs.activeTabId;
+  // The user's keys are still for the chat.
+  expect([shownId(), runtime.panes.activePaneId]).toEqual([logs.tabId, "chat"]);
 
   const { files } = await run({ screenshot: { tabId: app.tabId } });
   expect(files).toMatchObject([{ data: "AAAA", ext: "jpg", mimeType: "image/jpeg", width: 4 }]);

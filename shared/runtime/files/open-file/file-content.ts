@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, when } from "mobx";
+import { action, compareStructural, computed, observable, observableRef, when } from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import { toError } from "../../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
@@ -7,7 +7,12 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
 import { extensionOf } from "../file-kinds.ts";
-import { fileLocationFromTarget, fileTabStateFromLocation } from "../places/file-location.ts";
+import {
+  type FilePlace,
+  fileLocationFromTarget,
+  filePlace,
+  fileTabStateFromLocation,
+} from "../places/file-location.ts";
 import {
   type FileBreadcrumb,
   fileBreadcrumbs,
@@ -20,6 +25,7 @@ import {
 import type { LoadOptions } from "./content/load-file.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
 import { editorText } from "./editor-text.ts";
+import { PreviewAddress } from "./preview-address.ts";
 import { keptEditAt, removeKeptEdit } from "./unsaved-edits.ts";
 
 export type FileLoadState = "loading" | "loaded" | "error";
@@ -50,21 +56,13 @@ export const loadContentCode = () => fetchCode(() => import("./content/content-c
  * saves and follows it comes with the first load, since every tab of a file has one of these.
  */
 export class FileContent {
-  @observable accessor spaceId: string;
-  /** Inside its container, or on its computer. */
-  @observable accessor filePath: string;
-  @observable accessor driveItemId: string | undefined;
-  @observable accessor containerId: string | undefined;
-  @observable accessor computerId: string | undefined;
+  /** Where the file lies. */
+  @observableRef accessor target: FilePlace;
   /** The literal "binary" for a file of which nothing is read. */
   @observable accessor contentType: string | undefined;
   readonly sandboxPath: string | undefined;
-  @observableRef accessor location: FileLocation | null;
-  /** Where a frame gets the document. */
-  @observable accessor previewSrc: string | null = null;
-  @observable accessor previewSrcResolved = false;
-  /** The agent may have opened it. So it uses no other sites before the user says so. */
-  @observable accessor isPreviewClosed = true;
+  /** Of an HTML file or an SVG. */
+  readonly preview = new PreviewAddress((isClosed) => this.findPreview(isClosed));
   /** Why the file can't take a text back as it was read. */
   @observable accessor readOnlyCause: "encoding" | "mount" | null = null;
   @observable accessor fileTier: FileTier;
@@ -101,14 +99,9 @@ export class FileContent {
     public runtime: AppRuntime | null = null,
   ) {
     const state = fileTabStateFromLocation(config);
-    this.spaceId = state.spaceId;
-    this.filePath = state.filePath;
-    this.driveItemId = state.driveItemId;
-    this.containerId = state.containerId;
-    this.computerId = state.computerId;
+    this.target = filePlace(state);
     this.contentType = state.contentType;
     this.sandboxPath = state.sandboxPath;
-    this.location = state.location ?? null;
     this.isGivenReadOnly = state.readOnly ?? false;
     this.fileTier = state.fileTier ?? "text";
     this.hasKeptEdit = !this.readOnly && keptEditAt(runtime, this.location) !== undefined;
@@ -154,9 +147,30 @@ export class FileContent {
     return this.loading !== null;
   }
 
-  get target() {
-    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
-    return { spaceId, filePath, containerId, driveItemId, computerId };
+  get spaceId(): string {
+    return this.target.spaceId;
+  }
+
+  /** Inside its container, or on its computer. */
+  get filePath(): string {
+    return this.target.filePath;
+  }
+
+  get containerId(): string | undefined {
+    return this.target.containerId;
+  }
+
+  get driveItemId(): string | undefined {
+    return this.target.driveItemId;
+  }
+
+  get computerId(): string | undefined {
+    return this.target.computerId;
+  }
+
+  /** Null while only the item of the drive is known. */
+  @computed get location(): FileLocation | null {
+    return fileLocationFromTarget(this.target) ?? null;
   }
 
   get containerName(): string | null {
@@ -186,6 +200,14 @@ export class FileContent {
     return isPreviewableExtension(this.fileExtension);
   }
 
+  get previewSrc(): string | null {
+    return this.preview.src;
+  }
+
+  get previewSrcResolved(): boolean {
+    return this.preview.isResolved;
+  }
+
   get htmlPreviewMode(): HtmlPreviewMode | null {
     return htmlPreviewModeFor(this.fileExtension, this.previewSrc, this.previewSrcResolved);
   }
@@ -212,7 +234,7 @@ export class FileContent {
   }
 
   get canOpenInFileTab(): boolean {
-    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
+    const { spaceId, filePath, containerId, driveItemId, computerId } = this.target;
     return Boolean(spaceId && filePath && (containerId || driveItemId || computerId));
   }
 
@@ -285,13 +307,8 @@ export class FileContent {
     this.loadState = "loaded";
     this.loadError = this.statusDetail = undefined;
     this.mediaDecodeError = false;
-    if (this.isPreviewable) {
-      this.previewSrcResolved = false;
-      void this.resolvePreviewSrc();
-    } else {
-      this.previewSrc = null;
-      this.previewSrcResolved = true;
-    }
+    if (this.isPreviewable) void this.resolvePreviewSrc();
+    else this.preview.clear();
   }
 
   /** The file is begun here, and there once it is saved. */
@@ -394,72 +411,40 @@ export class FileContent {
     this.textBeingSaved = null;
   }
 
-  @action applyLocation(location: FileLocation) {
-    this.location = location;
-    this.spaceId = location.spaceId;
-    this.filePath = location.path;
-    const isInContainer = location.type === "container";
-    this.containerId = isInContainer ? location.containerId : undefined;
-    this.driveItemId = isInContainer ? location.driveItemId : undefined;
-    this.computerId = isInContainer ? undefined : location.computerId;
-  }
-
-  @action resyncLocation() {
-    this.location = fileLocationFromTarget(this.target) ?? null;
+  applyLocation(location: FileLocation) {
+    this.setPlace(filePlace({ ...location, filePath: location.path }));
   }
 
   /** The open file was renamed or moved. */
-  @action setPath(path: string) {
-    this.filePath = path;
-    this.resyncLocation();
+  setPath(filePath: string) {
+    this.setPlace({ ...this.target, filePath });
   }
 
   /** The same for one that may also lie in another container now. */
-  @action moveTo(containerId: string, path: string) {
+  @action moveTo(containerId: string, filePath: string) {
     const driveItemId = containerId === this.containerId ? this.driveItemId : undefined;
-    const { spaceId } = this;
-    this.applyLocation({ type: "container", spaceId, containerId, path, driveItemId });
+    this.setPlace(filePlace({ spaceId: this.spaceId, filePath, containerId, driveItemId }));
     this.refetch();
-    // Its address has the old path.
-    if (this.previewSrc) void this.resolvePreviewSrc();
   }
 
   ensureHtmlPreviewSrc() {
-    if (this.isPreviewable && !this.previewSrc && !this.previewSrcResolved) {
-      void this.resolvePreviewSrc();
-    }
+    const { previewSrc, previewSrcResolved } = this;
+    if (this.isPreviewable && !previewSrc && !previewSrcResolved) void this.resolvePreviewSrc();
   }
 
-  @action retryPreviewSrc() {
-    this.previewSrc = null;
-    this.previewSrcResolved = false;
-    void this.resolvePreviewSrc();
+  retryPreviewSrc() {
+    this.preview.retry();
   }
 
-  @action letPreviewOut() {
-    this.isPreviewClosed = false;
-    this.retryPreviewSrc();
-  }
-
-  /** The earlier address stays in use until there is a new one. */
-  async resolvePreviewSrc(): Promise<void> {
-    const { location, runtime } = this;
-    const src =
-      location &&
-      runtime &&
-      (await loadContentCode()
-        .then((code) => code.resolveFilePreviewSrc(runtime, location, this.isPreviewClosed))
-        .catch(() => null));
-    this.setPreviewSrc(src ?? this.previewSrc);
+  resolvePreviewSrc(): Promise<void> {
+    return this.preview.resolve();
   }
 
   openInFileTab(runtime = this.runtime): boolean {
     if (!runtime || !this.canOpenInFileTab) return false;
-    const { spaceId, filePath, containerId, driveItemId, computerId, location } = this;
-    const place = { containerId, driveItemId, computerId, location: location ?? undefined };
-    runtime.panes.navigation.openResource({
-      config: { type: "file", spaceId, filePath, text: "", ...place },
-    });
+    const location = this.location ?? undefined;
+    const config = { type: "file", ...this.target, location, text: "" } as const;
+    runtime.panes.navigation.openResource({ config });
     return true;
   }
 
@@ -480,7 +465,7 @@ export class FileContent {
 
   /** With what its preview shows, and no more. */
   exportToPdf() {
-    const site = { url: this.previewSrc, isClosed: this.isPreviewClosed };
+    const site = { url: this.previewSrc, isClosed: this.preview.isClosed };
     if (this.canExportPdf) this.runtime?.exportHtmlToPdf(this.text, this.fileName, site);
   }
 
@@ -523,9 +508,18 @@ export class FileContent {
     this.statusDetail = undefined;
   }
 
-  @action private setPreviewSrc(src: string | null) {
-    this.previewSrc = src;
-    this.previewSrcResolved = true;
+  @action private setPlace(place: FilePlace) {
+    if (compareStructural(place, this.target)) return;
+    this.target = place;
+    // The address of a document has its place in it.
+    if (this.isPreviewable && this.loadState === "loaded") void this.resolvePreviewSrc();
+  }
+
+  private async findPreview(isClosed: boolean): Promise<string | null> {
+    const { location, runtime } = this;
+    if (!location || !runtime) return null;
+    const code = await loadContentCode();
+    return code.resolveFilePreviewSrc(runtime, location, isClosed);
   }
 
   private holdObjectUrl(url: string | null) {

@@ -115,6 +115,16 @@ test("a document is shown from an address of its own path, another one each time
   expect(file.previewSrc).not.toBe(first);
 });
 
+test("a document that moves while its address is looked for is shown from its new place", async () => {
+  const { open, write } = await startFiles();
+  for (const path of ["a.html", "b.html"]) await write(path, "<p>");
+  const file = await open("a.html");
+  expect(file.previewSrcResolved).toBe(false);
+  file.moveTo("main", "b.html");
+  await until(() => file.previewSrcResolved);
+  expect(new URL(file.previewSrc ?? "").pathname).toBe("/b.html");
+});
+
 test("a document that was opened without the service is shown once it is read again", async () => {
   const { open, runtime, write } = await startFiles();
   await write("a.html", "<p>");

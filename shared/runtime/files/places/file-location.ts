@@ -10,6 +10,18 @@ export interface FileTarget {
   location?: FileLocation;
 }
 
+/** Where one file is: in a container, on a computer, or only under an item of the drive. */
+export interface FilePlace extends Omit<FileTarget, "location"> {
+  spaceId: string;
+  filePath: string;
+}
+
+/** Takes nothing else from a record. */
+export function filePlace(record: FilePlace): FilePlace {
+  const { spaceId, filePath, containerId, driveItemId, computerId } = record;
+  return { spaceId, filePath, containerId, driveItemId, computerId };
+}
+
 export function fileLocationFromTarget(target: FileTarget): FileLocation | undefined {
   const { location, containerId, driveItemId, computerId } = target;
   const spaceId = location?.spaceId || target.spaceId;

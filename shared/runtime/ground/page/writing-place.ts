@@ -7,6 +7,8 @@ const passing = "[role=dialog], [role=menu], [role=listbox], [inert]";
 const unwritable =
   "[type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range], [type=submit]";
 
+const buttons = "button, a, [role=button], [role=menuitem], [role=tab]";
+
 /** Knows where the user has written last, or could have: the field that had the keyboard, the frame, or the view. */
 export class WritingPlace {
   private place: FocusPlace | null = null;
@@ -30,6 +32,7 @@ export class WritingPlace {
     for (const press of ["keydown", "pointerdown"]) {
       document.addEventListener(press, ({ target }) => this.view && this.notePress(target), true);
     }
+    document.addEventListener("pointerdown", ({ target }) => this.noteArea(target), true);
     window.addEventListener("blur", () => {
       this.left = document.activeElement;
       // Of a press in a frame the page hears no more than that.
@@ -58,6 +61,15 @@ export class WritingPlace {
 
   private notePress(target: EventTarget | null) {
     if (target instanceof Element) this.note(target.closest(textFields));
+  }
+
+  /** Whatever shows in the work area, who presses into it is about to write there, and nowhere else. */
+  private noteArea(target: EventTarget | null) {
+    if (!(target instanceof Element) || target.closest(buttons)) return;
+    const area = target.closest("[data-region=tab]");
+    if (!area || area.contains(this.place?.element ?? null)) return;
+    this.place = null;
+    this.isMessage = false;
   }
 
   private note(target: EventTarget | null) {

@@ -180,7 +180,7 @@ export class ChatPane extends Pane {
     const key = `chat-pane:${scope}`;
     this.scopeWatches.dispose();
     this.leaveDraftAndHome();
-    void this.tabs.loadThreads();
+    void this.tabs.threadContents.load();
     super.switchToScope(scope);
     this.restore({ threadId: textOf(readJson(storage, key)?.threadId) ?? null });
     this.dropOldThreads();

@@ -286,7 +286,7 @@ export class PaneStore implements RuntimeModule {
     const pane = this.get(id);
     const tab = pane.accepts(config) ? await pane.tabs.reopenTab(config) : undefined;
     if (!tab) return undefined;
-    pane.tabs.placeVisually(tab, index);
+    pane.tabs.places.placeVisually(tab, index);
     this.activateTabById(tab.id);
     return tab;
   }

@@ -32,7 +32,7 @@ export function startPanes(storage: RuntimeStorage = memoryStorage(), fakes: Fak
   const { panes } = runtime;
   const { tabs } = panes.work;
   // Threads stay without their content.
-  for (const store of panes.tabStores) store.loadThreads = async () => {};
+  for (const store of panes.tabStores) store.threadContents.load = async () => {};
   panes.init();
   onTestFinished(() => panes.close());
   return {

@@ -5,13 +5,11 @@ import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 
 /** Has an open tab take what a request for its file knows. Unsaved edits stay. */
 export const updateFileTab = action(({ content }: FileTab, state: FileTabConfig) => {
-  const { text, location } = state;
-  for (const field of ["driveItemId", "containerId", "computerId", "contentType"] as const) {
-    if (state[field] !== undefined) content[field] = state[field];
-  }
-  if (state.filePath !== content.filePath) content.setPath(state.filePath);
-  if (text && text !== "Loading…" && !content.hasUnsavedText) content.setLoaded(text);
+  const { contentType, filePath, location, text } = state;
   if (location) content.applyLocation(location);
+  else content.setPath(filePath);
+  if (contentType !== undefined) content.contentType = contentType;
+  if (text && text !== "Loading…" && !content.hasUnsavedText) content.setLoaded(text);
 });
 
 /** Reads the file of a tab that was asked for, also when it is open already. */

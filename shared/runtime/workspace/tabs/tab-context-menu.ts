@@ -32,8 +32,8 @@ export function tabContextMenuItems(
   const store = panes.getTabStoreByTabId(tabId);
   const tab = store?.getTab(tabId);
   if (!store || !tab) return [];
-  if (store.isInMultiSelection(tabId)) {
-    const selectedCount = store.selectedTabCount;
+  const selectedCount = store.dragGroupFor(tabId).length;
+  if (selectedCount > 1) {
     return [
       item("close", t`Close ${selectedCount} Tabs`),
       item("close-others", t`Close Unselected`),

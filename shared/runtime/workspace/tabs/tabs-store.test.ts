@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { fileConfig, startPanes } from "../panes/testing.ts";
+import { fileConfig, startPanes, startStrip } from "../panes/testing.ts";
 
 function withFiles(...names: string[]) {
   const page = startPanes();
@@ -65,6 +65,15 @@ test("a thread takes the place and the id of an empty new tab, and is closed onl
   clock.mockReturnValue(1000);
   expect(tabs.openNewTab().type).toBe("new");
   expect(first.type).toBe("new");
+});
+
+test("closing the selected tabs ends the selection, which a closed tab has left before", () => {
+  const { id, strip, tabs } = startStrip("ABCDEF");
+  for (const letter of "ADF") tabs.toggleTabSelection(id(letter));
+  tabs.closeTab(id("D"));
+  expect(tabs.selectedTabCount).toBe(2);
+  tabs.closeSelectedTabs();
+  expect([strip(), tabs.selectedTabCount]).toEqual(["BCE", 0]);
 });
 
 test("a page gets an id and an address; closing ends its record, moving it does not", async () => {

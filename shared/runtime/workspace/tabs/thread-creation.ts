@@ -48,8 +48,8 @@ export async function createThread(
     throw new Error("Space assistant is not available yet; cannot create a thread");
   }
   const row = { id: threadId, title, spaceId, userId, agentId, modelId, time: Date.now() };
-  await Promise.all([writeAll(db, statements(row)), store.loadThreads()]);
-  if (store.loadError) throw store.loadError;
+  await Promise.all([writeAll(db, statements(row)), store.threadContents.load()]);
+  if (store.threadContents.loadError) throw store.threadContents.loadError;
   if (scope !== store.storageScopeKey) throw new Error("The space changed before the message went");
 
   const tab = open({ type: "thread", threadId, title });

@@ -35,7 +35,7 @@ export class TabTravel {
       if (known.has(tab) || !list.tabs.includes(tab)) continue;
       // It has opened at the end.
       const place = next ? list.tabs.indexOf(next) : list.tabCount - 1;
-      list.place(tab, restoreInsertIndices?.[position] ?? place);
+      list.places.place(tab, restoreInsertIndices?.[position] ?? place);
     }
     if (restoreInsertIndices) this.restoreView();
   }

@@ -167,6 +167,11 @@ test.each([
     "has answered with the status 400 (Bad Request).",
     "Try again",
   ],
+  [
+    { status: 200, message: "Sign in", headers: { "Content-Type": "text/html" } },
+    "has answered with a web page.",
+    "Check MODEL_URL",
+  ],
 ])(
   "%j ends the turn with the reason and what to do, and it goes on when that is mended",
   async (refusal, reason, advice) => {

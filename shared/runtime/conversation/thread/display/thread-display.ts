@@ -1,12 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, computedStruct, observable, observableRef, untracked } from "mobx";
+import { formatRecentDayTime } from "../../../../locale/date-texts.ts";
 import type { ChatFileRef } from "../../../../types/chat.ts";
 import type { FileTabConfig } from "../../../../types/tab-config.ts";
 import { FileContent } from "../../../files/open-file/file-content.ts";
 import { contentOfPendingFile } from "../../../files/open-file/pending-file-content.ts";
 import type { PendingFile } from "../../../files/thread-files.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
+import type { BoundaryStatus } from "../history/paginators.ts";
+import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
+import type { LivePlace } from "../view/visible-messages.ts";
 import { turnContainerKey } from "./blocks/render-block.ts";
 import { ThreadRenderBlocks } from "./blocks/thread-render-blocks.ts";
 import { ThreadContentLoad } from "./content-load.ts";
@@ -16,17 +20,23 @@ import { ThreadMessageMeta } from "./messages/message-meta.ts";
 import { MessageRowView } from "./messages/message-row-view.ts";
 import { type MessageView, ThreadMessageViews } from "./messages/message-views.ts";
 import { type FindContext, type SegmentView, SegmentViews } from "./messages/segment-views.ts";
-import { PagedDisplay, segmentCountOf } from "./paged-display.ts";
+import {
+  type ActivityPaginationDemo,
+  PaginationDemo,
+  type RootPaginationDemo,
+} from "./pagination-demo.ts";
 import { PlanChip } from "./plan/plan-chip.ts";
 import { type ThreadChrome, threadChromeFor } from "./thread-chrome.ts";
 import { ThreadScroll } from "./thread-scroll.ts";
 import { TurnStatus } from "./turn-status.ts";
 
+const NO_MESSAGES: readonly ThreadMessage[] = [];
+
 /**
  * All that the views of a thread read: its rows, and what stands around them. Without a thread it
  * shows the snapshots that it is given.
  */
-export class ThreadDisplay extends PagedDisplay {
+export class ThreadDisplay {
   readonly messageViews = new ThreadMessageViews(this);
   readonly blocks = new ThreadRenderBlocks(this);
   readonly contentLoad: ThreadContentLoad;
@@ -36,7 +46,10 @@ export class ThreadDisplay extends PagedDisplay {
   readonly plan = new PlanChip(this);
   readonly foreignPictures: ForeignPictures | null;
   private readonly segmentViews = new SegmentViews(this);
+  private readonly demo = new PaginationDemo();
 
+  /** What a display without a thread shows. */
+  @observableRef accessor paint: ThreadDisplaySnapshot | null = null;
   /** The panel that is open above the composer. */
   @observable accessor activePanel: string | null = null;
   /** What the lightbox shows. */
@@ -50,8 +63,7 @@ export class ThreadDisplay extends PagedDisplay {
   @observable accessor panelDemo = false;
   @observable accessor syncIndicatorDemoVisible = false;
 
-  constructor(thread: Thread | null = null) {
-    super(thread);
+  constructor(readonly thread: Thread | null = null) {
     this.contentLoad = new ThreadContentLoad(this, thread);
     this.scroll = new ThreadScroll(this, thread);
     this.turnStatus = new TurnStatus(this, thread);
@@ -79,7 +91,7 @@ export class ThreadDisplay extends PagedDisplay {
     this.threadErrorDismissed = this.debugVisible = false;
     this.panelDemo = this.syncIndicatorDemoVisible = false;
     this.contentLoad.shownEmpty = false;
-    this.clearPaginationDemo();
+    this.demo.clear();
     this.closeFiles();
     this.blocks.clear();
     this.scroll.resetReveal();
@@ -89,6 +101,25 @@ export class ThreadDisplay extends PagedDisplay {
   closeFiles() {
     this.closePreviewContent();
     this.plan.close();
+  }
+
+  // ---- messages
+
+  /** Changes in every frame of a reply; `settledMessages` does not. */
+  get visibleMessages(): readonly ThreadMessage[] {
+    return this.thread?.view.visibleMessages ?? this.settledMessages;
+  }
+
+  get settledMessages(): readonly ThreadMessage[] {
+    return this.thread?.view.messages ?? this.paint?.messages ?? NO_MESSAGES;
+  }
+
+  get liveMessage(): ThreadMessage | null {
+    return this.thread?.view.liveMessage ?? null;
+  }
+
+  get livePlace(): LivePlace | null {
+    return this.thread?.view.livePlace ?? null;
   }
 
   messageViewFor(messageId: string): MessageView | null {
@@ -131,6 +162,48 @@ export class ThreadDisplay extends PagedDisplay {
     return this.thread.stream.state.activeTurn?.assistantMessageId ?? lastId;
   }
 
+  // ---- older messages
+
+  @computed get hasMoreAbove(): boolean {
+    const pages = this.thread?.history ?? this.paint?.tree;
+    return this.demo.hasMoreAbove ?? pages?.hasMoreAbove ?? false;
+  }
+
+  @computed get loadingOlder(): boolean {
+    return this.demo.loadingOlder ?? this.thread?.history.loadingOlder ?? false;
+  }
+
+  @computed get olderLoadFailed(): boolean {
+    const hasFailed = () => this.thread?.history.oldestPageStatus === "error";
+    return this.demo.olderLoadFailed ?? (this.hasMoreAbove && hasFailed());
+  }
+
+  get rootBoundaryStatus(): BoundaryStatus | null {
+    return this.thread?.history.rootBoundaryStatus ?? null;
+  }
+
+  /** When the conversation began, once its first message is shown. */
+  @computed get conversationBoundaryLabel(): string | null {
+    if (this.hasMoreAbove || this.loadingOlder) return null;
+    const time = this.settledMessages[0]?.created_at;
+    return time ? formatRecentDayTime(time) : null;
+  }
+
+  async loadOlder(): Promise<void> {
+    await this.rootHistory?.loadOlder();
+  }
+
+  async fillViewportIfNeeded(): Promise<void> {
+    await this.rootHistory?.fillViewportIfNeeded();
+  }
+
+  async retryOlderLoad(): Promise<void> {
+    if (this.paginationDemoRoot !== "off") this.setPaginationDemoRoot("loading");
+    await this.rootHistory?.retryOldestPage();
+  }
+
+  // ---- older steps of a reply
+
   /** Opens all the work of a reply, and has its older steps loaded. */
   @action expandActivity(messageId: string) {
     if (this.paginationDemoActivity === "collapsed") return;
@@ -145,6 +218,93 @@ export class ThreadDisplay extends PagedDisplay {
     this.thread?.history.collapseActivity(messageId);
     this.blocks.activityExpansion.set(turnContainerKey(messageId), false);
   }
+
+  hasMoreActivity(messageId: string): boolean {
+    const hasMore = this.demo.hasMoreActivity;
+    if (hasMore === null) return this.thread?.history.hasMoreActivity(messageId) ?? false;
+    return hasMore && messageId === this.paginationDemoActivityMessageId;
+  }
+
+  activityBoundaryStatus(messageId: string): BoundaryStatus | null {
+    const { activityStatus } = this.demo;
+    if (!activityStatus) return this.thread?.history.activityBoundaryStatus(messageId) ?? null;
+    return messageId === this.paginationDemoActivityMessageId ? activityStatus : "idle";
+  }
+
+  /** The reply whose older steps are on their way, or have failed to come. */
+  @computed get nestedActivityStripMessageId(): string | null {
+    if (this.paginationDemoActivity !== "off") return this.paginationDemoActivityMessageId;
+    const expandedIds = [...(this.thread?.history.activity.expandedIds ?? [])];
+    const busyIds = expandedIds.filter((id) => this.activityBoundaryStatus(id) !== "idle");
+    if (busyIds.length === 0) return null;
+    return this.settledMessages.find(({ id }) => busyIds.includes(id))?.id ?? null;
+  }
+
+  get activityLoading(): boolean {
+    return this.stripStatus === "loading";
+  }
+
+  get activityLoadFailed(): boolean {
+    return this.stripStatus === "error";
+  }
+
+  async loadOlderActivity(messageId: string): Promise<void> {
+    if (this.paginationDemoActivity !== "off") return;
+    await this.thread?.history.loadOlderActivity(messageId);
+  }
+
+  @action retryActivityLoad() {
+    const messageId = this.nestedActivityStripMessageId;
+    if (this.paginationDemoActivity === "error") this.demo.activity = "loading";
+    else if (messageId) void this.thread?.history.retryActivityPage(messageId);
+  }
+
+  // ---- states that the developer panel puts in the place of the history's
+
+  get paginationDemoRoot(): RootPaginationDemo {
+    return this.demo.root;
+  }
+
+  get paginationDemoActivity(): ActivityPaginationDemo {
+    return this.demo.activity;
+  }
+
+  get paginationDemoActive(): boolean {
+    return this.paginationDemoRoot !== "off" || this.paginationDemoActivity !== "off";
+  }
+
+  get paginationDemoRootLabel(): string | null {
+    return this.demo.rootLabel;
+  }
+
+  /** The newest reply that has done some work. */
+  @computed get paginationDemoActivityMessageId(): string | null {
+    const replies = this.visibleMessages.filter(({ role }) => role === "assistant");
+    const worked = replies.findLast(
+      (reply) =>
+        segmentCountOf(reply) > 1 ||
+        reply.segments.some(({ type }) => type === "thinking" || type === "tool_call"),
+    );
+    return (worked ?? replies[0])?.id ?? null;
+  }
+
+  @action setPaginationDemoRoot(demo: RootPaginationDemo) {
+    this.demo.root = demo;
+  }
+
+  @action setPaginationDemoActivity(demo: ActivityPaginationDemo) {
+    this.demo.activity = demo;
+    const messageId = demo === "off" ? null : this.paginationDemoActivityMessageId;
+    if (!messageId) return;
+    if (demo === "collapsed") this.collapseActivity(messageId);
+    else this.expandActivity(messageId);
+  }
+
+  clearPaginationDemo() {
+    this.demo.clear();
+  }
+
+  // ---- what stands around the messages
 
   @computedStruct get chrome(): ThreadChrome {
     return threadChromeFor(this.thread?.threadRow?.visibility);
@@ -246,6 +406,15 @@ export class ThreadDisplay extends PagedDisplay {
     this.syncIndicatorDemoVisible = !this.syncIndicatorDemoVisible;
   }
 
+  private get rootHistory() {
+    return this.paginationDemoRoot === "off" ? this.thread?.history : undefined;
+  }
+
+  @computed private get stripStatus(): BoundaryStatus | null {
+    const messageId = this.nestedActivityStripMessageId;
+    return messageId === null ? null : this.activityBoundaryStatus(messageId);
+  }
+
   private openPreview(file: Pick<FileTabConfig, "filePath" | "containerId" | "contentType">) {
     const runtime = this.thread?.runtime;
     const spaceId = runtime?.space.currentSpaceId;
@@ -254,4 +423,8 @@ export class ThreadDisplay extends PagedDisplay {
     this.setPreviewContent(content);
     return content;
   }
+}
+
+function segmentCountOf(message: ThreadMessage | undefined): number {
+  return message?.segment_count ?? message?.segments.length ?? 0;
 }

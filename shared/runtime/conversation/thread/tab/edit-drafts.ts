@@ -33,7 +33,7 @@ export class EditDrafts {
     const load = (id: string) => {
       const draft = this.entries.get(id);
       const files = draft && this.boxes.attachmentsOf(draft);
-      composer.keepEdit(
+      composer.edits.keep(
         messageOf(id),
         draft && { text: draft.text, files, selectedModelId: draft.modelId },
       );
@@ -56,11 +56,11 @@ export class EditDrafts {
       () => [...composer.editInputs][0],
       (open, previous) => {
         stopKeeping?.();
-        if (previous) this.close(idOf(previous[0]), composer.hasKeptEdit(previous[0]));
+        if (previous) this.close(idOf(previous[0]), composer.edits.hasKept(previous[0]));
         if (!open) return;
         const [messageId, input] = open;
         const current = () =>
-          isKept() && composer.isEditChanged(messageId) ? this.draftOf(input) : undefined;
+          isKept() && composer.edits.isChanged(messageId) ? this.draftOf(input) : undefined;
         stopKeeping = this.boxes.share(this.entries, idOf(messageId), input, current);
         if (this.entries.get(idOf(messageId)))
           this.entries.put(idOf(messageId), this.draftOf(input));

@@ -6,6 +6,7 @@ import type { TabConfig } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { AppTab } from "../../../apps/app-tab/app-tab.ts";
 import type { PaneId } from "../../../workspace/panes/open-defaults.ts";
+import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
 import {
   fileTabOpenError,
   parseTabOpenInput,
@@ -40,7 +41,10 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
   const { type } = config;
   if (!runtime.canOpenTab(type)) return toolError(`Error: this client cannot open "${type}" tabs.`);
 
-  const tab = runtime.panes.navigation.openResource({ config, target: paneOf(input) });
+  const { panes } = runtime;
+  const tab = showForAgent(panes, () =>
+    panes.navigation.openResource({ config, target: paneOf(input) }),
+  );
   if (tab.type === "app") return waitForAppPreview(tab);
   if (tab.type === "file") {
     await tab.content.load(runtime);
@@ -69,13 +73,23 @@ async function showLiveResource(
   const { url, title } = page ?? {};
   const config = { type: "browser", browserTabId: resourceId, url, title } as const;
   const isIncognito = browser.viewTabs.get(resourceId)?.incognito === true;
-  const tab = page
-    ? panes.navigation.openResource({ config, target })
-    : !isIncognito && panes.navigation.openBackgroundResource(resourceId, { target });
+  const tab = showForAgent(panes, () =>
+    page
+      ? panes.navigation.openResource({ config, target })
+      : !isIncognito && panes.navigation.openBackgroundResource(resourceId, { target }),
+  );
   if (tab) return jsonToolResult({ ok: true, tabId: tab.id, type, resourceId });
   return toolError(
     `Error: ${type} resource ${resourceId} not found (it may have ended). Call ${listCall} to list live resources.`,
   );
+}
+
+/** The user's keys stay where they were: "Allow" has one, and the agent may ask for that next. */
+export function showForAgent<Value>(panes: PaneStore, show: () => Value): Value {
+  const { activePaneId } = panes;
+  const shown = show();
+  panes.setActivePane(activePaneId);
+  return shown;
 }
 
 function paneOf({ pane }: JsonRecord): PaneId | undefined {

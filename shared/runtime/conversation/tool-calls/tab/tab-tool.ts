@@ -4,7 +4,7 @@ import type { JsonRecord } from "../../../../types/chat.ts";
 import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { type ClientToolHandler, jsonToolResult, toolError } from "../client-tool.ts";
-import { openTab } from "./open-tab.ts";
+import { openTab, showForAgent } from "./open-tab.ts";
 import { captureTab } from "./tab-screenshot.ts";
 
 const ID_REQUIRED = "Error: tabId or appId is required";
@@ -25,7 +25,8 @@ export const runTabTool: ClientToolHandler = async ({ input }, runtime) => {
       return id ? closeTabs(ids, runtime) : noTab(ID_REQUIRED);
     case "activate":
       if (!id) return noTab(ID_REQUIRED);
-      if (!panes.activateTabById(id)) return toolError(`Tab ${id} not found`);
+      if (!showForAgent(panes, () => panes.activateTabById(id)))
+        return toolError(`Tab ${id} not found`);
       return { content: `Activated tab ${id}`, isError: false };
     case "list":
       return jsonToolResult(panes.listPanes());

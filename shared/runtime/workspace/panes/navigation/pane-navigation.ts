@@ -69,7 +69,7 @@ export class PaneNavigation {
       } finally {
         tabs.activationSuspended = false;
       }
-      if (openerTabId) tabs.placeBehindOpener(tab, openerTabId);
+      if (openerTabId) tabs.places.placeBehindOpener(tab, openerTabId);
       if (!tabs.activeTab && tabs.tabs.includes(tab)) tabs.select(tab);
     }
     if (activate) {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { isTovaneOpenUrl } from "../../../../url/deep-link.ts";
-import { hasOwnScheme, isSafeForSystem, parseUrl } from "../../../../url/own-addresses.ts";
-import { schemeOf } from "../../../../url/scheme-of.ts";
+import { isSafeForSystem, parseUrl } from "../../../../url/own-addresses.ts";
+import { hasOwnScheme, schemeOf } from "../../../../url/own-schemes.ts";
 
 /** The system would hand a link of our own straight back. */
 export function requireLeadsSomewhere(externalUrl: string) {

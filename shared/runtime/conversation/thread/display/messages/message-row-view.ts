@@ -86,8 +86,8 @@ export class MessageRowView {
   }
 
   @computed get isEditFocused(): boolean {
-    const { editingMessageId, readMessageId } = this.thread?.composer ?? {};
-    return editingMessageId === this.id && readMessageId !== this.id;
+    const { messageId, readMessageId } = this.thread?.composer.edits ?? {};
+    return messageId === this.id && readMessageId !== this.id;
   }
 
   @computed get canEdit(): boolean {

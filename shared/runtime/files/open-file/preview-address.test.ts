@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { PreviewAddress } from "./preview-address.ts";
+
+function startAddress() {
+  const searches: ((src: string | null) => void)[] = [];
+  const asked: boolean[] = [];
+  const address = new PreviewAddress((isClosed) => {
+    asked.push(isClosed);
+    return new Promise((resolve) => searches.push(resolve));
+  });
+  const end = async (search: number, src: string | null) => {
+    searches[search]?.(src);
+    await new Promise((resolve) => setTimeout(resolve));
+    return [address.src, address.isResolved];
+  };
+  return { address, asked, end };
+}
+
+test("what is found for a save that began before the user allowed other sites counts no more", async () => {
+  const { address, asked, end } = startAddress();
+  void address.resolve();
+  address.letOut();
+  expect(asked).toEqual([true, false]);
+  expect(await end(1, "open")).toEqual(["open", true]);
+  expect(await end(0, "closed")).toEqual(["open", true]);
+});
+
+test("an address stays while another is looked for, and when there is none", async () => {
+  const { address, end } = startAddress();
+  void address.resolve();
+  await end(0, "first");
+  void address.resolve();
+  expect([address.src, address.isResolved]).toEqual(["first", false]);
+  expect(await end(1, null)).toEqual(["first", true]);
+  address.retry();
+  expect(await end(2, null)).toEqual([null, true]);
+});

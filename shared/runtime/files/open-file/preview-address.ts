@@ -1,0 +1,42 @@
+import { action, observable } from "mobx";
+
+/** Where a frame gets a document that it shows as it looks. Each time that is another address. */
+export class PreviewAddress {
+  @observable accessor src: string | null = null;
+  /** Nobody looks for another one now. Without an address there is none to be had then. */
+  @observable accessor isResolved = false;
+  /** The agent may have opened the document. So it uses no other sites before the user says so. */
+  @observable accessor isClosed = true;
+  private lastCall = 0;
+
+  constructor(private readonly find: (isClosed: boolean) => Promise<string | null>) {}
+
+  /** The earlier address stays in use until there is a new one. Only the last call finds one. */
+  @action async resolve(): Promise<void> {
+    const call = ++this.lastCall;
+    this.isResolved = false;
+    const src = await this.find(this.isClosed).catch(() => null);
+    if (call === this.lastCall) this.settle(src ?? this.src);
+  }
+
+  @action retry() {
+    this.src = null;
+    void this.resolve();
+  }
+
+  @action letOut() {
+    this.isClosed = false;
+    this.retry();
+  }
+
+  /** For a file that no frame shows. */
+  clear() {
+    this.lastCall++;
+    this.settle(null);
+  }
+
+  @action private settle(src: string | null) {
+    this.src = src;
+    this.isResolved = true;
+  }
+}
