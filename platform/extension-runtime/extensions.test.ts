@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -459,12 +459,15 @@ test("an extension hears when the machine rests and the program starts, and remo
   const icon = addressOf("/favicon.ico");
   const found = () => run(`chrome.tabs.query({ title: "Site" })`);
   await vi.waitFor(async () => expect(await found()).toMatchObject([{ favIconUrl: icon }]), busyMs);
-  const file = { url: addressOf("/greeting") };
+  const file = { url: addressOf("/headers") };
   expect(await run(`chrome.downloads.download(${JSON.stringify(file)})`)).toBe(1);
   await stored({ state: "locked", download: "complete" });
-  expect(await run("chrome.downloads.search({ state: 'complete' })")).toMatchObject([
-    { id: 1, ...file, bytesReceived: 6 },
-  ]);
+  const complete = await run("chrome.downloads.search({ state: 'complete' })");
+  const [saved] = complete as [{ filename: string }];
+  // Not even the file's site hears where the user is.
+  const content = readFileSync(saved.filename, "utf8");
+  expect(saved).toMatchObject({ id: 1, ...file, bytesReceived: content.length });
+  expect(content).not.toContain("referer");
   await expect(run(`chrome.downloads.download({ url: "file:///etc/passwd" })`)).rejects.toThrow(
     "Extensions can't save file:///etc/passwd",
   );
