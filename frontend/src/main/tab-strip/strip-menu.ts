@@ -13,7 +13,9 @@ export class StripMenu extends PointMenu {
   async openForTab(tab: OpenTab, store: TabsStore, point: MenuPoint) {
     const browser = window.tovane?.browser;
     const canMoveBrowserTab =
-      tab.type === "browser" && store.dragGroupFor(tab.id).length === 1 && !!browser?.moveTabToWindow;
+      tab.type === "browser" &&
+      store.dragGroupFor(tab.id).length === 1 &&
+      !!browser?.moveTabToWindow;
     const otherWindows = canMoveBrowserTab ? await listOtherWindows() : [];
     const items = tabContextMenuItems(runtime, tab.id, { canMoveBrowserTab, otherWindows });
     this.open(items, point, (actionId) => {
