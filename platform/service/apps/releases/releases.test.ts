@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { patiently, startReleasing } from "./testing.ts";
 
-const long = 300_000;
+const long = 60_000;
 const address = "local--collects-good-ideas.apps.localhost";
 
 test(
