@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { pathFaults } from "./document-paths.ts";
 import { importFaults } from "./import-table.ts";
+import { unreadFiles } from "./unread-files.ts";
 
 /** What maps the code. The others also name routes, and what lies in the folders of users. */
 const isMap = (path: string) =>
@@ -12,10 +13,17 @@ const inFolders = folders.flatMap((folder) =>
 );
 const paths = [...readdirSync("."), ...inFolders];
 
+const texts = new Map(
+  paths
+    .filter((path) => /\.tsx?$|\.html$|^package\.json$/.test(path))
+    .map((path) => [path, readFileSync(path, "utf8")]),
+);
+
 const faults = [
-  ...inFolders
-    .filter((path) => /^(frontend|shared|platform)\/.*\.tsx?$/.test(path))
-    .flatMap((path) => importFaults(path, readFileSync(path, "utf8"), existsSync)),
+  ...[...texts]
+    .filter(([path]) => /^(frontend|shared|platform)\/.*\.tsx?$/.test(path))
+    .flatMap(([path, text]) => importFaults(path, text, existsSync)),
+  ...unreadFiles(texts).map((path) => `${path}: nothing uses this file`),
   ...paths.filter(isMap).flatMap((path) => pathFaults(path, readFileSync(path, "utf8"), paths)),
 ];
 

@@ -1,12 +1,13 @@
 import { AsyncResource } from "node:async_hooks";
-import type { TestClock, TimerClock } from "./contract.ts";
+import type { ServiceClock, TestClock } from "./contract.ts";
 
-export const systemClock: TimerClock = {
+export const systemClock: ServiceClock = {
   now: Date.now,
   after(ms, callback) {
     const timer = setTimeout(callback, ms);
     return () => clearTimeout(timer);
   },
+  showStep: (ms) => new Promise((resolve) => void setTimeout(resolve, ms)),
 };
 
 /** How the timers of a test's clock come due: by themselves as well, or only by `advance`. */
@@ -35,6 +36,9 @@ export function createTestClock(kind: TestTimers): TestClock {
       timers.add(timer);
       return cancel;
     },
+    // Nobody follows it.
+    showStep: (ms) =>
+      new Promise((resolve) => void clock.after(kind === "real" ? ms / 10 : ms, resolve)),
     advance(ms) {
       const end = clock.time + ms;
       for (let timer = earliest(end); timer; timer = earliest(end)) {

@@ -13,8 +13,13 @@ export interface TimerClock extends Clock {
   after(ms: number, callback: () => void): () => void;
 }
 
+export interface ServiceClock extends TimerClock {
+  /** Lets people follow a step that would pass unseen. Nothing else may depend on it: in a test it is short. */
+  showStep(ms: number): Promise<void>;
+}
+
 /** A clock that stands still until the test sets another time. */
-export interface TestClock extends TimerClock {
+export interface TestClock extends ServiceClock {
   time: number;
   /** Lets time pass, and calls the timers that come due in it. */
   advance(ms: number): void;

@@ -41,7 +41,7 @@ import { LiveDesktops } from "./computers/screens/live-desktops.ts";
 import { AgentTerminals } from "./computers/terminals/agent-terminals.ts";
 import { OpenedShells } from "./computers/terminals/opened-shells.ts";
 import { Terminals } from "./computers/terminals/terminals.ts";
-import type { TimerClock } from "./contract.ts";
+import type { ServiceClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { SpaceDatabases } from "./databases/space-databases.ts";
 import { Faults } from "./dev/faults.ts";
@@ -80,7 +80,7 @@ import { WebStore } from "./web-store/web-store.ts";
 
 /** What a service is given. */
 export interface ServiceBasis {
-  clock: TimerClock;
+  clock: ServiceClock;
   database: Database;
   settings: ServiceSettings;
   /** Holds the files of the spaces, and the secret by which the service proves whose it is. */

@@ -40,7 +40,7 @@ export function withBody(text: string, body: string): string {
   return head + gap + withoutEmptyStart(body);
 }
 
-export function withoutEmptyStart(body: string): string {
+function withoutEmptyStart(body: string): string {
   return body.replace(/^\n+/, "");
 }
 

@@ -98,7 +98,7 @@ export interface GroupNames {
   slug?: string;
 }
 
-export function isAutofillFieldType(value: unknown): value is AutofillFieldType {
+function isAutofillFieldType(value: unknown): value is AutofillFieldType {
   return (AUTOFILL_FIELD_TYPES as readonly unknown[]).includes(value);
 }
 

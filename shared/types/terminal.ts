@@ -14,7 +14,7 @@ export interface TerminalSessionSpec {
 }
 
 /** What happens until a shell runs, in this order. */
-export const TERMINAL_PHASES = [
+const TERMINAL_PHASES = [
   "waking_sandbox",
   "starting_terminal",
   "opening_terminal",

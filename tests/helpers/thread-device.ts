@@ -33,7 +33,7 @@ export async function startConversation(options?: TestServiceOptions) {
 }
 
 /** A page with a database of its own, in step with the service, that opens real threads. */
-export class ThreadDevice {
+class ThreadDevice {
   readonly runtime: AppRuntime;
   /** Method and first two parts of the path of each request, such as "POST /chat/resume". */
   readonly requests: string[] = [];

@@ -1,5 +1,5 @@
 /** Where a press would go: to the window at all, and to something that takes typing. */
-export function hitState(target: EventTarget | null) {
+function hitState(target: EventTarget | null) {
   const isOver = (mark: string) =>
     target instanceof Element && target.closest(`[${mark}]`) !== null;
   return { overChrome: isOver("data-ambient-hit"), focusable: isOver("data-ambient-focus") };

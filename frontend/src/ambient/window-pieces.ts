@@ -11,7 +11,7 @@ const floating = "[data-radix-popper-content-wrapper] > *";
  * Tells the shell which parts of the window there are, since it cuts the window to them. They are measured when one
  * has come, gone or changed its size, after which others may have moved.
  */
-export class WindowPieces {
+class WindowPieces {
   private readonly elements = new Set<Element>();
   private readonly sizes = new ResizeObserver(() => this.measure());
   private told = "";

@@ -8,7 +8,7 @@ export * from "./file-edits/file-edit-rows.tsx";
 export { MessageChangesButton } from "./file-edits/message-changes-button.tsx";
 export { markdownPanelStyle } from "./markdown/markdown-bodies.ts";
 export { MarkdownPiece, MarkdownRenderer } from "./markdown/markdown-renderer.tsx";
-export { ContainerHeaderRow, toggleContainer } from "./rows/container-header-row.tsx";
+export { ContainerHeaderRow } from "./rows/container-header-row.tsx";
 export { FooterPopover } from "./rows/footer-popover.tsx";
 export * from "./rows/message-row-styles.ts";
 export {

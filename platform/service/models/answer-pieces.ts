@@ -10,7 +10,7 @@ export type AnswerPiece =
   | { kind: "summary"; text: string };
 
 /** The names by which endpoints send thoughts. */
-export const thoughtFields = ["reasoning_content", "reasoning", "thinking"] as const;
+const thoughtFields = ["reasoning_content", "reasoning", "thinking"] as const;
 
 type Delta = Omit<ChatCompletionChunk.Choice.Delta, "tool_calls"> &
   Partial<Record<(typeof thoughtFields)[number], unknown>>;

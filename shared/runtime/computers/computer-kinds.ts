@@ -4,7 +4,7 @@ import { translate } from "../../locale/i18n.ts";
 
 type Maybe = string | null | undefined;
 
-export const computerKinds = {
+const computerKinds = {
   "vorn-sandbox": { label: msg`Cloud computer`, icon: "desktop" },
   "kernel-computer": { label: msg`Browser computer`, icon: "globe" },
 };

@@ -3,10 +3,9 @@ import type { ChatFileType, PendingFile } from "./thread-files.ts";
 
 export const setOf = (words: string) => new Set(words.split(/\s+/));
 
-export const codeExtensions =
-  setOf(`js ts jsx tsx py rb go rs java c cpp h hpp cs php swift kt scala sh
+const codeExtensions = setOf(`js ts jsx tsx py rb go rs java c cpp h hpp cs php swift kt scala sh
   bash zsh sql html css scss less vue svelte yml yaml toml ini conf xml`);
-export const plainTextExtensions = setOf("txt md json csv log env");
+const plainTextExtensions = setOf("txt md json csv log env");
 
 const shownImageTypes = setOf("image/jpeg image/png image/gif image/webp");
 const convertedImageTypes = setOf(`image/tiff image/bmp image/x-bmp image/vnd.ms-bmp image/avif

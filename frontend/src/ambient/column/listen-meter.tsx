@@ -147,7 +147,7 @@ const LevelBars = observer(function LevelBars({ page }: { page: AmbientPage }) {
   );
 });
 
-export function barStyle(level: number) {
+function barStyle(level: number) {
   const share = Math.min(1, level * speechGain);
   return { height: Math.max(2, share * 24), opacity: 0.4 + share * 0.6 };
 }

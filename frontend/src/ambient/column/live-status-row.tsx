@@ -75,7 +75,7 @@ export const LiveStatusRow = observer(function LiveStatusRow(props: LiveStatusRo
 });
 
 /** What the agent does just now, in one line. */
-export function liveBlockText(display: ThreadDisplay, block: RenderBlock): string {
+function liveBlockText(display: ThreadDisplay, block: RenderBlock): string {
   const thinking = activityKindLabel("thinking", true);
   if (block.kind === "assistant-empty") {
     return emptyStatusLabel(display.turnStatus.emptyAssistantStatus) ?? thinking;

@@ -31,7 +31,10 @@ export function QuitDialogHost() {
   );
 }
 
-/** Shows what browser extensions ask, one question after the other. */
+/**
+ * Shows what browser extensions ask, one question after the other. Our own shell sends nothing here: it shows what the page
+ * of an extension asks over that page, as with all others.
+ */
 export function JsDialogHost() {
   const [queue, setQueue] = useState<JsDialogRequest[]>([]);
   const dialog = window.tovane?.dialog;

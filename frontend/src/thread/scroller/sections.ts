@@ -13,7 +13,7 @@ function opensSection(block: RenderBlock | undefined): boolean {
 }
 
 /** The question or notice with which the section of a row begins, or -1. */
-export function startOfSection(blocks: readonly RenderBlock[], index: number): number {
+function startOfSection(blocks: readonly RenderBlock[], index: number): number {
   let start = index;
   while (start >= 0 && !opensSection(blocks[start])) start--;
   return start;

@@ -3,7 +3,7 @@ import styled, { css } from "styled-components";
 const plainLink = "a[href]:not(.tovane-mention-badge, .tovane-embed-card)";
 
 /** What markdown needs in any size. */
-export const markdownBaseStyle = css`
+const markdownBaseStyle = css`
   overflow-wrap: anywhere;
 
   code * {

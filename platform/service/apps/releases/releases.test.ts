@@ -58,7 +58,7 @@ test(
     await publish();
     await ask("PATCH /apps/:app/visibility", { isPublic: true });
     const { deployJobId } = (await ask("POST /apps/:app/deploy", {})).body;
-    await expect.poll(() => jobs()[1]?.stage, patiently).toBe("deploying");
+    await expect.poll(() => jobs()[1]?.stage, { ...patiently, interval: 10 }).toBe("deploying");
     const unlucky = { drive_item_id: randomUUID(), status: "running", attempt_count: 3 };
     service.writeRow("deploy_jobs", randomUUID(), unlucky);
     await restart();

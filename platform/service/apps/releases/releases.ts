@@ -13,6 +13,9 @@ const maxAttempts = 3;
 /** So that each stage is seen. */
 const stageMs = 1000;
 
+/** What fails at its first line has done so by then. */
+const firstLinesMs = 1000;
+
 const buildTimeoutMs = 300_000;
 
 type Parts = Pick<
@@ -107,7 +110,7 @@ export class Releases {
   }
 
   private async release(job: SqlRow, jobId: string, log: ReleaseLog): Promise<void> {
-    const { checkouts, database, releasedApps, releaseProgram } = this.parts;
+    const { checkouts, clock, database, releasedApps, releaseProgram } = this.parts;
     const itemId = String(job.drive_item_id);
     const commit = String(job.published_commit_hash);
     const prepared = releasedApps.prepare(itemId, jobId);
@@ -144,7 +147,9 @@ export class Releases {
 
     await this.stage(jobId, "releasing", async () => {
       log.add(`Starting ${components.map(({ name }) => name).join(", ")} …`);
+      const hasTried = new Promise<void>((done) => void clock.after(firstLinesMs, done));
       await releasedApps.begin(release);
+      await hasTried;
     });
     releasedApps.refuseFailed(release);
     log.add("The app is live.");
@@ -161,7 +166,7 @@ export class Releases {
   ): Promise<Result> {
     if (this.isClosed) throw new Refusal(503, "The service ends.");
     this.write(jobId, { stage });
-    const shown = new Promise<void>((resolve) => this.parts.clock.after(stageMs, resolve));
+    const shown = this.parts.clock.showStep(stageMs);
     try {
       return await work();
     } finally {

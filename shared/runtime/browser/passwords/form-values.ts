@@ -27,7 +27,7 @@ export async function formValuesOf(
   return found;
 }
 
-export function valuesByType(secret: SecretRecord, payload: SecretValues): FormValues {
+function valuesByType(secret: SecretRecord, payload: SecretValues): FormValues {
   const values: FormValues = {};
   for (const { key, source, type } of secret.shownFields(payload)) {
     const value = valueText(source === "payload" ? payload : secret.metadata, key);

@@ -42,7 +42,7 @@ export function entryIn({ url, values: sent }: SentForm, typedName?: string): Se
   return { ...place, kind, values, isChange: false, identifier };
 }
 
-export function maskedCard(number: string): string {
+function maskedCard(number: string): string {
   return `•••• ${number.slice(-4)}`;
 }
 

@@ -8,7 +8,7 @@ import { DesktopComputer } from "./desktop-computer.ts";
 type Answer = { result?: unknown; error?: string } | null;
 
 /** Plays the daemon and the shell's line to it, until the test ends. */
-export class FakeDaemon {
+class FakeDaemon {
   readonly said = new Listeners<{ type: string } & Record<string, unknown>>();
   readonly calls: ComputerCall[] = [];
   readonly link: ServerLinkState = { hasMachineToken: false, usable: false, socketPhase: "closed" };

@@ -10,7 +10,7 @@ import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { chipHeight } from "../strip-metrics.ts";
 import { tabItemActions } from "./tab-item-actions.ts";
 
-export const activeChipGround = themed({ light: "#fafafa", dark: "#343434" });
+const activeChipGround = themed({ light: "#fafafa", dark: "#343434" });
 
 /** What tabs and pins are drawn on. */
 export const Chip = styled.div`

@@ -14,7 +14,7 @@ export interface StreamCursorSnapshot {
 }
 
 /** The events that happen once at a position. */
-export const ORDER_KINDS = [
+const ORDER_KINDS = [
   "segment_snapshot",
   "segment_start",
   "thinking_done",
