@@ -156,7 +156,13 @@ async function countMessages(
   let key = 0;
   const changeKeys = () =>
     page.evaluate((name) => window.tovane?.syncShortcutKeys?.(["ctrl+k", name]), `f${++key}`);
-  const alone = await traffic.during(changeKeys);
+  /** The least of some changes: what else the program has to say can only add to it. */
+  const countSent = async () => {
+    const counts: number[] = [];
+    for (let change = 0; change < 3; change++) counts.push((await traffic.during(changeKeys)).sent);
+    return Math.min(...counts);
+  };
+  const alone = await countSent();
   await page.evaluate(() => window.tovane?.windowOps?.newWindow());
   const other = (await program.windows(2)).find((one) => one !== page);
   await messageBox(other as Page).waitFor();
@@ -170,14 +176,14 @@ async function countMessages(
     [`${program.serviceUrl}/health`, views],
   );
   await wait(3000);
-  const besideViews = await traffic.during(changeKeys);
-  if (alone.sent === 0) throw new Error("No page has heard of the keys");
+  const besideViews = await countSent();
+  if (alone === 0) throw new Error("No page has heard of the keys");
   return [
     { name: "Calls to Chromium for 100 equal reports of the focus", value: reports.sent, limit: 0 },
-    { name: "Messages to the shell for 100 letters in an app", value: typing.told, limit: 0 },
+    { name: "Messages to the shell for 100 letters in an app", value: typing.keys, limit: 0 },
     {
       name: `Messages to ${views} views of another window for a change of keys`,
-      value: besideViews.sent - alone.sent,
+      value: besideViews - alone,
       limit: 0,
     },
   ];
