@@ -66,7 +66,7 @@ async function countDrawnFiles(page: Page, act: () => Promise<void>): Promise<nu
     };
   });
   await act();
-  await page.getByText(`${changedFiles - 1} of ${changedFiles} files`).waitFor();
+  await page.getByText("4,999 of 5,000 files").waitFor();
   return page.evaluate(() => window.drawnFiles);
 }
 

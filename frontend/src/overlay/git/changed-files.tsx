@@ -5,6 +5,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent, Ref } from "react";
 import styled from "styled-components";
+import { formatCount } from "#shared/locale/number-texts.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import { RowList } from "../../components/list/row-list.tsx";
@@ -76,10 +77,15 @@ const Dot = styled.span`
 `;
 
 /** Takes all files into the commit, or none. */
-export function StagedCount({ stagedCount, count, toggleAll }: ChangedFilesView) {
+export function StagedCount({ count, toggleAll, ...view }: ChangedFilesView) {
+  const stagedCount = formatCount(view.stagedCount);
   return (
     <Line>
-      <CheckBox isChecked={stagedCount === count} aria-label={t`All files`} onClick={toggleAll} />
+      <CheckBox
+        isChecked={view.stagedCount === count}
+        aria-label={t`All files`}
+        onClick={toggleAll}
+      />
       {t`${stagedCount} of ${plural(count, { one: "# file", other: "# files" })}`}
     </Line>
   );
