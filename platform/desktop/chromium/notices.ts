@@ -10,7 +10,10 @@ interface NoticePage {
   session: DevToolsSession;
 }
 
-/** Shows notifications by a page that nobody sees, which is there as long as one of them. */
+/**
+ * Shows notifications by a page that nobody sees, which is there as long as one of them. Those that Chromium draws wait
+ * while the X server's screen saver is on, as it is on any display without a key or a pointer for ten minutes.
+ */
 export class Notices {
   private page: Promise<NoticePage> | null = null;
   private shown = 0;

@@ -4,6 +4,7 @@ import { isRecord, listOf, recordOf, textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectAppRuntimes } from "../../../sync/queries/apps.ts";
 import { selectDriveItemById } from "../../../sync/queries/drive.ts";
+import { type GitOperation, recordedFiles } from "../../../types/changed-files.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readBody } from "../../ground/api/responses.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
@@ -139,8 +140,13 @@ export class AppTabData {
     return Number(this.newestOfItem("commits_behind")) || 0;
   }
 
-  get isMerging(): boolean {
-    return this.newestOfItem("git_operation") === "merge";
+  get gitOperation(): GitOperation | null {
+    return (this.newestOfItem("git_operation") as GitOperation | undefined) ?? null;
+  }
+
+  get conflictCount(): number {
+    const files = recordedFiles(this.newestOfItem("uncommitted_files"));
+    return files.filter((file) => file.conflictMarkerCount).length;
   }
 
   /** Anyone may open the published app. */

@@ -23,6 +23,12 @@ test.each<[string, SqlRow, SqlRow[]]>([
   ["clean", { commit_hash: null }, []],
   ["unsaved | Unsaved changes | Save", { ...published, uncommitted_count: 1 }, []],
   ["merging | Merge in progress | Resolve", { git_operation: "merge", uncommitted_count: 1 }, []],
+  ["merging | A rebase is under way | Resolve", { git_operation: "rebase" }, []],
+  [
+    "merging | 1 file has conflicts | Resolve",
+    { uncommitted_count: 1, uncommitted_files: JSON.stringify([{ s: "UU", p: "a.ts", c: 1 }]) },
+    [],
+  ],
   [
     "behind | 1 commit to pull, 2 commits to push | Pull",
     { commits_ahead: 2, commits_behind: 1 },

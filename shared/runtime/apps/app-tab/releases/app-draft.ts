@@ -96,11 +96,12 @@ export class AppDraft {
   @computed get state(): ReleaseState {
     const { data, releases } = this.app;
     const { commitHash, deployedCommitHash, hasGitRepo, publishedCommitHash } = data;
-    const { commitsAhead, commitsBehind, isMerging } = data;
+    const { commitsAhead, commitsBehind, conflictCount, gitOperation } = data;
     return releaseStateOf({
       hasRepository: hasGitRepo,
       isDirty: this.isDirty,
-      isMerging,
+      // Git takes no commit then.
+      isMerging: conflictCount > 0 || gitOperation === "merge" || gitOperation === "rebase",
       commitsAhead,
       commitsBehind,
       isSaving: this.isSaving,

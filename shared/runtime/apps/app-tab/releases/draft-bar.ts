@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { distanceText } from "../../../files/git/repository-texts.ts";
+import { conflictsText, distanceText } from "../../../files/git/repository-texts.ts";
 import type { OpenApp } from "../open-app.ts";
 import { shortDeployError } from "./deploy-job.ts";
 import type { StatusTone } from "./status-tone.ts";
@@ -23,6 +23,12 @@ export interface DraftBar {
   action: { id: DraftActionId; label: string; isRunning?: boolean };
 }
 
+/** Also of what a stash or a picked commit has left. */
+function mergeText({ conflictCount, gitOperation }: OpenApp["data"]): string {
+  if (gitOperation === "merge") return t`Merge in progress`;
+  return gitOperation === "rebase" ? t`A rebase is under way` : conflictsText(conflictCount);
+}
+
 /** Null while there is nothing to do. */
 export function draftBarOf({ data, details, draft, live, releases }: OpenApp): DraftBar | null {
   const { publishError, saveError, state } = draft;
@@ -42,7 +48,7 @@ export function draftBarOf({ data, details, draft, live, releases }: OpenApp): D
       return { status: null, action: { id: "save", label: t`Saving…`, isRunning: true } };
     case "merging":
       return {
-        status: { tone: "orange", text: t`Merge in progress` },
+        status: { tone: "orange", text: mergeText(data) },
         action: { id: "resolve", label: t`Resolve` },
       };
     case "behind":
