@@ -18,7 +18,11 @@ const viewKey = /^(browserPage|appPreview|sidePanel):/;
  */
 export class FocusReconciler {
   private readonly controller = new WindowFocusController(
-    (ownerKey) => this.notePress(ownerKey),
+    (ownerKey, hasMoved) => {
+      // Until that page is ready for what is typed there.
+      if (hasMoved) this.holdKeys();
+      this.notePress(ownerKey);
+    },
     () => this.reapply("owner-gone"),
   );
   private rendererState: RendererFocusState | null = null;
@@ -36,6 +40,7 @@ export class FocusReconciler {
 
   constructor(
     private readonly page: WebContents,
+    private readonly holdKeys = () => {},
     private readonly trace: FocusTrace | null = null,
   ) {
     const afterFocus = (reason: string) => {

@@ -20,8 +20,15 @@ export interface HeldPress {
   isRepeat: boolean;
 }
 
+/** Of a button of the pointer. */
+export interface PointerPress {
+  number: number;
+  window: number;
+  pressedAt: number;
+}
+
 type Request = { window: number; grabs: Grab[]; number: number } | { done: number };
-type Answer = HeldPress | { number: number; areFree: boolean };
+type Answer = HeldPress | PointerPress | { number: number; areFree: boolean };
 
 /**
  * Has the display stop the whole keyboard at certain keys, until the program has acted on them. That is done by a process
@@ -34,7 +41,7 @@ export class KeyHolder {
   private readonly answers = new Map<number, (areFree: boolean) => void>();
 
   constructor(
-    private readonly press: (press: HeldPress) => unknown,
+    private readonly press: (press: HeldPress | PointerPress) => unknown,
     /** None is held any more. */
     private readonly holdAnew: () => void,
   ) {}
@@ -75,7 +82,7 @@ export class KeyHolder {
   }
 
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
-  private async receive(child: ChildProcess, press: HeldPress) {
+  private async receive(child: ChildProcess, press: HeldPress | PointerPress) {
     const pressing = this.lastPress.then(() => this.press(press)).catch(console.error);
     this.lastPress = Promise.race([pressing, wait(longestHoldMs)]);
     await this.lastPress;
@@ -91,13 +98,16 @@ function tell(child: ChildProcess, request: Request) {
 function runKeyHolder(x11Path: string, longestMs: number) {
   const x11: typeof X11 = globalThis.require(x11Path);
   const locks = [0, 2, 16, 2 | 16];
-  const [allModifiers, allKeys, allKeyboards] = [0x8000, 0, 1];
-  const [byWindow, flowing, held] = [0, 1, 0];
+  const [allModifiers, allKeys, allDevices, allMasters] = [0x8000, 0, 0, 1];
+  const [byWindow, flowing, stopped] = [0, 1, 0];
+  const [presses, crossings, toInside] = [4, 0x30, 2];
+  const [now, firstButton, replayPointer] = [0, 1, 2];
 
   process.on("disconnect", () => process.exit());
   x11.createClient((failure, display) => {
     if (failure) throw failure;
     const { client, screen } = display;
+    const root = screen[0]?.root ?? 0;
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
     const grab = (...values: unknown[]) =>
       new Promise<boolean>((resolve) => {
@@ -108,8 +118,12 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       });
     let lastPress = 0;
     let isAwaited = false;
+    let isAfterPress = false;
     let askedAt = 0;
     let keys: X11.Requests | undefined;
+    const windows = new Set<number>();
+    /** The window below the pointer, if it is one of the program's. */
+    let below = 0;
     const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -118,9 +132,48 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     const letGo = () => {
       clearTimeout(timer);
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
-      tell("UngrabKeyboard", 0);
+      tell("UngrabKeyboard", now);
+      if (isAfterPress) tell("UngrabButton", root, firstButton, allModifiers);
+      isAfterPress = false;
       returning++;
       tell("GetInputFocus", () => void returning--);
+    };
+
+    const waitForProgram = () => {
+      clearTimeout(timer);
+      timer = setTimeout(letGo, returning > 0 ? shortHoldMs : longestMs);
+      if (returning === 0) return;
+      // It was pressed while the keyboard was held, and the release of a key may be kept back already. The server does not
+      // notice that, and would repeat the key, and never stop.
+      const holding = timer;
+      keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, controls?: { repeatDelay: number }) => {
+        if (timer !== holding || !controls) return;
+        clearTimeout(timer);
+        timer = setTimeout(letGo, Math.min(longestMs, controls.repeatDelay / 2));
+      });
+    };
+    const findBelow = (parent = root) =>
+      tell("QueryPointer", parent, (_: unknown, found?: { child: number }) => {
+        if (found && windows.has(found.child)) below = found.child;
+        else if (found?.child) findBelow(found.child);
+      });
+    const stopKeyboard = (pointer: number) =>
+      tell("GrabKeyboard", below, byWindow, now, pointer, stopped, () => {});
+    /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
+    const holdAfterPress = () => {
+      if (!below || isAwaited) return;
+      isAfterPress = true;
+      stopKeyboard(flowing);
+      process.send?.({ number: ++lastPress, window: below, pressedAt: Date.now() });
+      waitForProgram();
+    };
+    /** Else the next press would overtake what was typed before it. It stops what was typed after it in its turn. */
+    const stopPointer = () => {
+      if (!isAfterPress) return;
+      for (const lock of locks) {
+        tell("GrabButton", root, byWindow, presses, stopped, stopped, 0, 0, firstButton, lock);
+      }
+      stopKeyboard(stopped);
     };
 
     // A window may have gone.
@@ -128,6 +181,15 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     client.on("end", () => process.exit());
     client.on("event", ({ name, wid: window, detail, keycode, buttons: state }) => {
       if (name === "XIRawKeyRelease" && detail === keyDown) keyDown = 0;
+      if (name === "EnterNotify") below = window;
+      if (name === "LeaveNotify" && window === below && detail !== toInside) below = 0;
+      // The others are those of the wheel.
+      if (name === "XIRawButtonPress" && detail <= 3) holdAfterPress();
+      if (name === "XIRawKeyPress") stopPointer();
+      if (name === "ButtonPress") {
+        stopPointer();
+        tell("AllowEvents", replayPointer, now);
+      }
       if (name !== "KeyPress") return;
       const isRepeat = keycode === keyDown;
       keyDown = keycode;
@@ -136,23 +198,17 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       if (isAwaited && Date.now() - askedAt > longestMs - shortHoldMs) return letGo();
       if (!isAwaited) askedAt = Date.now();
       isAwaited = true;
-      clearTimeout(timer);
-      timer = setTimeout(letGo, returning > 0 ? shortHoldMs : longestMs);
-      if (returning === 0) return;
-      // It was pressed while the keyboard was held, and its release is kept back already. The server does not notice that,
-      // and would repeat the key, and never stop.
-      const holding = timer;
-      keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, controls?: { repeatDelay: number }) => {
-        if (timer !== holding || !controls) return;
-        clearTimeout(timer);
-        timer = setTimeout(letGo, Math.min(longestMs, controls.repeatDelay / 2));
-      });
+      waitForProgram();
     });
     client.require("xkb", (_, found) => {
       keys = found;
     });
     client.require("xinput", (_, input) =>
-      input.XISelectEvents?.(screen[0]?.root, { deviceId: allKeyboards, mask: ["RawKeyRelease"] }),
+      input.XISelectEvents?.(root, [
+        { deviceId: allMasters, mask: ["RawKeyRelease", "RawButtonPress"] },
+        // Only these tell of a key while the keyboard is held.
+        { deviceId: allDevices, mask: ["RawKeyPress"] },
+      ]),
     );
     process.on("message", (request: Request) => {
       if ("done" in request) {
@@ -162,9 +218,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         return;
       }
       const { window, grabs, number } = request;
+      if (window !== root && !windows.has(window)) {
+        windows.add(window);
+        tell("ChangeWindowAttributes", window, { eventMask: crossings });
+        findBelow();
+      }
       tell("UngrabKey", window, allKeys, allModifiers);
       const asked = grabs.flatMap(([modifiers, keycode]) =>
-        locks.map((lock) => grab(window, byWindow, modifiers | lock, keycode, flowing, held)),
+        locks.map((lock) => grab(window, byWindow, modifiers | lock, keycode, flowing, stopped)),
       );
       Promise.all(asked).then((free) =>
         process.send?.({ number, areFree: free.every((isFree) => isFree) }),

@@ -128,6 +128,7 @@ export class PageReports {
         page.presses.note(frame);
         host.screen.notePointer({ x: report.x, y: report.y });
         this.takeKeyboard();
+        page.place.window.notePointer(page);
         page.fire("mouse-down");
         break;
       case "link":

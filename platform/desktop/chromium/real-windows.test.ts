@@ -295,6 +295,30 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(async () => expect(await ask(values)).toEqual(["a", "bc"]), busyMs);
   });
 
+  test("gives each page what is typed after a press in it, however busy that is, in order", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", partition: "other" });
+    window.content.add(view);
+    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+    const field = "<body style='margin: 0'><textarea style='width: 240px; height: 290px'>";
+    await view.page.loadURL(`data:text/html,${field}`);
+    const working =
+      "onpointerdown = () => { for (const end = Date.now() + 200; Date.now() < end; ); }";
+    await view.page.executeJavaScript(`void (${working})`);
+    const type = (x: string, text: string) =>
+      `mousemove ${x} 150 click 1 type --args 1 --delay 20 ${text}`.split(" ");
+    const typing = [...type("140", "aaa"), ...type("500", "bbb"), ...type("140", "ccc")];
+    await promisify(execFile)("xdotool", typing);
+    const written = () =>
+      Promise.all(
+        [window, view].map(({ page }) =>
+          page.executeJavaScript("document.querySelector('textarea').value"),
+        ),
+      );
+    await vi.waitFor(async () => expect(await written()).toEqual(["aaaccc", "bbb"]), busyMs);
+  });
+
   test("has the display hold the keyboard again after the process that asks for it was killed", async () => {
     const { window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

@@ -33,6 +33,7 @@ const barHeight = 32;
 const takeDownDistance = 8;
 
 const longestKeepMs = 10_000;
+const longestTellMs = 500;
 
 export class ChromiumWindow implements Window {
   readonly id: number;
@@ -55,9 +56,12 @@ export class ChromiumWindow implements Window {
   /** That of its page, which no system's setting changes. */
   private scheme = "light dark";
   private isGone = false;
-  private holdsChords = false;
+  private holdsKeys = false;
   /** What was typed after a key that the display holds can go on. */
   private heldUntil: Promise<unknown> | null = null;
+  /** The page that was pressed last, and when it has told of that. */
+  private pointer: { page: ChromiumPage; at: number };
+  private tellPointer = () => {};
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
@@ -93,6 +97,7 @@ export class ChromiumWindow implements Window {
       setPainting() {},
       whilePainting: (run) => run(),
     });
+    this.pointer = { page: this.page, at: 0 };
     this.#drawFrame();
     this.layout.change();
     this.#do((window) => {
@@ -293,6 +298,11 @@ export class ChromiumWindow implements Window {
   setWindowButtonVisibility() {}
   setMenuBarVisibility() {}
 
+  notePointer(page: ChromiumPage) {
+    this.pointer = { page, at: Date.now() };
+    this.tellPointer();
+  }
+
   leavePage(page: ChromiumPage) {
     this.host.focus.leavePage(this, page);
   }
@@ -362,8 +372,13 @@ export class ChromiumWindow implements Window {
     const { bounds, isShown: wasShown, isMinimized: wasMinimized } = this.state.current;
     this.state.want({ isShown: true, isMinimized: false });
     this.#do((window) => {
-      if (!this.holdsChords) window.holdChords?.((key) => this.#pressHeld(key));
-      this.holdsChords = true;
+      if (!this.holdsKeys) {
+        window.holdKeys?.(
+          (key) => this.#pressHeld(key),
+          (pressedAt) => this.#settlePointer(pressedAt),
+        );
+      }
+      this.holdsKeys = true;
       if (!wasShown) window.show(bounds, isActive);
       else if (wasMinimized) window.restore();
       else if (isActive) window.focus();
@@ -386,6 +401,18 @@ export class ChromiumWindow implements Window {
     if (!isHeard) keys.decide(page, press, { keepsNext: false });
     // The program's own pages decide about their keys themselves.
     else if (page.options.bridge !== undefined) await typing;
+    await this.heldUntil;
+  }
+
+  /** The page tells of the press by itself. What belongs to none, as the edge of the window, does not. */
+  async #settlePointer(pressedAt: number) {
+    if (this.pointer.at < pressedAt) {
+      await new Promise<void>((resolve) => {
+        this.tellPointer = resolve;
+        setTimeout(resolve, longestTellMs).unref();
+      });
+    }
+    await this.pointer.page.target.keys.settle();
     await this.heldUntil;
   }
 

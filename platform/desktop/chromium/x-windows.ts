@@ -10,7 +10,7 @@ import type {
   TellWindowState,
   WindowSystem,
 } from "./system-window.ts";
-import type { PressHeldKey, XChords } from "./x-chords.ts";
+import type { PressHeldKey, SettlePointer, XChords } from "./x-chords.ts";
 import { XPanel } from "./x-panel.ts";
 import type { XServer } from "./x-server.ts";
 
@@ -348,8 +348,8 @@ class XWindow implements SystemWindow {
     });
   }
 
-  holdChords(press: PressHeldKey) {
-    this.openChords().then((chords) => chords.hold(this.nativeId, press));
+  holdKeys(press: PressHeldKey, settle: SettlePointer) {
+    this.openChords().then((chords) => chords.hold(this.nativeId, press, settle));
   }
 
   private sendIcon() {

@@ -4,11 +4,14 @@ import { WritingPlace } from "./writing-place.ts";
 
 test.each([
   ["h1", false],
+  ["main", false],
   ["button", true],
-])("who wrote a message and presses %s in the work area goes on there: %s", (pressed, goesOn) => {
+])("who presses %s goes on with the message: %s", (pressed, goesOn) => {
   document.body.innerHTML = `
-    <div data-region="message"><textarea></textarea></div>
-    <main data-region="tab"><h1>No page</h1><button></button></main>
+    <main>
+      <div data-region="message"><textarea></textarea></div>
+      <div data-region="tab"><h1>No page</h1><button></button></div>
+    </main>
   `;
   const message = document.querySelector("textarea");
   if (message) message.checkVisibility = () => true;

@@ -67,7 +67,8 @@ export class WritingPlace {
   private noteArea(target: EventTarget | null) {
     if (!(target instanceof Element) || target.closest(buttons)) return;
     const area = target.closest("[data-region=tab]");
-    if (!area || area.contains(this.place?.element ?? null)) return;
+    // The area may be about to open there.
+    if (!(area || target.matches("main")) || area?.contains(this.place?.element ?? null)) return;
     this.place = null;
     this.isMessage = false;
   }
