@@ -7,7 +7,7 @@ const passing = "[role=dialog], [role=menu], [role=listbox], [inert]";
 const unwritable =
   "[type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range], [type=submit]";
 
-export const buttons = "button, a, [role=button], [role=menuitem], [role=tab]";
+export const buttons = "button, a, [role=button], [role=menuitem], [role=option], [role=tab]";
 
 const workArea = "[data-region=tab]";
 
@@ -65,8 +65,8 @@ export class WritingPlace {
   notePressAbove({ x, y }: { x: number; y: number }): boolean {
     const area = document.elementsFromPoint(x, y).find((element) => element.matches(workArea));
     if (!area) return false;
-    // A press in the page itself would do that.
-    leaveField();
+    // A press in the page itself would do that. An address keeps the keyboard above its suggestions.
+    if (!area.contains(document.activeElement)) leaveField();
     this.noteArea(area);
     return true;
   }
