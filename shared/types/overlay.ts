@@ -211,7 +211,9 @@ export type OverlayEvent =
   | { type: "panel:link"; url: string }
   | { type: "panel:action"; panelId: string; action: PanelAction; value?: unknown }
   | ({ type: "panel:layout"; panelId: string } & PanelLayout)
-  | { type: "panel:yield-focus"; panelId: string };
+  | { type: "panel:yield-focus"; panelId: string }
+  /** A press on one that leaves the page usable, where nothing takes it. The place is one in the window. */
+  | { type: "panel:press"; x: number; y: number };
 
 /** The measured size of a panel's content, and where it lies in the panel's box. */
 export interface PanelLayout {

@@ -144,6 +144,20 @@ const pressEscape = (init: KeyboardEventInit = {}) => {
 };
 const drawnTexts = () => Array.from(document.querySelectorAll("button"), (it) => it.textContent);
 
+test("a press on a panel that leaves the page usable is for what lies below, but none on its buttons", async () => {
+  await draw();
+  await open(widget("actions"), widget("words", listKey));
+  const press = (selector: string) =>
+    during(() =>
+      document
+        .querySelector(selector)
+        ?.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true })),
+    );
+  const told = [await press("p"), await press("button")];
+  await open(dialog("question"));
+  expect([...told, await press("p")]).toEqual([["panel:press"], [], []]);
+});
+
 test("answers each open once its content is there, also one that replaces a panel", async () => {
   await draw();
   expect(await open(dialog("a"))).toEqual(["opened a"]);

@@ -1,6 +1,9 @@
 import { observer } from "mobx-react-lite";
-import { Suspense, useEffect, useLayoutEffect, useState } from "react";
+import { type PointerEvent, Suspense, useEffect, useLayoutEffect, useState } from "react";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
+import { buttons } from "#shared/runtime/ground/page/writing-place.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import { isInteractivePanel } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
@@ -40,6 +43,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     <div
       ref={setLayer}
       style={{ fontSize: fontSizes.body }}
+      onPointerDown={(event) => tellPress(event, panels)}
       // A dialog of the page below hides everything else from screen readers, but not what lies here.
       {...(!hasDialog && { "data-radix-aria-hidden-exclude": "" })}
     >
@@ -68,6 +72,18 @@ function ComingPanel({ panel, panels }: { panel: OpenPanel; panels: OpenPanels }
     if (!panels.host.inline) panels.emit({ type: "panel:opened", panelId: spec.id });
   }, [openNumber]);
   return takesText(spec) && <EarlyText />;
+}
+
+/** The opener's page goes by what lies below. */
+function tellPress(event: PointerEvent, panels: OpenPanels) {
+  const { clientX, clientY, defaultPrevented, target } = event;
+  const isTaken =
+    defaultPrevented ||
+    (target as Element).closest(`${buttons}, ${textFields}`) ||
+    panels.list.some(({ spec }) => isInteractivePanel(spec));
+  if (isTaken) return;
+  const { x, y } = panels.hostBounds?.view ?? { x: 0, y: 0 };
+  panels.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
 }
 
 function keepPageFromScrolling(): Disposer {

@@ -33,6 +33,12 @@ journey(
     await view.getByText("This password is wrong.").waitFor();
     await typeLogin("open sesame");
     const prompt = panels.getByRole("dialog", { name: "Save password for one.localhost?" });
+    await prompt.waitFor();
+    await view.getByText("You are signed in as ada.").click();
+    await prompt.waitFor({ state: "detached" });
+
+    await view.getByRole("button", { name: "Sign out" }).click();
+    await typeLogin("open sesame");
     await prompt.getByRole("button", { name: "Save" }).click();
     const elsewhere = await signIn(desktop.serviceUrl, email.replace(/@.*/, ""));
     const follower = await elsewhere.follow({ space_data: {} });

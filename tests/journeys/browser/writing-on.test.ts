@@ -44,6 +44,12 @@ journey(
     await keyboard.press("Escape");
     await writeOn("six");
 
+    // What lies above the page has no use for the keyboard.
+    await messageBox(page).click();
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.error("No room"));
+    await (await panelsOf(page)).getByText("No room").click();
+    await writeOn("seven");
+
     // What has been chosen in a menu may not be there yet.
     await button(page, "Bookmark this page").click();
     await button(page, "Guest book – One").click({ button: "right" });
@@ -52,7 +58,7 @@ journey(
     const name = (await panelsOf(page)).getByRole("dialog").getByRole("textbox").first();
     await expect.poll(() => name.inputValue()).toBe("name");
     await keyboard.press("Escape");
-    await writeOn("seven");
+    await writeOn("eight");
 
     // No tab opens behind a dialog.
     const asking = page.evaluate(() =>

@@ -1,4 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
 import { runtime } from "../../runtime.ts";
@@ -21,7 +22,7 @@ export function useStrayLetters(
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || !isWanted) return;
-    writing ??= new WritingPlace();
+    writing ??= followWriting();
     if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
     boxes.set(element, () => focus());
     return () => {
@@ -29,6 +30,15 @@ export function useStrayLetters(
       if (boxes.size === 0) window.removeEventListener("keydown", takeStrayLetter);
     };
   }, [box, isWanted]);
+}
+
+function followWriting(): WritingPlace {
+  const place = new WritingPlace();
+  getOverlayClient()?.onEvent((event) => {
+    const isInWork = event.type === "panel:press" && place.notePressAbove(event);
+    if (isInWork) runtime.panes.setActivePane("work");
+  });
+  return place;
 }
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */

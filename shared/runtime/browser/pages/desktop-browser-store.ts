@@ -87,6 +87,7 @@ export class DesktopBrowserStore extends WebPagesStore {
         if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
       }),
       bridge.onPageFocused(({ tabId }) => {
+        runtime.passwordFill.filling?.prompts.passOver(tabId);
         // A busy page tells late of a press in it, when another tab may show.
         if (runtime.panes.focusBrowserTab(tabId)) this.noteFocus(tabId);
       }),

@@ -31,6 +31,8 @@ export class WebPage {
   @observableRef accessor failure: LoadFailure | null = null;
   /** The page that has opened it writes into it, though it has no address. */
   isFilled = false;
+  /** Neither the user nor the program has led it to its address. */
+  isByItself = false;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;

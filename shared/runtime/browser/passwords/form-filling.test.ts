@@ -139,6 +139,32 @@ test("an offer that can't be kept says why, and waits in its own tab", async () 
   expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
 });
 
+test("an offer stays on the pages of its site, until the user goes on without it", async () => {
+  const { agentTabs, prompts, runtime, send } = await startFilling();
+  const page = (runtime.browser as WebPagesStore).pageOf("a", {});
+  const arriveAt = (url: string, isByItself = false) =>
+    page.update({ url, isByItself, navigationGeneration: page.navigationGeneration + 1 });
+  const offer = async () => {
+    send({ username: "ada", password: "one" });
+    await until(() => prompts.has("a"));
+  };
+  await offer();
+  arriveAt("https://my.shop.test/welcome");
+  arriveAt("https://mail.test/back-to-shop", true);
+  agentTabs.add("a");
+  arriveAt("https://trains.test");
+  agentTabs.clear();
+  expect(prompts.has("a")).toBe(true);
+  arriveAt("https://mail.test");
+  expect(prompts.has("a")).toBe(false);
+
+  await offer();
+  prompts.passOver("b");
+  expect(prompts.has("a")).toBe(true);
+  prompts.passOver("a");
+  expect(prompts.has("a")).toBe(false);
+});
+
 test("an offer goes along with its tab to another window", async () => {
   const [source, target] = [await startFilling(), await startFilling()];
   source.send({ username: "ada", password: "one" });

@@ -66,11 +66,14 @@ export class FormFilling {
   }
 
   private followPages(pages: { id: string; generation: number | null }[]) {
+    const { browser, tabs } = this.runtime;
     const ids = new Set(pages.map(({ id }) => id));
     for (const { id, generation } of pages) {
       if (this.toldPages.get(id) === generation) continue;
       this.toldPages.set(id, generation);
       this.list.leave(id);
+      const { isByItself, url } = browser.viewTabs.get(id) ?? {};
+      if (!isByItself && !tabs.lifecycle?.isUsedByAgent(id)) this.prompts.passOver(id, url);
       if (generation !== null) this.run(id, this.script);
     }
     for (const id of this.toldPages.keys()) {

@@ -10,6 +10,7 @@ import { readSecret } from "./read-secret.ts";
 import type { PasswordSavePrompt, SaveTarget } from "./save-prompt.ts";
 import type { SentEntry } from "./sent-entry.ts";
 import { sharedWith } from "./shared-with.ts";
+import { siteOf } from "./site-of.ts";
 import { tabInView } from "./tab-in-view.ts";
 
 /** Of a site with more logins than these, the user knows best what is new. */
@@ -150,6 +151,14 @@ export class SavePrompts {
         this.waiting = [...this.waiting, ...refused];
       });
     });
+  }
+
+  /** The user goes on in the page without an answer. Its new address says nothing to an offer of the same site. */
+  @action passOver(tabId: string, url?: string) {
+    const domain = url && siteOf(url)?.domain;
+    this.waiting = this.waiting.filter(
+      (prompt) => prompt.tabId !== tabId || prompt.saving || prompt.entry.site.domain === domain,
+    );
   }
 
   /** Of a tab that has closed; all without one. */

@@ -21,3 +21,19 @@ test.each([
   document.querySelector(pressed)?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
   expect([writing.goBack(), writing.isMessage]).toEqual([goesOn, goesOn]);
 });
+
+test.each([
+  ["message", false],
+  ["address", true],
+])("who presses a panel above the work area goes on with the %s: %s", (name, goesOn) => {
+  document.body.innerHTML = `
+    <div data-region="message"><textarea name="message"></textarea></div>
+    <div data-region="tab"><textarea name="address"></textarea></div>
+  `;
+  document.querySelector<HTMLElement>(`[name=${name}]`)?.focus();
+  const writing = new WritingPlace();
+  document.elementsFromPoint = () => [...document.querySelectorAll("[data-region=tab]")];
+  expect(writing.notePressAbove({ x: 0, y: 0 })).toBe(true);
+  const isFocused = document.activeElement?.getAttribute("name") === name;
+  expect([isFocused, writing.isMessage]).toEqual([goesOn, false]);
+});

@@ -7,7 +7,9 @@ const passing = "[role=dialog], [role=menu], [role=listbox], [inert]";
 const unwritable =
   "[type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range], [type=submit]";
 
-const buttons = "button, a, [role=button], [role=menuitem], [role=tab]";
+export const buttons = "button, a, [role=button], [role=menuitem], [role=option], [role=tab]";
+
+const workArea = "[data-region=tab]";
 
 /** Knows where the user has written last, or could have: the field that had the keyboard, the frame, or the view. */
 export class WritingPlace {
@@ -59,6 +61,16 @@ export class WritingPlace {
     return isWritable(document.activeElement);
   }
 
+  /** Something above the page was pressed there, which has no use for the keyboard. Answers whether the work area lies below. */
+  notePressAbove({ x, y }: { x: number; y: number }): boolean {
+    const area = document.elementsFromPoint(x, y).find((element) => element.matches(workArea));
+    if (!area) return false;
+    // A press in the page itself would do that. An address keeps the keyboard above its suggestions.
+    if (!area.contains(document.activeElement)) leaveField();
+    this.noteArea(area);
+    return true;
+  }
+
   private notePress(target: EventTarget | null) {
     if (target instanceof Element) this.note(target.closest(textFields));
   }
@@ -66,7 +78,7 @@ export class WritingPlace {
   /** Whatever shows in the work area, who presses into it is about to write there, and nowhere else. */
   private noteArea(target: EventTarget | null) {
     if (!(target instanceof Element) || target.closest(buttons)) return;
-    const area = target.closest("[data-region=tab]");
+    const area = target.closest(workArea);
     // The area may be about to open there.
     if (!(area || target.matches("main")) || area?.contains(this.place?.element ?? null)) return;
     this.place = null;
