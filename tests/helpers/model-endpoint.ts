@@ -124,7 +124,9 @@ function obey({ messages }: AskedRequest): ModelAnswer {
     return name && input ? [{ name, input: JSON.parse(input) }] : [];
   });
   if (calls.length > 0) return { thinking: "I do as I am told.", calls };
-  return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs: 40 };
+  // A long thread also asks for a summary of itself, which nobody watches.
+  const wordMs = text.length > 5_000 ? 0 : 40;
+  return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs };
 }
 
 /** Without what the program tells of the moment before the user's own words. */
