@@ -66,8 +66,11 @@ journey("a reply that would pass a limit asks to go on", async ({ page }) => {
   await waitForUploads(page);
   await openSignedIn(page);
   await send(page, "[mock:many-tools,5,100]");
-  await button(page, "Write file-3.txt").waitFor();
-  await button(page, "Allow").click();
+  // Each time for as many more.
+  for (const name of ["file-3.txt", "file-5.txt"]) {
+    await button(page, `Write ${name}`).waitFor();
+    await button(page, "Allow").click();
+  }
   await transcript(page).getByText("All files are written.").waitFor();
 });
 
