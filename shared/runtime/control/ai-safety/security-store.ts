@@ -3,7 +3,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { AiLimitsStore } from "./ai-limits-store.ts";
 import { ToolPolicyStore } from "./tool-policy-store.ts";
 
-/** What the agent may do in the open space. The service enforces it. */
+/** "AI safety": what the agent may do in the open space. The service enforces it. */
 export class SecurityStore {
   readonly policies: ToolPolicyStore;
   readonly limits: AiLimitsStore;

@@ -35,7 +35,7 @@ export interface FailedDictation {
   tryAgain(): void;
 }
 
-/** The state of the page's dictation, and the way from a recording to its text. It records nothing itself. */
+/** The state of the page's dictation, the "Voice input", and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
   /** Long enough to get back to it. What has no box to get back to is offered until the user has decided. */
   static readonly retryOfferMs = 30_000;

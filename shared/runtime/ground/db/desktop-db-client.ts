@@ -6,7 +6,7 @@ import type { SyncUploadLogEntry } from "./upload-log.ts";
 
 const UPLOAD_LOG_LIMIT = 100;
 
-/** The database client of a page: one file for each identity, opened by an engine loaded on demand. */
+/** The database client of every page, in browsers too: one file for each identity, opened by an engine loaded on demand. */
 export class DesktopDbClient extends SyncedDbClient {
   private makeEngine: ((dbFilename: string) => SyncDatabase) | null = null;
 
