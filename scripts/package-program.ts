@@ -7,7 +7,7 @@ import { buildPages } from "./build-pages.ts";
 import { bundleShell } from "./shell.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
 
-/** Those that the scripts of the program load by name while they run, with what these need. */
+/** The packages that the scripts of the program load by name while they run, with what these need. */
 const packages = {
   shell: ["decode-ico", "jpeg-js", "pngjs", "semver", "x11", "yaml"],
   computer: [

@@ -15,7 +15,7 @@ export interface TestInFile {
 interface TestCounts {
   passed: number;
   failed: TestInFile[];
-  /** Those that failed as a whole, as one that does not load: they have no test to repeat. */
+  /** The files that failed as a whole, as one that does not load: they have no test to repeat. */
   brokenFiles: number;
 }
 

@@ -55,7 +55,7 @@ async function runTests(
   const report = join(reportFolder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const succeeded = await run("vitest", ["run", ...reporters, ...options], output);
-  // One that is ended from outside leaves no report.
+  // A run that is ended from outside leaves no report.
   const counts = existsSync(report) ? countTests(JSON.parse(readFileSync(report, "utf8"))) : null;
   passed += counts?.passed ?? 0;
   const failures = counts ? counts.failed.length + counts.brokenFiles : 0;

@@ -38,7 +38,7 @@ interface Received {
 }
 
 /**
- * That of the site in a tab. Chromium tells it only of what has come while it was watching, from before the
+ * The certificate of the site in a tab. Chromium tells it only of what has come while it was watching, from before the
  * request on. It watches between the pages, and not while one loads all that belongs to it.
  */
 export class TabCertificate {

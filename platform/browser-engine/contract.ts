@@ -164,7 +164,7 @@ export interface Observe {
   console(context: OperationContext): Answer<ConsoleLine[]>;
   /** Somebody may ask for the tab's requests soon: from now on they are kept, for some minutes. */
   recordNetwork(context: OperationContext): Answer;
-  /** Those that were recorded, the newest last. They hold what the user and the site tell each other, passwords too. */
+  /** The requests that were recorded, the newest last. They hold what the user and the site tell each other, passwords too. */
   readNetwork(context: OperationContext): Answer<NetworkRequest[]>;
 }
 
@@ -232,7 +232,7 @@ export interface Files {
   /** Where it lies now. */
   pathOfDownload(id: string): string;
   readDownloadFile(id: string): Promise<Uint8Array>;
-  /** Those that were moved stay. */
+  /** The files that were moved stay. */
   cleanupDownloads(): Promise<void>;
 }
 
@@ -247,7 +247,7 @@ export interface ActionClick {
  * it runs. Extensions reach the shell by the hooks alone.
  */
 export interface Extensions {
-  /** Those that have any. */
+  /** The partitions that have any. */
   readonly partitions: string[];
   install(extension: NewExtension): Answer;
   /** What it has stored stays. */
@@ -393,7 +393,7 @@ export interface ExtensionHooks extends Pick<RuntimeOptions, "storeHost" | "isOw
   onActionChanged(partition: string, extensionId: string): void;
   /** Tabs whose pages are yet to open, which the engine knows none of. */
   restingTabs(partition: string): RestingTab[];
-  /** That which the user sees in the window used last. Null while that shows none of the partition. */
+  /** The tab that the user sees in the window used last. Null while that shows none of the partition. */
   activeTabId(partition: string): string | null;
   /** An extension opens a tab of its partition. Answers the id of the tab. */
   requestTabCreate(partition: string, tab: { url: string; active: boolean }): string;

@@ -49,7 +49,7 @@ export class ExtensionDownloads {
     private readonly host: DesktopHost,
     private readonly files: EngineFiles,
     private readonly isIncognito: boolean,
-    /** That which saves what an extension wants. */
+    /** The page that saves what an extension wants. */
     private readonly pageInView: () => WebContents | null,
   ) {}
 

@@ -95,7 +95,7 @@ export class ExtensionTabs implements RuntimeTabs {
     return this.all().find(({ active }) => active);
   }
 
-  /** That which the user looks at, or else any. */
+  /** The page that the user looks at, or else any. */
   inView(): WebContents | null {
     const active = this.active();
     const page = active && this.pageOf(active.id);
@@ -137,7 +137,7 @@ export class ExtensionTabs implements RuntimeTabs {
     return this.hooks.restingTabs(this.partition);
   }
 
-  /** Those that are open come first, in their order. */
+  /** The tabs that are open come first, in their order. */
   private all(): ChromeTab[] {
     const activeId = this.hooks.activeTabId(this.partition);
     const open = this.open.map(({ favicon, status: { loading, ...tab } }) => ({

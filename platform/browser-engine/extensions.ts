@@ -180,7 +180,7 @@ export class EngineExtensions implements Extensions {
       const { profileId, url } = tab.status;
       const isOwn = url.startsWith(`chrome-extension://${extensionId}/`);
       if (!tab.view || !isOwn || this.profiles.partitionOf(profileId) !== partition) continue;
-      // One that is closed meanwhile needs nothing.
+      // A tab that is closed meanwhile needs nothing.
       tab.move(0).catch(() => {});
     }
   }

@@ -47,7 +47,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
     },
     hasPartner(browserTabId) {
       const opened = [...(tabs.find(browserTabId)?.openedTabIds ?? [])];
-      // Those of an opener are forgotten when its page goes.
+      // The tabs of an opener are forgotten when its page goes.
       const hasOpener = tabs.all.some(({ openedTabIds }) => openedTabIds.has(browserTabId));
       return hasOpener || opened.some((id) => Boolean(tabs.find(id)?.view));
     },

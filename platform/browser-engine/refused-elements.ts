@@ -22,7 +22,7 @@ export class RefusedElements {
     this.waiting.delete(page);
     if (page.isDestroyed()) return;
     const frames = await page.frames().catch(() => []);
-    // One that has gone meanwhile shows nothing any more.
+    // A frame that has gone meanwhile shows nothing any more.
     for (const frame of frames) frame.executeJavaScript(script).catch(() => {});
   }
 }

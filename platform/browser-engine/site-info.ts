@@ -53,7 +53,7 @@ export function createSiteInfo(
   };
 }
 
-/** Those that the page and its embedded frames get. */
+/** The cookies that the page and its embedded frames get. */
 async function readCookies(protocol: PageDebugger, url: string): Promise<SiteCookie[]> {
   const ask = async (params?: object) => {
     const answer = (await protocol.send("Network.getCookies", params)) as {

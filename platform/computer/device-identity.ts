@@ -77,7 +77,7 @@ export class DeviceIdentity {
     const { url, computerId, token } = address;
     const isKnown = this.known?.url === url && this.known.computerId === computerId;
     if (!isKnown) this.store(stored.parse({ url, computerId }));
-    // That of another computer is worth nothing to this one.
+    // The token of another computer is worth nothing to this one.
     if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
     const own = machineToken ?? (this.isRefused ? null : this.machineToken);
     this.service.connect({ ...address, token: own ?? token, isMachineToken: own !== null });

@@ -283,7 +283,7 @@ export interface Window extends Emitter<WindowEvents> {
   // As far as the window manager obeys
   showInactive(): void;
   focus(): void;
-  /** That of a panel gives the keyboard back to whoever had it. */
+  /** For a panel it gives the keyboard back to whoever had it. */
   blur(): void;
   moveTop(): void;
 
@@ -477,7 +477,7 @@ export interface WebContents extends Emitter<PageEvents> {
 /** The addresses that Back and Forward lead through. */
 export interface PageHistory {
   addresses: string[];
-  /** That of the shown one among them. */
+  /** The position of the shown one among them. */
   position: number;
 }
 
@@ -590,7 +590,7 @@ export type PageEvents = {
 export interface Download extends Emitter<DownloadEvents> {
   readonly id: string;
   readonly url: string;
-  /** One that a folder can have, whatever the site has wished for. */
+  /** A name that a folder can have, whatever the site has wished for. */
   readonly fileName: string;
   readonly receivedBytes: number;
   /** 0 unless the site tells. */
@@ -703,7 +703,7 @@ export type BridgeListener = (event: unknown, ...payload: unknown[]) => void;
 // ------------------------------------------------------------------------- sessions and schemes
 
 export interface Sessions {
-  /** That of the program's own pages. */
+  /** The session of the program's own pages. */
   default: Session;
   /** "persist:…" is kept on disk, any other name in memory. */
   fromPartition(name: string): Session;

@@ -49,7 +49,7 @@ export interface ExtensionRuntimeHandle {
   action: { looks(extensionId: string): ActionLook[] };
   frameListeners: { dispatch(extensionId: string, eventName: string, ...values: unknown[]): void };
   commands: {
-    /** Those of its manifest, with the keys that hold. */
+    /** The commands of its manifest, with the keys that hold. */
     list(extensionId: string): ExtensionCommand[];
     /** Takes the keys that the user has chosen in place of the extension's own, by the names of its commands. */
     setShortcuts(extensionId: string, shortcuts: Record<string, string>): void;
@@ -154,14 +154,14 @@ export interface LeftCall {
   page?: WebContents;
 }
 
-/** Those of the partition, by the numbers that extensions know. */
+/** The tabs of the partition, by the numbers that extensions know. */
 export interface RuntimeTabs {
   /** As `chrome.tabs` has it. Null for a page that is no tab's. */
   of(page: WebContents): ChromeTab | null;
   describe(browserTabId: string): ChromeTab | undefined;
   /** Null for a tab without a page. */
   pageOf(tabId: number): WebContents | null;
-  /** That which the user looks at, if it is one of the partition. */
+  /** The tab that the user looks at, if it is one of the partition. */
   active(): ChromeTab | undefined;
 }
 

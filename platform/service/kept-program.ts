@@ -54,7 +54,7 @@ export class KeptProgram {
     });
   }
 
-  /** One that hangs does not hear the first signal. */
+  /** A program that hangs does not hear the first signal. */
   private kill(child: ChildProcess) {
     child.kill();
     const timer = setTimeout(() => child.kill("SIGKILL"), graceMs);

@@ -4,7 +4,7 @@ import { Refusal } from "./refusal.ts";
 
 export const nameTooLong = `A name can't have more than ${MAX_NAME_LENGTH} characters`;
 
-/** One that was stored before there was a limit stays. */
+/** A name that was stored before there was a limit stays. */
 export function isTooLong(name: SqlValue | undefined, stored?: SqlValue): boolean {
   return typeof name === "string" && name.length > MAX_NAME_LENGTH && name !== stored;
 }

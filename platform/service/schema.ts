@@ -232,7 +232,7 @@ export const schemaSteps: Record<string, string> = {
       series INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
 
-  // Those of the service's computers that shall not run.
+  // The computers of the service that shall not run.
   switched_off_computers: `
     CREATE TABLE switched_off_computers (id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;`,
 

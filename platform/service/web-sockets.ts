@@ -6,7 +6,7 @@ import { fileHostName } from "./file-host/file-hosts.ts";
 
 /** Serves the web sockets of one path. */
 export interface SocketRoute {
-  /** One that ends with a slash stands for all below it. */
+  /** A path that ends with a slash stands for all below it. */
   readonly path: string;
   readonly maxMessageBytes: number;
   /** Why a request gets no web socket, for a route that not everybody may open. */

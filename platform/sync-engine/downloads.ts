@@ -18,7 +18,7 @@ export class Downloads {
 
   /** The streams that the service has been asked for in this connection. */
   private readonly requested = new Set<number>();
-  /** Those of which it has sent everything that was there when it was asked. */
+  /** The streams of which it has sent everything that was there when it was asked. */
   private readonly complete = new Set<number>();
   private readonly refusals = new Map<number, string>();
   private stopSharing: Stop | null = null;

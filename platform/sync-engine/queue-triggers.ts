@@ -36,7 +36,7 @@ export class QueueTriggers {
   }
 
   private exist(table: string): boolean {
-    // Those of earlier versions give no keys.
+    // The triggers of earlier versions give no keys.
     const sql =
       "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND name = ? AND instr(sql, 'random()')";
     return this.sqlite.run(sql, [`sync_${table}_on_insert`]).rows.length > 0;

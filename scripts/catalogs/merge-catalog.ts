@@ -50,7 +50,7 @@ export function mergeCatalog(texts: ExtractedCatalogType, old: CatalogType): Cat
     untranslated,
   )) {
     after.translation = before.translation;
-    // One that was put back has its own translation again.
+    // A text that was put back has its own translation again.
     noteOldText(after, isPutBack(before, after) ? undefined : translatedText(before));
   }
   const key = ({ origin, message, context }: MessageType) =>

@@ -10,7 +10,7 @@ const KEPT_PREFIX = ".tovane-trash-";
  */
 export const KEPT_FOLDER = `${KEPT_PREFIX}${process.getuid?.() ?? 0}`;
 
-/** Those of all users, for commands. */
+/** The folders of all users, for commands. */
 export const KEPT_FOLDERS = `${KEPT_PREFIX}*`;
 
 /** The names in a path below a container; null when one of them is no name. */

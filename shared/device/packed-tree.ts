@@ -21,7 +21,7 @@ import { PIECE_BYTES } from "../types/computer-line.ts";
 import { CHANGED_MEANWHILE } from "../types/file-changes.ts";
 import { KEPT_FOLDER, namesInPath } from "./disk-paths.ts";
 
-/** One of a packed tree. Its path begins at the top of that, which has the empty path. */
+/** An entry of a packed tree. Its path begins at the top of that, which has the empty path. */
 interface PackedEntry {
   path: string;
   type: "dir" | "file" | "link";

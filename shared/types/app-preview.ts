@@ -4,7 +4,7 @@
 export interface CheckedOutApp {
   appId: string;
   folder: string;
-  /** Those of its parts that are to run. All others end. */
+  /** The parts that are to run. All others end. */
   components: WantedComponent[];
   /** Its files stay as they are, and its page is for users. */
   isReleased?: boolean;

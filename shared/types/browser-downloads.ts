@@ -2,7 +2,7 @@ import type { DownloadEnd } from "./browser-engine.ts";
 
 /** What the client asks of the files that web pages save, and hears of them. */
 export interface DownloadsBridge {
-  /** Those of this run of the program that the window's user may see; of incognito pages only its own. Null once it closes. */
+  /** The downloads of this run of the program that the window's user may see; of incognito pages only its own. Null once it closes. */
   listDownloads(): Promise<TabDownload[] | null>;
   /** Of earlier runs, by id: where the end of the program has put them. It tells so until it ends again. */
   takeDownloadPlaces(request: { ids: string[] }): Promise<Record<string, string> | null>;

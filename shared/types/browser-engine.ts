@@ -146,7 +146,7 @@ export interface PageDownload {
   tempPath: string | null;
 }
 
-/** One that has arrived. */
+/** A file that has arrived. */
 export interface SavedPageFile {
   id: string;
   fileName: string;

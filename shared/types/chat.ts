@@ -204,7 +204,7 @@ export interface StreamRequestBody {
 /** POST /chat/resume. Without decisions, a failed reply goes on. */
 export interface ResumeRequestBody {
   threadId: string;
-  /** The one that goes on, when others have followed it. */
+  /** The reply that goes on, when others have followed it. */
   replyId?: string;
   decisions?: RequiredActionDecision[];
   deviceComputerId?: string;

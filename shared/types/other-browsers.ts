@@ -4,7 +4,7 @@ export interface ExtensionPairing {
   /** Of the service, which has the page for it. */
   serverUrl: string;
   spaceName?: string;
-  /** One that was detected; any other text stands for the system's default browser. */
+  /** A browser that was detected; any other text stands for the system's default browser. */
   browserName?: string;
 }
 

@@ -76,7 +76,7 @@ export interface FillableSecret {
   urls: string[];
   /** A user name or an address of mail, or the last four digits of a card. */
   identifier: string | null;
-  /** Those of the fields that have a value. */
+  /** The fields that have a value. */
   types: AutofillFieldType[];
 }
 

@@ -32,7 +32,7 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
     for (let start = 0; start <= starts; start++) {
       times.plain.push(await startPlainWindow(join(program.folder, "plain"), pages));
 
-      // That of the start before would open again, a while after the first.
+      // The window of the start before would open again, a while after the first.
       rmSync(savedWindows(program), { force: true });
       const startedAt = performance.now();
       program.launch();

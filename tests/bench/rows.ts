@@ -81,7 +81,7 @@ function watchFinishedRows() {
     for (const text of document.querySelectorAll(
       "[data-segment=text]:not(:has(.streaming-cursor))",
     )) {
-      // One that has only begun has no cursor either.
+      // A text that has only begun has no cursor either.
       if (text.textContent) finishedTexts.add(text);
     }
     for (const { header } of blocks.visibleRenderBlocks) {

@@ -137,7 +137,7 @@ exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
     return this.allPages.filter((page) => isWindow(page) && !drawsPanels(page) && !isAmbient(page));
   }
 
-  /** That of the voice assistant's window. */
+  /** The page of the voice assistant's window. */
   ambientPage(): Promise<Page> {
     return this.until("the assistant's window", async () => this.allPages.find(isAmbient) ?? null);
   }

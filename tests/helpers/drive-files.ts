@@ -9,7 +9,7 @@ import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { type FakeStores, testAuth, testRuntime } from "#shared/runtime/testing.ts";
 import { selectDirectoryEntries } from "#shared/sync/queries/fs-cache.ts";
 
-/** The one of browsers, as far as the stream of a space needs it. */
+/** The `EventSource` of browsers, as far as the stream of a space needs it. */
 class NodeEventSource extends EventTarget {
   private readonly aborter = new AbortController();
 

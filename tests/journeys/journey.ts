@@ -158,7 +158,7 @@ export const journey = base.extend<Journey>({
 });
 
 /**
- * One that copies and pastes. All pages of a browser share a clipboard, so it has a browser of its own: a paste finds
+ * A journey that copies and pastes. All pages of a browser share a clipboard, so it has a browser of its own: a paste finds
  * nothing when another page copies meanwhile.
  */
 export const copyingJourney = journey.extend<
@@ -180,7 +180,7 @@ export const copyingJourney = journey.extend<
 });
 
 /**
- * One that begins in the empty main thread of a signed-in user, in a new space. It shares its page with others, one
+ * A journey that begins in the empty main thread of a signed-in user, in a new space. It shares its page with others, one
  * after the other, so what it changes must belong to the space: no setting of the user, no route, no patched store.
  */
 export const threadJourney = journey.extend<Pick<Journey, "page"> & { account: TestAccount }>({

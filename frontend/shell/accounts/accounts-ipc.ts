@@ -81,7 +81,7 @@ export function registerAccountsIpc(shell: Shell) {
   );
   calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));
 
-  // One that has begun anew knows of nobody.
+  // A daemon that has begun anew knows of nobody.
   shell.daemon.onConnect(() => syncNotifyUsersToDaemon(shell));
   registry.onCreated(({ shellWindow: { id, window }, options }) => {
     accounts.attachUserToWindow(id, options.userId || accounts.pickDefaultUserForNewWindow());

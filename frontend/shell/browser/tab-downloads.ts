@@ -7,7 +7,7 @@ import { isIncognito, type TabPlacement } from "./tab-placements.ts";
 interface OwnedDownload {
   download: TabDownload;
   userId: string | null;
-  /** That of the tab, or the last one that it had. */
+  /** The window of the tab, or the last one that it had. */
   shellWindow: ShellWindow;
 }
 

@@ -6,7 +6,7 @@ import type {
   EncodedBytes,
 } from "#shared/types/browser-procedures.ts";
 
-/** Those that the engine carries out alone, on a tab that is open. */
+/** The operations that the engine carries out alone, on a tab that is open. */
 export type TabOperation = Exclude<
   BrowserProcedure,
   | `browser.product.${string}`

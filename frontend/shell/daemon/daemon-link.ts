@@ -179,7 +179,7 @@ export class DaemonLink {
     const variables = Object.fromEntries(
       SESSION_VARIABLES.map((name) => [name, process.env[name]]),
     );
-    // One that this program has started knows them, and not the method.
+    // A daemon that this program has started knows them, and not the method.
     this.call("computer.joinSession", { variables }).catch(() => {});
     this.connected.send();
   }
@@ -203,7 +203,7 @@ export class DaemonLink {
       case "rpc":
         return this.send(await this.answer(message));
       case "rpc-response":
-        // One that comes too late is for nobody.
+        // An answer that comes too late is for nobody.
         if (message.id.startsWith(OWN_CALL)) return this.ownCalls.get(message.id)?.(message);
         break;
       case "notify:push":

@@ -30,7 +30,7 @@ export function showExtensionActionContextMenu(
   const running = browser.extensionPartitions.includes(partition)
     ? browser.engine.extensions.listPartition(partition)
     : [];
-  // One that can't be had on this device can still be removed.
+  // An extension that can't be had on this device can still be removed.
   const extension = running.find((one) => one.browserExtensionId === browserExtensionId);
   const unpin = entries.of("unpinExtension", () => sendAction({ type: "unpin" }));
   const reset = entries.of("resetExtensionData", () => sendAction({ type: "resetData" }));

@@ -65,7 +65,7 @@ export class ExtensionProductBridge {
     return this.ask(this.windowFor(partition), extension, type, payload);
   }
 
-  /** Those of other partitions, and so incognito ones, are not there for an extension. */
+  /** The tabs of other partitions, and so incognito ones, are not there for an extension. */
   private tabOf(
     partition: string,
     number: number,

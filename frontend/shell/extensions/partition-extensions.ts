@@ -99,7 +99,7 @@ export class PartitionExtensions {
     }
   }
 
-  /** The one that was used last. Null when no window shows the partition. */
+  /** The window that was used last. Null when no window shows the partition. */
   windowOf(partition: string): ShellWindow | null {
     const windows = this.shell.registry.listByLastUse();
     return windows.find((one) => this.wanted.get(one) === partition) ?? null;

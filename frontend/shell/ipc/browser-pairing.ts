@@ -33,7 +33,7 @@ export function registerBrowserPairingIpc({ calls, host, environment }: Shell) {
   );
 }
 
-/** Those of the Chromium family, by name, with the program of each. */
+/** The browsers of the Chromium family, by name, with the program of each. */
 function installedBrowsers({ platform, variables }: ShellEnvironment): Map<string, string> {
   const local = variables.LOCALAPPDATA ?? "";
   const programs: Record<string, [name: string, program: string][]> = {

@@ -16,7 +16,7 @@ export interface KeyRuleState extends PageKeyState {
   surface: KeySurface;
   /** Pages of our own see to that themselves. */
   waitsForTurn?: boolean;
-  /** Those that the client of the window acts on. */
+  /** The chords that the client of the window acts on. */
   chords: string[];
   /** Held while the user chooses, and the modifiers that end it. */
   heldChords: string[];

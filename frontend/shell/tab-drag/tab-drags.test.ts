@@ -222,7 +222,7 @@ test("a group stays when one of its pages lies in another window", async () => {
   expect(await drag()).toEqual({ ok: false, error: "no tabs" });
   expect(await source.tabs.detachDrag()).toEqual({ ok: false, error: "no active drag" });
   expect(source.heard).toEqual([]);
-  // One that has not been opened since the program started goes by its address.
+  // A tab that has not been opened since the program started goes by its address.
   expect(await drag(webTab("a"), webTab("c"))).toEqual({ ok: true });
 });
 

@@ -119,7 +119,7 @@ export abstract class ViewManager
     this.boundsByTabId.clear();
     this.activeViewSuspendSources.clear();
     this.activeViewMuteSources.clear();
-    // One that plays on behind the sidebar falls silent too.
+    // A tab that plays on behind the sidebar falls silent too.
     this.appliedBoundsByTabId.clear();
     reconcile(this);
   }

@@ -105,7 +105,7 @@ test("a maximised window returns maximised, and then goes back to its own size",
   shellWindow?.window.maximize();
   first.host.app.quit();
 
-  // One that ends before it has shown anything changes nothing.
+  // A program that ends before it has shown anything changes nothing.
   const second = start();
   second.open();
   second.host.app.quit();
@@ -222,7 +222,7 @@ test("the window used last shows first; the others load in turn, and leave it th
     return shell.registry.getAll().filter(({ window }) => window.page.getURL()).length;
   };
   expect(await loaded()).toBe(1);
-  // One that takes long to start is not given up before it has begun.
+  // A window that takes long to start is not given up before it has begun.
   host.clock.advance(34_000);
   a?.reveal();
   expect(await loaded()).toBe(2);

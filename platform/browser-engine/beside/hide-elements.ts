@@ -1,4 +1,4 @@
-/** Those that show one of these addresses. */
+/** The elements that show one of these addresses. */
 export function hideElements(urls: string[]) {
   for (const element of document.querySelectorAll<HTMLImageElement | HTMLIFrameElement>(
     "img, iframe",

@@ -38,7 +38,7 @@ const named = z.object({ componentId: z.string() });
 /** The apps on this computer that the service knows. What runs of them ends with this program. */
 export class Apps {
   private readonly apps = new Map<string, RunningApp>();
-  /** Those of parts stay, so that one that has ended can be read. */
+  /** The logs of parts stay, so that one that has ended can be read. */
   private readonly logs = new Map<string, AppLog>();
   /** Whoever has named the apps hears of them. */
   private caller: Caller | null = null;

@@ -5,7 +5,7 @@ import type { Build } from "./build.ts";
 /** What a part of an app is given. */
 export interface ComponentParts {
   wanted: WantedComponent;
-  /** That of the app. */
+  /** The folder of the app. */
   folder: string;
   isReleased: boolean;
   build(): Promise<Build>;

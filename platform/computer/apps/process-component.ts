@@ -12,7 +12,7 @@ import { Program } from "./program.ts";
 const firstRetryMs = 1000;
 const lastRetryMs = 300_000;
 
-/** One that has run so long is started again at once when it ends. */
+/** A process that has run so long is started again at once when it ends. */
 const goodRunMs = 60_000;
 
 /** A process of an app, which runs all the time, or whenever something triggers it. */
@@ -21,7 +21,7 @@ export class ProcessComponent implements Component {
   private readonly file: string;
   private buildId: string | null = null;
   private isClosed = false;
-  /** The one that runs all the time. */
+  /** The program that runs all the time. */
   private program: Program | null = null;
   /** Why it has ended last. */
   private crash: AppRuntimeError | undefined;

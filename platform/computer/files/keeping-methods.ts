@@ -85,7 +85,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
       const left = ids.filter((id) => keptEntries.isAway(id));
       for (const id of ids) {
         if (left.includes(id)) continue;
-        // One that can't be deleted keeps no other back.
+        // An entry that can't be deleted keeps no other back.
         await keptEntries.discard(id).catch(() => left.push(id));
       }
       return { left };

@@ -22,7 +22,7 @@ export class DeviceLine implements Caller {
     private readonly onProgramGone: () => void,
   ) {}
 
-  /** Those that can be asked. Others only listen, or wait until this program ends. */
+  /** The programs that can be asked. Others only listen, or wait until this program ends. */
   get programs(): ProgramLine[] {
     return [...this.lines.values()].filter(({ hasCalled }) => hasCalled);
   }

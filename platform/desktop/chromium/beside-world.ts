@@ -8,7 +8,7 @@ const binding = "tellProgram";
 
 /** Where the program's scripts run in a page of strangers. */
 export class BesideWorld {
-  /** That of the page, and those of embedded frames with a process of their own. */
+  /** The session of the page, and those of embedded frames with a process of their own. */
   private readonly sessions = new Set<DevToolsSession>();
   private openingScript: string | null = null;
   /** Where Chromium has it, with its name there. */
@@ -89,7 +89,7 @@ interface FramePlace {
   session: DevToolsSession;
 }
 
-/** That of its process first. */
+/** The top frame of its process comes first. */
 function placesOf(
   { frame, childFrames = [] }: Protocol.Page.FrameTree,
   session: DevToolsSession,

@@ -25,7 +25,7 @@ const appOrigin = appId.slice(0, -1);
 /** A page that was allowed a camera has it by then. */
 const takingMs = 300;
 
-/** That of the empty documents in which pages of strangers begin. */
+/** The origin of the empty documents in which pages of strangers begin. */
 export const beginningOrigin = "https://frame.invalid";
 
 /** The empty document of a frame that nobody looks for. */

@@ -31,7 +31,7 @@ export class Frames<Page> {
     this.followFrames(page, session);
   }
 
-  /** Those that one process has of a page; each process tells of its own alone. */
+  /** The frames that one process has of a page; each process tells of its own alone. */
   followFrames(page: Page, session: DevToolsSession) {
     session.on("Page.frameAttached", ({ frameId, parentFrameId: parentId }) =>
       this.known.set(frameId, { page, isMainFrame: false, url: "", parentId }),

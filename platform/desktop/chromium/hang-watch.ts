@@ -10,7 +10,7 @@ interface WatchedPage {
   question(): Promise<PageQuestion | null>;
 }
 
-/** One that has told something just now does not hang. */
+/** A page that has told something just now does not hang. */
 const shortestSilenceMs = 2_000;
 const longestAnswerMs = 2_000;
 /** A press in the page has given it the keys again. */
@@ -58,7 +58,7 @@ export class HangWatch<Page extends WatchedPage> {
       return Promise.race([answer, late]);
     };
     while (!(await isAnswered(longestAnswerMs))) {
-      // One that asks the user something stands still until the answer.
+      // A page that asks the user something stands still until the answer.
       if (!(await page.question())) await this.follow(page, begunMs, isAnswered);
     }
     this.asked.delete(page);

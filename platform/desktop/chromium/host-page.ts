@@ -172,7 +172,7 @@ export function runHostPage() {
    * start it anew for each of them. A new frame shares that process only with the partition's first.
    */
   const beginnings = new Map<string, ControlledFrame>();
-  /** Those that wait for a page, by their addresses. */
+  /** The frames that wait for a page, by their addresses. */
   const ready = new Map<string | number, ControlledFrame>();
   const zooms = new Map<number, number>();
   const windows = new Map<number, OpenedWindow>();

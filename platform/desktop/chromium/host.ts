@@ -167,7 +167,7 @@ export class ChromiumHost implements DesktopHost {
     this.setBrowser(browser);
     // While it hangs, the program's keys can't act.
     new HangWatch(() => this.strangePageInUse, 2_000).start();
-    // One that waits, for a busy machine or at a breakpoint, is no page to be ended.
+    // A page that waits, for a busy machine or at a breakpoint, is no page to be ended.
     const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
     new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
     return browser;

@@ -80,7 +80,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     const [decide, chordOf, menuChords, state] = world.keyAgent as KeyAgent;
     if (event.key === noneLeft && state.waitsForTurn) {
       event.stopImmediatePropagation();
-      // One that comes unasked tells of a page that hung, and left something after all.
+      // An answer that comes unasked tells of a page that hung, and left something after all.
       const isLate = !isClosed;
       noteAnswer();
       isLent = isForPress = false;

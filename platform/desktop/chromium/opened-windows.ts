@@ -33,7 +33,7 @@ export class OpenedWindows {
     OpenedWindow & { link: HostPageLink; partition: string }
   >();
 
-  /** Those that load as soon as they show, with the request that was refused. */
+  /** The windows that load as soon as they show, with the request that was refused. */
   private readonly beginning = new Map<string, Request | null>();
   /** What forms have sent to them, until the program asks in their place. */
   private readonly sent = new Map<string, Request>();

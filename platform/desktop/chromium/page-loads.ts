@@ -95,7 +95,7 @@ export class PageLoads {
   /** The page shows an empty document by now, of which nobody needs to hear. */
   follow(session: DevToolsSession, mainFrame: string) {
     this.mainFrame = mainFrame;
-    // Those of the page before never tell that they have stopped.
+    // The frames of the page before never tell that they have stopped.
     this.loadingFrames.clear();
     this.currentLoader = "";
     this.history = new PageHistory();

@@ -53,7 +53,7 @@ export class ChromiumWindow implements Window {
   private readonly state: WindowState;
   private title: string;
   private background: string;
-  /** That of its page, which no system's setting changes. */
+  /** The scheme of its page, which no system's setting changes. */
   private scheme = "light dark";
   private isGone = false;
   private holdsKeys = false;
@@ -353,7 +353,7 @@ export class ChromiumWindow implements Window {
 
   async #openAfter<Opened>(due: Promise<unknown>, open: () => Promise<Opened>): Promise<Opened> {
     await due;
-    // One that has closed meanwhile never opens.
+    // A window that has closed meanwhile never opens.
     return this.isGone ? new Promise(() => {}) : open();
   }
 

@@ -96,7 +96,7 @@ export class XLayout {
     const row = rows.find(({ first, signs }) => keycode >= first && keycode < first + signs.length);
     const placed = row?.signs[keycode - row.first] ?? "";
     const layout = (state >> 13) & 3;
-    // Those of further layouts lie wherever the others leave off, so only a letter and its capital are known there.
+    // The signs of further layouts lie wherever the others leave off, so only a letter and its capital are known there.
     const start = layout < 2 ? 2 * layout : written.findIndex(isLetterOfFurtherLayout);
     const [own = 0, ownWithShift = 0] = start < 0 ? [] : written.slice(start, start + 2);
     const isLatin = own > 0x20 && own < 0x7f;

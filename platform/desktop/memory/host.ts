@@ -115,7 +115,7 @@ const defaults: HostOptions = {
 /** What the parts of the twin share. */
 export class Memory implements MemoryHost {
   readonly calls: Call[] = [];
-  /** Those that wait for a view. */
+  /** The windows that wait for a view. */
   readonly openedWindows = new Set<string>();
   readonly clock = new MemoryClock();
   readonly answers: MemoryAnswers = {

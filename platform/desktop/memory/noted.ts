@@ -30,7 +30,7 @@ export abstract class Noted {
   }
 }
 
-/** One that has events too. */
+/** A noted object that has events too. */
 export abstract class NotedEmitter<Events extends Record<keyof Events, unknown[]>>
   extends Noted
   implements Emitter<Events>

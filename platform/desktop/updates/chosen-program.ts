@@ -19,7 +19,7 @@ export interface Choice {
 
 export const choiceFile = (root: string) => join(root, VERSIONS, "chosen.json");
 
-/** That of the program which was installed first. `running` is the folder of the one that has this version. */
+/** The version of the program which was installed first. `running` is the folder of the one that has this version. */
 export function baseVersionOf(root: string, running: string, version: string): string {
   if (running === root) return version;
   return JSON.parse(readFileSync(choiceFile(root), "utf8")).base;

@@ -24,7 +24,7 @@ const UNFINISHED = ".unfinished";
 export class InstalledProgram {
   constructor(
     private readonly root: string,
-    /** That which runs now. */
+    /** The program that runs now. */
     private readonly running: { version: string; resourcesPath: string },
   ) {}
 
@@ -111,5 +111,5 @@ function giveWay({ pid }: ChildProcess) {
 const removeFolder = (folder: string) =>
   rm(folder, { recursive: true, force: true, maxRetries: 9 });
 
-/** One that was released anew under the same version is another one. */
+/** A release that was released anew under the same version is another one. */
 const nameOf = ({ version, sha512 }: Release) => `${version}-${sha512.slice(0, 12)}`;

@@ -136,7 +136,7 @@ export class Cookies {
 
 const changed = "cookies.onChanged";
 
-/** That of the address, or one around it. Chromium would take any, and without a dot before it for its host alone. */
+/** The domain of the address, or one around it. Chromium would take any, and without a dot before it for its host alone. */
 function domainFor({ url = "", domain = "", name }: CookieDetails): string {
   const host = new URL(url).hostname;
   const wanted = domain.replace(/^\./, "").toLowerCase();

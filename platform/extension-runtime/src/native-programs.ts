@@ -13,7 +13,7 @@ interface RegisteredProgram {
   allowed_origins?: string[];
 }
 
-/** One that doesn't end by itself when nobody talks to it any more. */
+/** A program that doesn't end by itself when nobody talks to it any more. */
 const lastWordMs = 2000;
 
 const exited = "Native host has exited.";

@@ -37,7 +37,7 @@ export class OpenDocuments {
     return origin && URL.parse(siteUrl)?.origin !== origin ? `${origin}/` : siteUrl;
   }
 
-  /** That of the page itself comes first. */
+  /** The document of the page itself comes first. */
   of(page: WebContents | null): PageDocument[] {
     const found = [...this.all].filter((document) => document.page === page);
     return found.sort((one, other) => frameNumberOf(one) - frameNumberOf(other));

@@ -128,7 +128,7 @@ function ask(url: string, method: string, headers: object, body: Buffer): Promis
     method,
     headers: { ...headers, Host: port ? `${hostname}:${port}` : hostname },
     servername: hostname,
-    // One that is kept open may end just when it is used again.
+    // A connection that is kept open may end just when it is used again.
     agent: false,
   };
   return new Promise((resolve, reject) => {

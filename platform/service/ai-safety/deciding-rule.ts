@@ -68,7 +68,7 @@ function holds(
   return comparesPath(text, op, value, fields.computerId ? "" : "/");
 }
 
-/** One that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
+/** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
 function commandsIn(line: string): string[] {
   const parts = line.match(/(?:'[^']*'|"[^"]*"|[^;&|()`\n])+/g) ?? [];
   return parts.map((part) => plainCommand(part.trim()));

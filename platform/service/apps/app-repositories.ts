@@ -9,7 +9,7 @@ type Parts = Pick<ServiceParts, "checkouts" | "clock" | "database" | "folderWatc
 
 /** Keeps what the rows of apps say of their commits and unsaved changes in step with the files, whoever changes them. */
 export class AppRepositories {
-  /** Those that were asked for just now, and whether they have changed since. */
+  /** The repositories that were asked for just now, and whether they have changed since. */
   private readonly resting = new Map<string, { hasNews: boolean }>();
   private isClosed = false;
 
@@ -42,7 +42,7 @@ export class AppRepositories {
       return;
     }
     const item = rows.read("drive_items", itemId);
-    // One that is still being cloned says how it stands in the end.
+    // A repository that is still being cloned says how it stands in the end.
     if (item?.type !== "app" || !item.branch) return;
     const begun = { hasNews: false };
     this.resting.set(itemId, begun);

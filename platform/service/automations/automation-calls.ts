@@ -191,7 +191,7 @@ export class AutomationCalls {
     return { schedule_kind: "cron", schedule, run_at: null, schedule_timezone: timezone };
   }
 
-  /** That of the device on which the message was written. */
+  /** The time zone of the device on which the message was written. */
   private get timezone(): string | null {
     const message = this.parts.service.rows.read("messages", this.message.id);
     const context = parseJson(String(message?.agent_context_snapshot));

@@ -106,7 +106,7 @@ export class MessageUndo {
     newer: NewerTexts,
   ) {
     const { database, rows } = this.parts;
-    // Those of an undo that a new message has made final.
+    // The files of an undo that a new message has made final.
     database.run("DELETE FROM replaced_files WHERE thread_id = ?", [threadId]);
     const changes = database.all(
       `SELECT id, status FROM turn_changes WHERE thread_id = ? AND turn_order >= ? AND user_id = ?

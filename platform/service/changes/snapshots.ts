@@ -5,7 +5,7 @@ import type { ChangeParts } from "./change-files.ts";
 
 /** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */
 export interface Snapshot {
-  /** That of its row in `turn_change_paths`. */
+  /** The id of its row in `turn_change_paths`. */
   id: string;
   path: string;
   place: FilePlace;

@@ -47,7 +47,7 @@ type Parts = Pick<
 export class ComputerUpdates {
   /** Updates of daemons that have begun, by their computers. */
   private readonly begun = new Map<string, UpdateState>();
-  /** Those that wait for the last shell to end, and for whoever looks in. */
+  /** The computers that wait for the last shell to end, and for whoever looks in. */
   private readonly waiting = new Set<string>();
 
   constructor(private readonly parts: Parts) {}
@@ -90,7 +90,7 @@ export class ComputerUpdates {
 
   private async checkApp(computerId: string): Promise<UpdateState> {
     const kind = "tovane";
-    // That of a computer here is the one that this service was started with.
+    // The version of a computer here is the one that this service was started with.
     if (this.parts.hostedComputers.has(computerId)) return { kind, phase: "up-to-date" };
     try {
       const checked = await this.ask(computerId, "app.checkForUpdates");

@@ -98,7 +98,7 @@ export class DeviceTrash {
     throw new Refusal(409, refused[0]?.[1] ?? NOT_IN_TRASH);
   }
 
-  /** Those of a space that can be brought back, also while their device is offline. */
+  /** The files of a space that can be brought back, also while their device is offline. */
   list(spaceId: string): TrashedFile[] {
     return this.select(spaceId, "TRUE", null).map(({ folder, type, size, ...file }) => {
       const { containerId } = folder;
@@ -179,7 +179,7 @@ export class DeviceTrash {
     );
   }
 
-  /** Those of one folder. */
+  /** The files of one folder. */
   private async putBack(rows: readonly TrashRow[]): Promise<RestorationsReply> {
     const [{ folder }] = rows as [TrashRow];
     const line = this.folders.reach(folder);

@@ -13,7 +13,7 @@ type Parts = Pick<
   | "rows"
 >;
 
-/** Those that were made for a space, and are in none any more. */
+/** The computers that were made for a space, and are in none any more. */
 const left = `
   SELECT id FROM hosted_computers WHERE id <> 'office'
   UNION SELECT computer_id FROM install_tokens

@@ -57,7 +57,7 @@ export function withinReach(access: ComputerAccess): MiddlewareHandler<ServiceEn
 async function comesFromOwnUser(socket: Socket): Promise<boolean> {
   if (process.platform !== "linux") return true;
   const owner = await ownerOfPeer(socket);
-  // One that was missing in the list may be found at its next request.
+  // A connection that was missing in the list may be found at its next request.
   if (owner === null) isOwnUser.delete(socket);
   return owner === 0 || owner === process.getuid?.();
 }

@@ -94,7 +94,7 @@ export async function openTestDisk(
   return computer;
 }
 
-/** That of another computer of the space, with which an agent works there. */
+/** The token of another computer of the space, with which an agent works there. */
 export async function computersTokenFor(
   url: string,
   user: Parameters<typeof registerDevice>[1],

@@ -74,7 +74,7 @@ export class ChatUploads implements UploadRules {
     if (message?.isReady) this.admission.expect(message);
   }
 
-  /** Those of all users. */
+  /** The threads of all users. */
   private deleteThreadsOf(agentId: string) {
     const { database, rows } = this.parts;
     const threads = database.all("SELECT id FROM threads WHERE agent_id = ?", [agentId]);

@@ -76,7 +76,7 @@ export class Containers {
     return ids.flatMap((id) => this.read(spaceId, id) ?? []);
   }
 
-  /** Those of all spaces. */
+  /** The containers of all spaces. */
   all(): Container[] {
     const spaces = this.database.all("SELECT id FROM spaces WHERE deleted_at IS NULL ORDER BY id");
     return spaces.flatMap(({ id }) => this.ofSpace(String(id)));

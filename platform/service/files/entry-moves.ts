@@ -39,7 +39,7 @@ export class EntryMoves {
     }
   }
 
-  /** Those of the file itself and of the folders above it. */
+  /** The moves of the file itself and of the folders above it. */
   private movesOf({ containerId, path }: Place, after: number): SqlRow[] {
     const paths = [];
     for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);

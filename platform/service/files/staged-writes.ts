@@ -208,7 +208,7 @@ function tryToCarryOut(write: Pick<StagedWrite, "target" | "source">) {
   try {
     carryOut(write);
   } catch (error) {
-    // One of an earlier start may have been in place already.
+    // A write of an earlier start may have been in place already.
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return;
     console.error(`${write.target} could not be changed: ${(error as Error).message}`);
   }

@@ -34,7 +34,7 @@ export interface Bucket {
   lastNumber: number;
   /** The first number since the service has started. */
   firstNumber: number;
-  /** Those that it gave during each start before. */
+  /** The numbers that it gave during each start before. */
   earlierNumbers: NumberRange[];
 }
 

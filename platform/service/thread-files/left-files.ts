@@ -10,7 +10,7 @@ const holders = [
   ["automations", "config"],
 ] as const;
 
-/** Those of the space `?1` that the JSON `?2` names. */
+/** The uploads of the space `?1` that the JSON `?2` names. */
 const uploadsIn = `
   space_id = ?1 AND path IN (SELECT atom FROM json_tree(iif(json_valid(?2), ?2, '[]')) WHERE key = 'path')`;
 
@@ -54,7 +54,7 @@ export class LeftFiles {
 
   private follow({ table, before, after }: RowWrite) {
     if (before && after) return;
-    // One that no agent has seen may have gone back into its sender's box, with its files.
+    // A message that no agent has seen may have gone back into its sender's box, with its files.
     if (table === "messages" && before && before.seen_at !== null) this.note(before, before.files);
     if (table !== "segments") return;
     const row = before ?? after;

@@ -80,7 +80,7 @@ export function accountPages(
     .post("/code", async (c) => {
       const code = (await sentTo(c)).get("code") ?? "";
       const period = Math.floor(clock.now() / codePeriodMs);
-      // One that was read a moment ago still holds.
+      // A code that was read a moment ago still holds.
       const isRight = [period, period - 1].some((each) => codeAt(each) === code);
       return show(c, codePage(isRight ? "This code is right." : "This code is wrong."));
     })

@@ -8,7 +8,7 @@ const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-s
 
 /** How Chromium ends where another one uses its folder: it has told that one, or could not. */
 const inUseCodes = [0, 21];
-/** That of a program that was killed still writes what its pages have stored. */
+/** The browser of a program that was killed still writes what its pages have stored. */
 const PREDECESSOR_MS = 30_000;
 const PAUSE_MS = 100;
 

@@ -313,7 +313,7 @@ export class SessionTransitions {
       if (this.userId) await this.forgetUser();
       else this.closeTabs();
     }
-    // One that has not opened would be tried once more for it.
+    // A database that has not opened would be tried once more for it.
     if (db.hasEngine && !this.startupError) {
       const what = this.userId ? "disconnect sync" : "disconnect computer sync";
       // The line is given up on purpose; the user, who is still shown, is not to read "Offline".

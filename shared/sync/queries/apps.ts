@@ -4,7 +4,7 @@ export function selectApps(): Statement {
   return sql`SELECT * FROM apps`;
 }
 
-/** Those that are to run, and do or are on their way. */
+/** The runtimes that are to run, and do or are on their way. */
 export function selectActiveAppRuntimes(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT ar.id, ar.drive_item_id, di.name AS app_name, ar.component_name, ar.component_type,

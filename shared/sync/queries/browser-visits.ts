@@ -1,6 +1,6 @@
 import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
-/** Those that somebody may mean who types an address: typed, often visited, or seen since then. */
+/** The pages that somebody may mean who types an address: typed, often visited, or seen since then. */
 export function selectSuggestedPages(spaceId: Maybe, since: number): Query {
   return sqlIfGiven`
     SELECT url, title, favicon_url, typed_count, visit_count, last_visit_time

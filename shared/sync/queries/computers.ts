@@ -26,7 +26,7 @@ export function selectTerminalSessionTarget(sessionId: string): Statement {
   return sql`SELECT computer_id, shell, cwd FROM terminal_sessions WHERE id = ${sessionId} LIMIT 1`;
 }
 
-/** Those of the space, and those of every computer that is a member of it. */
+/** The sessions of the space, and those of every computer that is a member of it. */
 export function selectLiveSessions(spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT DISTINCT ls.* FROM live_sessions ls

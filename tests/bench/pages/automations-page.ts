@@ -48,7 +48,7 @@ function measure(count: number) {
   if (nextRuns !== count) throw new Error(`${count} automations had ${nextRuns} next runs`);
 
   [nextRuns, texts] = [0, 0];
-  // The one that was changed last comes first.
+  // The automation that was changed last comes first.
   runInAction(() => {
     const [last, ...others] = rows.get().toReversed();
     rows.set([{ ...last, name: "Renamed" } as AutomationRow, ...others.toReversed()]);

@@ -5,7 +5,7 @@ import type { TestAccount } from "./sign-in.ts";
 
 export const tree = (page: Page) => page.getByRole("tree", { name: "Drive" });
 export const row = (page: Page, name: string) => tree(page).getByRole("treeitem", { name });
-/** Those that are drawn. */
+/** The names that are drawn. */
 export const names = (page: Page) => tree(page).getByRole("treeitem").allTextContents();
 
 /** The folder in which the service keeps the storage "Files" of a space. */

@@ -129,7 +129,7 @@ export function drift(frames: PaintedFrame[], rows: PaintedRow[]): number {
   return Math.max(...moves.map(Math.abs));
 }
 
-/** Those of the frames that do not show the end, clear of the message box. */
+/** The frames that do not show the end, clear of the message box. */
 export function offTheEnd(frames: PaintedFrame[]) {
   if (frames.length === 0) throw new Error("No frame was painted");
   return frames

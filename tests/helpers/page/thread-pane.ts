@@ -13,7 +13,7 @@ export const messageBox = (page: Page) =>
   page.getByRole("textbox", { name: "Message", exact: true });
 export const editBox = (page: Page) => page.getByRole("textbox", { name: "Edit message" });
 export const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-/** That of the composer; the question that is being answered has one too. */
+/** The button of the composer; the question that is being answered has one too. */
 export const stopButton = (page: Page) => button(page, "Stop generating").last();
 
 /** Right after it has come the button takes no press, which may be the second one on "Send". */

@@ -83,7 +83,7 @@ journey(
     await expect.poll(isShown).toBe(true);
     expect(await page.evaluate(() => window.tovane?.debug?.listViews())).toHaveLength(1);
 
-    // One that hangs is given up when it is refreshed.
+    // A page that hangs is given up when it is refreshed.
     await desktop.disconnect();
     [page = started.page] = await desktop.windows(1);
     const next = await desktop.view();

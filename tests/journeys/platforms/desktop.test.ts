@@ -82,7 +82,7 @@ async function crashPage(page: Page) {
   (await page.context().newCDPSession(page)).send("Page.crash").catch(() => {});
 }
 
-/** That of the host page too, which takes the frames of its windows along. */
+/** The renderer of the host page too, which takes the frames of its windows along. */
 async function killAllRenderers(page: Page) {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo = [] } = (await browser?.send("SystemInfo.getProcessInfo")) ?? {};

@@ -57,7 +57,7 @@ function tick() {
   const animations: Animation[] = [];
   for (const [face, blinks] of faces) {
     if (!face.checkVisibility({ visibilityProperty: true })) continue;
-    // Those of the gaze are transitions, and run by themselves.
+    // The animations of the gaze are transitions, and run by themselves.
     const own = face.getAnimations({ subtree: true }).filter((one) => one.playState === "paused");
     animations.push(...own);
     if (own.length > 0) next = Math.min(next, nextFrameAt(now, blinks));

@@ -171,7 +171,7 @@ export function PreviewFrame({
 
   const takeReport = (report: NonNullable<ReturnType<typeof sizeReportOf>>) => {
     load.reportReady();
-    // One that fills its frame always reports the frame's height, and would shrink with every narrower window.
+    // A page that fills its frame always reports the frame's height, and would shrink with every narrower window.
     const isFilling =
       isRevealed &&
       layout.mode === "fluid" &&

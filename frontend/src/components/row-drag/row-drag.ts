@@ -91,7 +91,7 @@ export class RowDrag<Items> {
   private onMove(event: PointerEvent) {
     const { buttons, clientX, clientY } = event;
     const { pressed } = this;
-    // One that was quick enough to be over a native view at once has been let go there.
+    // A drag that was quick enough to be over a native view at once has been let go there.
     if (buttons === 0) return this.cancel();
     this.pointerX = clientX;
     // What else follows the pointer, as a teammate's eyes do, would have the page laid out at each move.

@@ -36,7 +36,7 @@ export class SearchQuery extends TextSearch {
     return this.endOf(textOf(doc), start);
   }
 
-  /** Those of one part alone. */
+  /** The matches of one part alone. */
   matchesWithin(doc: Text, from: number, to: number): TextRange[] {
     const text = doc.sliceString(from, to);
     return this.search(text).map((start) => ({

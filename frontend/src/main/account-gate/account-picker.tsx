@@ -41,7 +41,7 @@ export const AccountPicker = observer(function AccountPicker() {
   );
 });
 
-/** Those that can be entered without a new sign-in. */
+/** The spaces that can be entered without a new sign-in. */
 function spacesOf(account: AccountSummary) {
   return account.isLoggedIn ? runtime.accountGate.spacesForAccount(account) : [];
 }

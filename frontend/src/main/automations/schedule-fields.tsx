@@ -194,7 +194,7 @@ interface StepFieldProps {
 const StepField = observer(function StepField(props: StepFieldProps) {
   const { unit, steps, value, onChange } = props;
   const chosen = narrowed(value);
-  // One that was stored may be none of them, and stays until another is chosen.
+  // A value that was stored may be none of them, and stays until another is chosen.
   const offered = steps.includes(chosen) ? steps : [...steps, chosen];
   const label = t({
     message: "Every",

@@ -62,7 +62,7 @@ function borrowKeyboard() {
     const opened = activeTab();
     if (!isFocusNowhere()) return;
     if (opened === tab) returnFocusTo(place);
-    // One that was in view already does not take the keyboard by itself.
+    // A tab that was in view already does not take the keyboard by itself.
     else if (opened?.type === "thread") opened.content?.composer.input.requestFocusEnd();
   };
   const giveBack = () => {

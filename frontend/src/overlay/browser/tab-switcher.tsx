@@ -11,7 +11,7 @@ interface TabCard {
   tabId: string;
   title: string;
   snapshotUri: string | null;
-  /** The one that letting go of the keys chooses. */
+  /** The tab that letting go of the keys chooses. */
   focused: boolean;
   tabIcon: TabIcon;
 }

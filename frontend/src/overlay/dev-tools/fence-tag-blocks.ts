@@ -10,7 +10,7 @@ const backticks = /^\s*(`+)/gm;
 export function fenceTagBlocks(prompt: string, length = prompt.length): string {
   let fenced = "";
   let end = 0;
-  /** That of the code which the prompt itself has around the line. */
+  /** The fence of the code which the prompt itself has around the line. */
   let openFence: string | null = null;
   for (const { 0: line, 1: mark, index } of prompt.matchAll(beginning)) {
     if (index >= length) break;

@@ -17,7 +17,7 @@ export type CommitDialogAction =
 export type BranchPickerProps = {
   repoName: string;
   filter: string;
-  /** Those that match the filter. */
+  /** The branches that match the filter. */
   branches: readonly GitBranch[];
   loading: boolean;
   /** The name of the branch that a running switch leads to. */

@@ -19,7 +19,7 @@ const Origin = styled.small`
 `;
 
 export interface MergeConflictsProps {
-  /** Those that the merge could not put together, and then all others that it has changed. */
+  /** The files that the merge could not put together, and then all others that it has changed. */
   files: readonly ChangedFile[];
   selectedFile: string | null;
   onSelect(path: string): void;

@@ -83,7 +83,7 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
 
 /**
  * The library stops the clock of its toasts while the pointer is on them, and begins anew at each move.
- * One that opens where the pointer rests would never go, so coming under it does not count.
+ * A toast that opens where the pointer rests would never go, so coming under it does not count.
  */
 function leaveAtRest({ currentTarget: stack, relatedTarget, target }: MouseEvent) {
   const isFromOutside = !(relatedTarget instanceof Node && stack.contains(relatedTarget));

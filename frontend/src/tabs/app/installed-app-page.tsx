@@ -35,7 +35,7 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
   const catalog = catalogOf(runtime);
   const url = catalog.resolvedLaunchFor(appId);
   const hasPage = catalogEntry?.canOpen ?? false;
-  // One that was asked for earlier may have run out, and the page asks for it as soon as it opens.
+  // A token that was asked for earlier may have run out, and the page asks for it as soon as it opens.
   const [hasToken, setHasToken] = useState(false);
   useLoadUntilThere(hasPage && !(url && hasToken), async () => {
     setHasToken((await catalog.getLaunchIdentityToken(appId)) !== null);

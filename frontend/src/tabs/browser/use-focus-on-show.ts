@@ -10,7 +10,7 @@ import { runtime } from "../../runtime.ts";
 export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
   const { isEmptyPage } = tab;
   const hasPage = isShown && !tab.showPageErrorOverlay;
-  // One that was in view before may become the one that the user works in.
+  // A tab that was in view before may become the one that the user works in.
   const isActive = runtime.panes.isActivePaneTab(tab.id);
   useEffect(() => {
     if (!hasPage) return;

@@ -101,7 +101,7 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
 
 function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown: MarkdownView }) {
   const { uri, path, html = "", src, hostedAt } = preview;
-  // One that is given an empty address never asks for the next one.
+  // A player that is given an empty address never asks for the next one.
   const player = src && {
     src,
     controls: true,

@@ -51,7 +51,7 @@ type LiveRelease = Omit<Release, "folder" | "jobId"> & { jobId: string | null };
 
 /** Runs the apps that are live. Rows of `app_runtimes` with the mode "production" say how their parts stand. */
 export class ReleasedApps {
-  /** Those that are not live yet, by their jobs. */
+  /** The releases that are not live yet, by their jobs. */
   private readonly beginning = new Map<string, Release>();
   /** Apps whose processes make room for those of the next release. They take no new runs. */
   private readonly replaced = new Map<string, "ending" | "ended">();

@@ -40,7 +40,7 @@ test(
     const { crashed_at: firstCrashAt } = crash();
     await expect.poll(answer, patiently).toBe("1");
     await expect.poll(() => crash().crashed_at, patiently).toBeGreaterThan(firstCrashAt);
-    // Those of the process before it are another story.
+    // The lines of the process before it are another story.
     expect(crash().last_log_lines.match(/Ready/g)).toHaveLength(1);
   },
   long,

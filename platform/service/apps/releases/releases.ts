@@ -32,7 +32,7 @@ type Parts = Pick<
 
 /** Brings commits of apps to their users. Each release is a row of `deploy_jobs`, and an app has one open at a time. */
 export class Releases {
-  /** Those of open releases. */
+  /** The logs of open releases. */
   private readonly logs = new Map<string, ReleaseLog>();
   private isClosed = false;
 

@@ -54,7 +54,7 @@ interface FoundProcess {
   run(input: string): Promise<boolean>;
 }
 
-/** The one that users have, else the draft. */
+/** The process that users have, else the draft. */
 function findProcess(parts: ServiceParts, { itemId, name }: CalledProcess): FoundProcess | null {
   const { appPreviews, connectedComputers, openPages, publishedApps, releasedApps, spaces } = parts;
   const isMeant = (part: AppComponent) =>

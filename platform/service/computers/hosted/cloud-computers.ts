@@ -59,7 +59,7 @@ export class CloudComputers {
     return id;
   }
 
-  /** That of a space, which gets one if it has none. */
+  /** The computer of a space, which gets one if it has none. */
   ensure(spaceId: string): string {
     return this.find(spaceId) ?? this.create(spaceId);
   }

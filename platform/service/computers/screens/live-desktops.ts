@@ -70,7 +70,7 @@ export class LiveDesktops {
     });
   }
 
-  /** Those of an earlier service have ended with it. */
+  /** The sessions of an earlier service have ended with it. */
   start(): void {
     const { database, rows } = this.parts;
     for (const { id, computer_id } of database.all("SELECT id, computer_id FROM live_sessions")) {

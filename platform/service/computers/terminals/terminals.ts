@@ -224,7 +224,7 @@ export class Terminals implements SessionKeeper {
     this.early.set(page, early.set(id, [...(early.get(id) ?? []), call]));
   }
 
-  /** One that was there before this service is known by its row. */
+  /** A terminal that was there before this service is known by its row. */
   private find(id: string): TerminalSession | undefined {
     const known = this.sessions.get(id);
     const row = known ? null : this.parts.rows.read("terminal_sessions", id);

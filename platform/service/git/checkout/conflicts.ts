@@ -50,7 +50,7 @@ export class Conflicts {
   }
 
   /**
-   * Those that were solved since the merge began. Git keeps their versions, so that one may choose again.
+   * The conflicts that were solved since the merge began. Git keeps their versions, so that one may choose again.
    *
    * @param changes all that differs from the last commit.
    */

@@ -144,7 +144,7 @@ function usesOf(database: Database, credentialId: string): SqlRow[] {
   return database.all(sql, [credentialId]) as SqlRow[];
 }
 
-/** Those that may learn a credential. */
+/** The servers that may learn a credential. */
 function serversOf({ database, settings }: ReadingParts, { id, service }: SqlRow) {
   if (service === "github-app") return [serverOf(settings.codeHostUrl)];
   const addresses = usesOf(database, String(id)).flatMap(({ address }) => address ?? []);

@@ -23,7 +23,7 @@ export class Installations {
 
   /** The last part of the page's address. */
   begin(userId: string, spaceId: string): string {
-    // One that is open already goes on.
+    // An installation that is open already goes on.
     const known = this.keyOf(userId, spaceId);
     return this.pages.open({ userId, spaceId, credentialIds: new Set() }, known).key;
   }

@@ -21,7 +21,7 @@ export class AppCheckoutComputer {
     private readonly app: { spaceId: string; appId: string; data: AppTabData },
   ) {}
 
-  /** Those that could have the files now. */
+  /** The computers that could have the files now. */
   @computed get eligibleComputers(): readonly ComputerRow[] {
     return this.computerSettings.displayComputers
       .filter(

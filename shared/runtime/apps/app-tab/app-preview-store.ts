@@ -142,7 +142,7 @@ export class AppPreviewStore {
     return this.view.loadStatus === "error" && !this.isWaking ? this.view.lastError : null;
   }
 
-  /** Those that still run in place of this one. */
+  /** The apps that still run in place of this one. */
   get runningApps(): readonly RunningApp[] {
     const { slotsFull } = this.app.data;
     return (slotsFull?.runningApps ?? []).filter(

@@ -211,7 +211,7 @@ export class AppTabData {
     return runtimeErrorReason(detail) ?? runtimeErrorText(detail);
   }
 
-  /** Those that there are count as answered, until a computer reports anew. */
+  /** The errors that there are count as answered, until a computer reports anew. */
   @action suppressPreviewErrors() {
     for (const row of this.uiPreviewRows) {
       if (this.newest(row, "error_detail")) this.suppressed.set(row.id, this.seenAt(row));

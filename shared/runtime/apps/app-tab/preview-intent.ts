@@ -67,7 +67,7 @@ export async function setAppPreviewDesiredState(
   }
 }
 
-/** Those that have run before, then those of the configuration. An app that names none has its user interface. */
+/** The components that have run before, then those of the configuration. An app that names none has its user interface. */
 export function previewComponents({ data, details }: PreviewedApp): PreviewComponent[] {
   const found = new Map<string, PreviewComponent>();
   const add = (name: unknown, type: unknown) => {

@@ -6,7 +6,7 @@ import type { AppInstallRow } from "./catalog-entry.ts";
 
 /** What the open space has of the apps in the catalogue. */
 export class InstallRows extends SpaceRows<AppInstallRow> {
-  /** Those that the service has made, or with null removed, while the database does not have it so. */
+  /** The installations that the service has made, or with null removed, while the database does not have it so. */
   private readonly expected = new Map<string, AppInstallRow | null>();
 
   constructor(runtime: AppRuntime) {

@@ -15,7 +15,7 @@ import { CredentialsForm } from "./credentials-form.ts";
 export interface ConnectorSection {
   key: string;
   title: string;
-  /** Those that it shows so far. */
+  /** The connectors that it shows so far. */
   items: readonly ConnectorItem[];
   hasMore: boolean;
 }
@@ -106,7 +106,7 @@ export class Connectors {
     for (const { id } of this.find(connectorId)?.accounts ?? []) void this.removals.disconnect(id);
   }
 
-  /** Those of which the space has no account, by name; what can't be connected yet comes last. */
+  /** The connectors of which the space has no account, by name; what can't be connected yet comes last. */
   @computed({ equals: isSameList }) private get offeredItems(): readonly ConnectorItem[] {
     return this.order
       .map((index) => this.items[index] as ConnectorItem)

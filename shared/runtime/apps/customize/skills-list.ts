@@ -74,7 +74,7 @@ export class SkillsList {
     return this.allSkills.length - this.alwaysActiveCount;
   }
 
-  /** Those that filter and search leave. */
+  /** The skills that filter and search leave. */
   @computed get filteredSkills(): readonly SkillEntry[] {
     const text = this.search.trim() && foldLetters(this.search);
     return this.allSkills.filter(

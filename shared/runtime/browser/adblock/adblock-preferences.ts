@@ -20,7 +20,7 @@ const table = "browser_adblock_preferences";
 const storageKey = "adblock-preferences";
 const unchanged: PreferencesRow = { id: "", enabled: null, allowlist_hosts: null };
 
-/** Those of the user in the open space. Who has neither keeps them on this device. */
+/** The preferences of the user in the open space. Who has neither keeps them on this device. */
 export class AdblockPreferences {
   private readonly table: SpaceRows<PreferencesRow>;
   private readonly ofDevice = observable.box<PreferencesRow | null>(null, { deep: false });

@@ -73,7 +73,7 @@ export class BrowserDownloadsStore implements RuntimeModule {
   }
 
   /**
-   * Those that have begun since then, also of an incognito tab, and all of this run of the program: the tab may come
+   * The downloads that have begun since then, also of an incognito tab, and all of this run of the program: the tab may come
    * from another window, or have loaded anew.
    */
   downloadsForTab(browserTabId: string, since: number): BrowserDownload[] {
@@ -126,7 +126,7 @@ export class BrowserDownloadsStore implements RuntimeModule {
     await this.runtime.db.delete("browser_downloads", ended, [currentSpaceId]);
   }
 
-  /** Those of them that do not run any more. Files of other tabs may still wait to be saved. */
+  /** The downloads that do not run any more. Files of other tabs may still wait to be saved. */
   async clearForTab(browserTabId: string, since: number): Promise<void> {
     const listed = this.downloadsForTab(browserTabId, since);
     const ended = listed.flatMap(({ id, state }) => (state === "in_progress" ? [] : id));
@@ -138,7 +138,7 @@ export class BrowserDownloadsStore implements RuntimeModule {
     await this.runtime.db.delete("browser_downloads", `id IN (${marks})`, ended);
   }
 
-  /** Those of other tabs are not looked at, so that a page that saves something concerns its own tab alone. */
+  /** Downloads of other tabs are not looked at, so that a page that saves something concerns its own tab alone. */
   private rowsOfTab(browserTabId: string, since: number): DownloadRow[] {
     const rows = [...this.secret.values(), ...this.table.rows];
     return rows.filter(

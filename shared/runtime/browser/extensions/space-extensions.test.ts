@@ -57,7 +57,7 @@ async function start() {
     extensions,
     runtime,
     syncs,
-    /** Those that the shell can run. */
+    /** The extensions that the shell can run. */
     lastNames: () =>
       syncs.at(-1)?.extensions.flatMap(({ name, bundleDir }) => (bundleDir ? [name] : [])),
     async install(name: string) {

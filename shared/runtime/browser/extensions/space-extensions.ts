@@ -20,7 +20,7 @@ export class BrowserExtensionRows extends SpaceRows {
     return this.rows.filter(({ enabled }) => enabled === 1);
   }
 
-  /** Those that at least one of them has. */
+  /** The permissions that at least one of them has. */
   @computed get permissions(): ReadonlySet<unknown> {
     return new Set(this.enabledRows.flatMap(({ permissions }) => listOf(parseJson(permissions))));
   }

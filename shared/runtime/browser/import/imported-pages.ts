@@ -42,7 +42,7 @@ async function bringCookies(
   }
 }
 
-/** Those that are open already do not open twice. */
+/** Pages that are open already do not open twice. */
 function bringTabs(
   step: Step,
   runtime: AppRuntime,

@@ -146,7 +146,7 @@ export function createPageForms() {
   // ---- what is kept
 
   const isEntered = (field: Field): boolean => {
-    // The one that is on turns the others off.
+    // The radio button that is on turns the others off.
     if (field.type === "radio" && !(field as HTMLInputElement).checked) return false;
     if (typedInto.has(field)) return true;
     if (field instanceof HTMLSelectElement) {

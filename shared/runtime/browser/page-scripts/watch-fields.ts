@@ -377,7 +377,7 @@ export function watchFields() {
     if (answer === "refusal" && JSON.stringify(form?.values) === sentValues) return;
     const link = target.closest<HTMLAnchorElement>("a[href]");
     const leadsAway = link && /^https?:/.test(link.href) && !link.matches("[href^='#']");
-    // One that asks for a new password sends nothing, and a script that sends by a link stops it.
+    // A form that asks for a new password sends nothing, and a script that sends by a link stops it.
     if (!leadsAway) tell(form);
     else setTimeout(() => event.defaultPrevented && location.href !== link.href && tell(form));
   });

@@ -179,7 +179,7 @@ export class PageView {
     this.page.update({
       isLive,
       url,
-      // One of an earlier start has its title before its page has come.
+      // A tab of an earlier start has its title before its page has come.
       title: title || this.page.title,
       isLoading: loading,
       canGoBack,

@@ -7,7 +7,7 @@ import type { Disposer } from "../../ground/stores/disposers.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import { belongsTo, type Site, siteOf } from "./site-of.ts";
 
-/** One that fits a page, and the host that it was kept for. */
+/** A secret that fits a page, and the host that it was kept for. */
 export interface FittingSecret extends FillableSecret {
   host: string | null;
 }
@@ -68,7 +68,7 @@ export class SecretIndex {
     }
   }
 
-  /** Those of the same site, and of its own host first. */
+  /** The secrets of the same site, and of its own host first. */
   loginsFor(page: Site): FittingSecret[] {
     const fitting = new Map<string, FittingSecret>();
     for (const { secret, site } of this.byDomain.get(page.domain) ?? []) {

@@ -13,6 +13,6 @@ export async function readSecret(
     new SecretsApi(runtime).reveal(secretId),
     runtime.db.getAll(...selectSecret(secretId)),
   ]);
-  // One that has just been made may still be on its way here.
+  // A secret that has just been made may still be on its way here.
   return { secret: new SecretRecord(row ?? { id: secretId, type: "login" }), payload };
 }

@@ -28,7 +28,7 @@ class SavePrompt implements PasswordSavePrompt {
     private readonly runtime: AppRuntime,
     readonly tabId: string,
     readonly entry: SentEntry,
-    /** Those that it could change, the likely one first. Null while the vault can't be read. */
+    /** The secrets that it could change, the likely one first. Null while the vault can't be read. */
     readonly known: readonly FittingSecret[] | null,
   ) {
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
@@ -117,7 +117,7 @@ export class SavePrompts {
     if (active && isTarget && !active.saving) active.candidateId = id;
   }
 
-  /** One that fails stays, and says why. */
+  /** A save that fails stays, and says why. */
   async confirmSave(): Promise<void> {
     const { active: prompt } = this;
     if (!prompt || prompt.saving) return;
@@ -214,7 +214,7 @@ export class SavePrompts {
   }
 }
 
-/** The one that the user means without doubt. */
+/** The secret that the user means without doubt. */
 function candidateIn(
   known: readonly FittingSecret[],
   { identifier, kind }: SentEntry,

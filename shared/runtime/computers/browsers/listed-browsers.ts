@@ -40,7 +40,7 @@ export abstract class ListedBrowsers {
     return narrowed(visible, compareShallow);
   }
 
-  /** That of the tab in front. */
+  /** The title of the tab in front. */
   windowTitle(window: BrowserWindowRow): string {
     return narrowed(() => {
       const tabs = this.tabsOf(window);

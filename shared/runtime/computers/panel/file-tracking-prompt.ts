@@ -91,7 +91,7 @@ export class FileTrackingPrompt {
     if (outcome.isOn) this.runtime.toast.success(t`File tracking is on`);
   }
 
-  /** Those of the computer itself, which may stand elsewhere. */
+  /** The settings of the computer itself, which may stand elsewhere. */
   async openApprovalSettings(): Promise<void> {
     const { promptComputerId } = this;
     if (!promptComputerId) return;

@@ -50,7 +50,7 @@ export class PanelRows {
   readonly liveSessionsByComputer: GroupedRows<LiveSessionRow>;
   readonly appComponentsByComputer: GroupedRows<AppComponentRow>;
   readonly profilesByComputer: GroupedRows<BrowserProfileRow>;
-  /** Those that have not ended. */
+  /** The sessions that have not ended. */
   readonly browserSessionsByProfile: GroupedRows<BrowserSessionRow>;
   readonly windowsBySession: GroupedRows<BrowserWindowRow>;
   readonly tabsBySession: GroupedRows<BrowserTabRow>;

@@ -65,7 +65,7 @@ export class SecretCollectionsStore {
     return this.all.filter(({ appId }) => !appId);
   }
 
-  /** Those that belong to apps, by the name of the app. */
+  /** The collections that belong to apps, by the name of the app. */
   @computed get appGroups(): readonly AppCollectionGroup[] {
     const { runtime } = this.vault;
     const catalog = catalogOf(runtime);

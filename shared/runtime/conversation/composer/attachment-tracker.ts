@@ -39,7 +39,7 @@ export class AttachmentTracker {
     return this.input.pendingFiles.some((file) => file.status !== "ready" || !this.refOf(file));
   }
 
-  /** Those that are uploaded, as a stored message names them. */
+  /** The files that are uploaded, as a stored message names them. */
   get refs(): ChatFileRef[] {
     return this.input.pendingFiles.flatMap((file) => this.refOf(file) ?? []);
   }

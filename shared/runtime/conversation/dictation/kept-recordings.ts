@@ -33,7 +33,7 @@ export class KeptRecordings {
     return this.entries.get(id) !== undefined;
   }
 
-  /** Those that an earlier page has left. */
+  /** The recordings that an earlier page has left. */
   idsOf(draft: string): string[] {
     const isLeft = (id: string) => !this.begun.has(id) && this.entries.get(id)?.draft === draft;
     return this.entries.ids().filter(isLeft);

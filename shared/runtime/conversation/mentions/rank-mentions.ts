@@ -10,7 +10,7 @@ const viewedBoost = 500;
 const hereBoost = 300;
 const localBoost = 200;
 
-/** Those that match, the best first. */
+/** The candidates that match, the best first. */
 export function rankMentionCandidates(
   candidates: readonly MentionCandidate[],
   query: string,

@@ -26,7 +26,7 @@ export class ModelOptions {
     return pickerOptions(this.runtime.modelPreferences.models);
   }
 
-  /** Those that the search has found. */
+  /** The models that the search has found. */
   @computed get found(): ModelCatalogEntry[] {
     const query = foldLetters(this.runtime.modelPreferences.searchInput.text.trim());
     return query ? this.all.filter((entry) => matchesModelSearch(entry, query)) : this.all;

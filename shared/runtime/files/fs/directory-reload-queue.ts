@@ -65,7 +65,7 @@ export class DirectoryReloadQueue {
   private async run(entry: Reload) {
     entry.state = "running";
     this.running += 1;
-    // One that fails is given up: the next change, or the next look at the directory, loads it again.
+    // A directory that fails is given up: the next change, or the next look at the directory, loads it again.
     await this.reload(entry.containerId, entry.path).catch(() => {});
     this.running -= 1;
     const key = keyOf(entry.containerId, entry.path);

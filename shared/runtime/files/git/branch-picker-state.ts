@@ -13,7 +13,7 @@ export interface SwitchQuestion {
   branch: string;
   /** There are uncommitted ones. */
   hasChanges: boolean;
-  /** Those that no branch has, the newest first. */
+  /** The commits that no branch has, the newest first. */
   looseCommits: readonly GitCommit[];
 }
 
@@ -32,7 +32,7 @@ export class BranchPickerState {
   /** A switch that waits for the user. */
   @observableRef accessor switchConfirm: SwitchQuestion | null = null;
 
-  /** Those that match the filter. */
+  /** The branches that match the filter. */
   @computed get shownBranches(): readonly GitBranch[] {
     const wanted = foldLetters(this.filter.trim());
     return this.branches.filter(({ name }) => foldLetters(name).includes(wanted));

@@ -68,7 +68,7 @@ export interface CommitDialogProps {
   versions: readonly Solution[];
   shownVersion: Solution;
   gitCheckedAt?: number;
-  /** Those that match the filter. */
+  /** The branches that match the filter. */
   branches: readonly GitBranch[];
   branchFilter: string;
   branchesLoading: boolean;

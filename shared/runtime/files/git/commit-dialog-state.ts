@@ -205,7 +205,7 @@ export class CommitDialogState {
     return this.rowFiles.filter((file) => file.isMerged && !isConflicted(file));
   }
 
-  /** Those that the dialog lists. */
+  /** The files that the dialog lists. */
   get shownFiles(): readonly ChangedFile[] {
     return this.isMerging ? [...this.conflictFiles, ...this.mergedFiles] : this.effectiveFiles;
   }

@@ -51,7 +51,7 @@ function lineOf(block: string): AppLogLine[] {
   return line === undefined ? [] : [line];
 }
 
-/** Those that are whole, as they come. */
+/** The blocks that are whole, as they come. */
 async function* blocksOf({ body }: Response): AsyncGenerator<string[]> {
   if (!body) return;
   const reader = body.pipeThrough(new TextDecoderStream()).getReader();

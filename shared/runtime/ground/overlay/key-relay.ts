@@ -150,7 +150,7 @@ export class KeyRelay {
   private onKeyUp(event: KeyboardEvent) {
     if (event.key !== noneLeft) return;
     event.stopImmediatePropagation();
-    // One that comes unasked tells of a page that hung, and left something after all.
+    // An answer that comes unasked tells of a page that hung, and left something after all.
     const isLate = this.asked === null;
     this.asked = null;
     this.isOpen = !isLate && !this.hasKept && this.isReady;
@@ -211,7 +211,7 @@ function isChord(event: KeyboardEvent): boolean {
   return hasModifier && !event.getModifierState("AltGraph");
 }
 
-/** Those of elements pass by the window too. */
+/** Events of elements pass by the window too. */
 function isOfWindow({ target, currentTarget }: Event): boolean {
   return target === currentTarget;
 }

@@ -6,7 +6,7 @@ const keptClear = "[data-kept-clear]";
 /** How far a box of this size in the window's lower right corner has to rise to leave that free. */
 export function riseAbove(width: number, height: number): number {
   const tops = Array.from(document.querySelectorAll(keptClear), (element) => {
-    // Those of other chats are still in the document.
+    // The elements of other chats are still in the document.
     if (!element.checkVisibility({ visibilityProperty: true })) return innerHeight;
     const { top, right, bottom } = element.getBoundingClientRect();
     const isBelow = right > innerWidth - width && bottom > innerHeight - height;

@@ -4,7 +4,7 @@ export function pickFiles(): Promise<File[]> {
   input.type = "file";
   input.multiple = true;
   input.hidden = true;
-  // One that nothing holds may be gone before the user has chosen.
+  // An input that nothing holds may be gone before the user has chosen.
   document.body.append(input);
   return new Promise<File[]>((resolve) => {
     input.addEventListener("change", () => resolve([...(input.files ?? [])]));

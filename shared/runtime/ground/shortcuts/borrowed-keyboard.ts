@@ -151,7 +151,7 @@ function followFocus(onFocus: () => void): Disposer {
   };
   return () => {
     listening.abort();
-    // The one that all elements have comes to light again.
+    // The method that all elements have comes to light again.
     Reflect.deleteProperty(focused, "focus");
   };
 }

@@ -109,7 +109,7 @@ function englishKey(code: string): string | undefined {
   return /^Key([A-Z])$/.exec(code)?.[1] ?? signsByCode[code];
 }
 
-/** One of another alphabet, in which no chord is written. */
+/** A letter of another alphabet, in which no chord is written. */
 function isForeignLetter(key: string): boolean {
   return /^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key);
 }

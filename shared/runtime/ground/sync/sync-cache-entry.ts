@@ -23,7 +23,7 @@ export class SyncCacheEntry {
   /** Null while it is held. */
   releasedAt: number | null = null;
   protected = false;
-  /** That of the most urgent holder, once it rests; null while nothing is subscribed. */
+  /** The priority of the most urgent holder, once it rests; null while nothing is subscribed. */
   activePriority: number | null = null;
   /** The service has sent what it has, which a watch has waited for. It stays while anyone holds it. */
   hasArrived = false;

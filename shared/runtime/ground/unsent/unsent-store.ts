@@ -33,7 +33,7 @@ export interface WrittenEntry {
 /** In characters. A longer entry is in the database alone: local storage holds some five million for all. */
 export const LONGEST_IN_STORAGE = 500_000;
 
-/** Those that earlier versions had. */
+/** The kinds that earlier versions had. */
 const oldKinds = ["drafts", "outbox"] as const;
 
 /** "lost" is what the browser took along with it: back in its place, or beside what is there since. */

@@ -3,7 +3,7 @@ import { Timer } from "../../ground/stores/timer.ts";
 
 /** A pointer that only passes the edge opens nothing. */
 export const PEEK_OPEN_DELAY_MS = 90;
-/** One that slips out and comes back closes nothing. */
+/** A pointer that slips out and comes back closes nothing. */
 export const PEEK_CLOSE_DELAY_MS = 160;
 /** As long as the sidebar takes to slide away. */
 export const PEEK_VISUAL_HOLD_MS = 200;

@@ -12,7 +12,7 @@ export class PaletteCommands {
     return globalPaletteActions(this.runtime);
   }
 
-  /** Those of the scopes, and those that the active tab brings itself. */
+  /** The actions of the scopes, and those that the active tab brings itself. */
   @computed get scopeActions(): PaletteAction[] {
     const { actions, panes } = this.runtime;
     const tab = panes.activePane.shownTab;

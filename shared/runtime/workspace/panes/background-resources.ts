@@ -41,7 +41,7 @@ export function listBackgroundResources(runtime: AppRuntime): BackgroundResource
   ];
 }
 
-/** Those that this window can show again, or end. */
+/** The resources that this window can show again, or end. */
 export function paneBackgroundResources(
   resources: readonly BackgroundResource[],
 ): PaneBackgroundResource[] {

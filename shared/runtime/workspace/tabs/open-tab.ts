@@ -53,7 +53,7 @@ export interface AsksBeforeClosing {
   getCloseConfirm(): TabCloseConfirm | null;
 }
 
-/** Those that list what the browser remembers. */
+/** The tabs that list what the browser remembers. */
 export type BrowserListType = Exclude<SingletonTabType, "skills" | "vault">;
 
 export type OpenTab =

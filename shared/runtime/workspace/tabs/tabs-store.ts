@@ -413,7 +413,7 @@ export class TabsStore {
     this.places.place(tab, index);
   }
 
-  /** Those that have not come back go on in another window. */
+  /** Tabs that have not come back go on in another window. */
   @action forgetAwayTabs() {
     const { awayTabs, runtime } = this;
     this.awayTabs = [];

@@ -28,7 +28,7 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
   const isDormant = runtime.panes.getTabStoreByTabId(tab.id)?.dormantTabIds.has(tab.id);
   if (tab.type === "browser") {
     const text = tab.isAddressTyped ? tab.inputUrl : undefined;
-    // One that has crashed would only let the user wait.
+    // A page that has crashed would only let the user wait.
     const page = tab.showsPage ? await packWebPage(runtime, tab.browserTabId) : null;
     const offers = runtime.passwordFill.filling?.prompts.entriesOf(tab.browserTabId);
     return { isDormant, text, page, offers };

@@ -28,7 +28,7 @@ export class TabTravel {
     const known = new Set(list.tabs);
     const next = list.tabs[list.consumePendingInsertIndex() ?? list.tabCount];
     for (const [position, arriving] of tabs.entries()) {
-      // One that only comes back does not take the place of what the user sees.
+      // A tab that only comes back does not take the place of what the user sees.
       const activate = targetPaneId !== null && position === tabs.length - 1;
       const page = crossUser ? withoutPage(arriving) : arriving;
       const tab = this.takeIn(page, { targetPaneId, activate });

@@ -67,7 +67,7 @@ interface StateLook {
   remedy: ReturnType<typeof msg>;
 }
 
-/** Those that need the user. */
+/** The states that need the user. */
 const troubles: Partial<Record<ConnectorAccountState, StateLook>> = {
   reconnect: { status: needsReconnecting, remedy: msg`Reconnect` },
   reconnect_error: { status: needsReconnecting, remedy: msg`Try again` },

@@ -34,7 +34,7 @@ export class AppNaming {
     });
     this.slug = new EditedText(new TypedText(app, "slug"), {
       isSample,
-      // That of an installed app is its publisher's.
+      // The name of an installed app is its publisher's.
       stored: () => (app.catalogEntry?.isOwned && app.catalogEntry.slug) || "",
       typed: typedAppSlug,
       finished: slugifyAppName,

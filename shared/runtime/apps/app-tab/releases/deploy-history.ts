@@ -44,7 +44,7 @@ export class DeployHistory {
     return this.jobs[0] ?? null;
   }
 
-  /** The one that waits or runs. An app has one at a time. */
+  /** The job that waits or runs. An app has one at a time. */
   get open(): DeployJob | null {
     return this.jobs.find(isOpenJob) ?? null;
   }

@@ -19,7 +19,7 @@ export type DraftActionId =
 /** What the toolbar tells of an app's way to its users, and the one next step. */
 export interface DraftBar {
   status: { tone: StatusTone; text: string; isError?: boolean } | null;
-  /** One that goes on already can't be chosen. */
+  /** An action that goes on already can't be chosen. */
   action: { id: DraftActionId; label: string; isRunning?: boolean };
 }
 

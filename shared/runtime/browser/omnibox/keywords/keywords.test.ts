@@ -81,7 +81,7 @@ test("another text ends it, and one extension hears of that before the next begi
   await vi.waitFor(() =>
     expect(told).toEqual(["started notes", "cancelled notes", "started words"]),
   );
-  // One that is removed hears nothing.
+  // An extension that is removed hears nothing.
   install("notes");
   type(" no z");
   expect(pageTab(0).submitAddressInput("no z")).toContain("search");

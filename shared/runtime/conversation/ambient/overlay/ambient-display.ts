@@ -53,7 +53,7 @@ function lastTurns(messages: readonly ThreadMessage[]): readonly ThreadMessage[]
   return messages.slice(start);
 }
 
-/** One that leads to the memory of this page. */
+/** An address that leads to the memory of this page. */
 function withoutPageUrl(paint: ToolBodyPaint): ToolBodyPaint {
   return paint.imageUrl?.startsWith("blob:") ? { ...paint, imageUrl: null } : paint;
 }

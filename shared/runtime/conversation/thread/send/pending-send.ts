@@ -12,7 +12,7 @@ import type { StreamParams } from "../connection/chat-requests.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 
 export interface PendingSendFile {
-  /** That of its attachment, and its key among the files that the page keeps. */
+  /** The id of its attachment, and its key among the files that the page keeps. */
   id: string;
   name: string;
   /** Empty for a file that is uploaded, or whose bytes this page has not found. */

@@ -302,7 +302,7 @@ export class ThreadStream {
     state.assistantMessageId = shown?.id ?? null;
     state.startActiveTurn(starterId, modelId ?? thread.threadRow?.model_id ?? null);
     if (!shown) return this.reply.publish();
-    // One that has only waited for an answer, or for this page, is still at its work.
+    // A reply that has only waited for an answer, or for this page, is still at its work.
     if (shown.turn_outcome) state.markContinueFloor(shown);
     this.reply.seed(shown.id, shown.segments);
   }

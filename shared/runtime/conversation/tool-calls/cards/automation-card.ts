@@ -53,7 +53,7 @@ export function automationCardFor(
   const targetThreadId = (action === "run" && trimmedText(row.runId)) || undefined;
   const isRunning = isRunningToolCall(call);
   const isError = call.status === "error";
-  // One that waits for the user has done nothing yet.
+  // A call that waits for the user has done nothing yet.
   const isOpen = isRunning || call.status === "awaiting_action";
   return {
     action,

@@ -68,7 +68,7 @@ async function showLiveResource(
     );
   }
   const target = paneOf(input) ?? "work";
-  // One that the agent has just opened is in no row of this device yet.
+  // A tab that the agent has just opened is in no row of this device yet.
   const page = type === "browser" ? await browser.findTabForAgent(resourceId) : null;
   const { url, title } = page ?? {};
   const config = { type: "browser", browserTabId: resourceId, url, title } as const;

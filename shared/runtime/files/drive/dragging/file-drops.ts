@@ -58,7 +58,7 @@ export class FileDrops {
     return storage ? { containerId: storage.id, path: "" } : null;
   }
 
-  /** The one that every space has. */
+  /** The storage that every space has. */
   private get storage(): DriveItem | undefined {
     return this.tree.items.items.find(({ isManaged }) => isManaged);
   }

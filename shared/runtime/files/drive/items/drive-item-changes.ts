@@ -26,7 +26,7 @@ const slowLineMs = 10_000;
  * can't be.
  */
 export class DriveItemChanges {
-  /** Those that are being deleted for good; their rows go when the service has done so. */
+  /** The items that are being deleted for good; their rows go when the service has done so. */
   readonly leavingIds = observable.set<string>();
 
   constructor(

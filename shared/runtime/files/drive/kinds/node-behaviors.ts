@@ -6,7 +6,7 @@ export interface DriveNodeBehavior {
   /** Rows, as `dropTargetCategory` names them, and zones. */
   dropTargets: readonly (DriveNodeCategory | "root" | "trash")[];
   acceptsFrom: readonly DriveNodeCategory[];
-  /** Those of both sides must pass. */
+  /** The constraints of both sides must pass. */
   dropConstraints: readonly DropConstraint[];
   /** Whether files may be dragged onto it from other programs. */
   canAcceptNativeFiles: boolean;

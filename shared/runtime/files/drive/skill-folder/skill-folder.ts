@@ -156,7 +156,7 @@ export class SkillFolder implements RowTree {
     this.drive.showInfo(item);
   }
 
-  /** Those of an app show here whether or not the user browses them in the drive. */
+  /** The files of an app show here whether or not the user browses them in the drive. */
   showsFiles(): boolean {
     return true;
   }

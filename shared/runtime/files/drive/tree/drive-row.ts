@@ -39,7 +39,7 @@ export interface DriveFlatRow {
   depth: number;
   isExpanded: boolean;
   hasChildren: boolean;
-  /** One that shows only because the user asked for hidden files. */
+  /** A row that shows only because the user asked for hidden files. */
   isHidden: boolean;
   subtitle?: string;
   parentKey?: string;

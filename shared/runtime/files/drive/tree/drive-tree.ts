@@ -127,7 +127,7 @@ export class DriveTree {
     return folder;
   }
 
-  /** Those that stand above the tree. */
+  /** The folders that stand above the tree. */
   @computed get pinnedFoldersShown(): readonly PinnedFolder[] {
     const pins = this.runtime.panes.sidebarPins.sectionItems.map(({ config }) => config);
     const folders = pins.filter(({ type }) => type === "drive-folder") as DriveFolderPinConfig[];
@@ -247,7 +247,7 @@ export class DriveTree {
     return this.runtime.panes.sidebarPins.isDriveItemPromoted(itemId);
   }
 
-  /** One that is being moved is not there yet for the service. */
+  /** A folder that is being moved is not there yet for the service. */
   private onDirectoryGone(key: string) {
     const { containerId = "" } = parseFsNodeKey(key) ?? {};
     if (this.changes.isBusy(containerId)) return;

@@ -69,7 +69,7 @@ function placeOf(entry: ListedEntry, sorted: readonly ListedEntry[]): number {
   return from;
 }
 
-/** Those of each text that the other lacks. */
+/** The lines of each text that the other lacks. */
 function differentLines(before: string, now: string): [gone: string[], added: string[]] {
   const shorter = Math.min(before.length, now.length);
   let start = 0;

@@ -7,7 +7,7 @@ export type RowContent = Pick<
   "key" | "node" | "flags" | "hasChildren" | "isHidden" | "subtitle"
 >;
 
-/** One of a level, with its row as that stood last. */
+/** An item of a level, with its row as that stood last. */
 export interface Sibling {
   readonly content: RowContent;
   row?: DriveFlatRow;

@@ -66,7 +66,7 @@ export async function readMedia(
       isPlayed && mountPath && runtime.buildLocalMediaUrl(`${mountPath}/${path}`, contentType);
     if (localUrl) return { url: localUrl, contentType };
     const file = await readFromComputer(runtime, resolved);
-    // One of the disk can't be read any more once it has changed there.
+    // A file of the disk can't be read any more once it has changed there.
     const copy = new Blob([await file.arrayBuffer()], { type: contentType });
     return { url: URL.createObjectURL(copy), contentType };
   }

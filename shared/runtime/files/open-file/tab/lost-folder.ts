@@ -24,7 +24,7 @@ export function findLostFolder(
 export async function saveCopy(runtime: AppRuntime, content: FileContent): Promise<boolean> {
   const { drive, toast } = runtime;
   const { fileName } = content;
-  // That of a tab which was not shown since the page began is still to be read.
+  // The content of a tab which was not shown since the page began is still to be read.
   if (content.hasKeptEdit) await content.load(runtime);
   await drive.openTree();
   const storage = drive.tree?.items.items.find(({ isManaged }) => isManaged);

@@ -66,7 +66,7 @@ export function decideTabLifecycle(
     loaded.map((subject) => [subject, subject.collectSignals().estimatedMemoryKB]),
   );
   const sizeOf = (subject: TabLifecycleSubject) => sizes.get(subject) ?? 0;
-  // Those that have gone once stay, and would push out all others.
+  // Tabs that have gone once stay, and would push out all others.
   const counted = loaded.filter(({ hasBeenDiscarded }) => !hasBeenDiscarded);
   const byWorth = (a: TabLifecycleSubject, b: TabLifecycleSubject) => {
     const difference = sizeOf(b) - sizeOf(a);
@@ -76,7 +76,7 @@ export function decideTabLifecycle(
   const inOrder = discardable.toSorted(byWorth);
   const chosen = new Set<TabLifecycleSubject>();
 
-  // One that stands still keeps its memory.
+  // A tab that stands still keeps its memory.
   let totalKB = counted.reduce((sum, subject) => sum + sizeOf(subject), 0);
   for (const subject of inOrder) {
     if (totalKB <= config.memoryPressureKB) break;

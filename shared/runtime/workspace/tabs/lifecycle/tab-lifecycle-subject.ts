@@ -24,7 +24,7 @@ export abstract class TabLifecycleSubject {
 
   constructor(
     protected readonly runtime: AppRuntime,
-    /** That of the tab, or of the web page that it shows. */
+    /** The id of the tab, or of the web page that it shows. */
     readonly id: string,
   ) {}
 

@@ -20,7 +20,7 @@ export const PinnedExtension = observer(function PinnedExtension({
   const { browserExtensionId, iconUrl } = extension;
   const look = browser.actionLooks?.lookOf(browserExtensionId, browserTabId);
   const title = look?.title || extension.title;
-  // One that is switched off has its menu still.
+  // An extension that is switched off has its menu still.
   const style = look?.isEnabled === false ? { opacity: 0.5 } : undefined;
   const colors = { background: look?.badgeBackground, color: look?.badgeColor };
   const isBesidePage = browser.sidePanels?.isSidePanelOpenOnTab(browserExtensionId, browserTabId);
