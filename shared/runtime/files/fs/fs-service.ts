@@ -86,22 +86,8 @@ export class FsService {
 
   /** Loads as much of the directory as is cached, and its first page at least. */
   loadDirectory(containerId: string, path: string): Promise<void> {
-    const { fs } = this.runtime.drive.cache;
     const directory = normalizeFsPath(path);
-    return this.inTurn(containerId, directory, async () => {
-      const last = await fs.readLastEntry(containerId, directory);
-      try {
-        const { branch, ...page } = await this.list(containerId, directory, (source) =>
-          listUpTo(source, containerId, directory, last),
-        );
-        await fs.replaceCacheEntries(containerId, branch, new Map([[directory, page]]));
-      } catch (error) {
-        if (error instanceof FsCacheDirectoryNotFoundError) {
-          await fs.forgetDirectory(containerId, directory);
-        }
-        throw error;
-      }
-    });
+    return this.inTurn(containerId, directory, () => this.replaceListing(containerId, directory));
   }
 
   loadNextPage(containerId: string, path: string): Promise<void> {
@@ -116,6 +102,22 @@ export class FsService {
       );
       await fs.appendCacheEntries(containerId, branch, directory, page);
     });
+  }
+
+  private async replaceListing(containerId: string, directory: string): Promise<void> {
+    const { fs } = this.runtime.drive.cache;
+    const last = await fs.readLastEntry(containerId, directory);
+    try {
+      const { branch, ...page } = await this.list(containerId, directory, (source) =>
+        listUpTo(source, containerId, directory, last),
+      );
+      await fs.replaceCacheEntries(containerId, branch, new Map([[directory, page]]));
+    } catch (error) {
+      if (error instanceof FsCacheDirectoryNotFoundError) {
+        await fs.forgetDirectory(containerId, directory);
+      }
+      throw error;
+    }
   }
 
   /** Several levels in one request, without what has changed meanwhile. */
@@ -163,11 +165,14 @@ export class FsService {
    * The cache already has what the stream tells of a directory, and a listing only confirms it. For a long one
    * that would take many requests after each change.
    */
-  private async reload(containerId: string, path: string): Promise<void> {
+  private reload(containerId: string, path: string): Promise<void> {
     const { fs } = this.runtime.drive.cache;
     const isTold = this.sourceOf(containerId) === this.server;
-    if (isTold && (await fs.countEntries(containerId, path)) > PAGE_SIZE) return;
-    await this.loadDirectory(containerId, path);
+    // It may become a long one by a page that is on its way.
+    return this.inTurn(containerId, path, async () => {
+      if (isTold && (await fs.countEntries(containerId, path)) > PAGE_SIZE) return;
+      await this.replaceListing(containerId, path);
+    });
   }
 
   private voidRequests(containerId: string) {
