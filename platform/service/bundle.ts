@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { type BuildOptions, build } from "esbuild";
 
@@ -44,8 +45,8 @@ export async function bundlePostgres(outfile: string): Promise<void> {
 
 /** Once for each release of Postgres. */
 async function makeEmptyDatabase(program: string, folder: string) {
-  const packageFile = new URL("../package.json", import.meta.resolve("@electric-sql/pglite"));
-  const { version } = JSON.parse(readFileSync(packageFile, "utf8"));
+  const library = fileURLToPath(import.meta.resolve("@electric-sql/pglite"));
+  const { version } = JSON.parse(readFileSync(join(library, "../../package.json"), "utf8"));
   const madeBy = join(folder, "made-by");
   if (existsSync(madeBy) && readFileSync(madeBy, "utf8") === version) return;
   rmSync(folder, { recursive: true, force: true });
