@@ -5,7 +5,7 @@ import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import { AuthClient } from "./session/auth/auth-client.ts";
-import { UNAUTHENTICATED } from "./session/auth/auth-token.ts";
+import { unauthenticated } from "./session/auth/auth-token.ts";
 import { loadTabCode } from "./workspace/tabs/create-tab.ts";
 
 // A test opens tabs and sends as soon as its runtime stands.
@@ -29,7 +29,7 @@ export function memoryStorage(entries = new Map<string, string>()): RuntimeStora
 /** Gives this API token to whoever asks; without one, everybody is refused. */
 export function testAuth(token?: string): AuthClient {
   const auth = new AuthClient();
-  auth.configureTokenFetcher(async () => (token ? { ok: true, token } : UNAUTHENTICATED));
+  auth.configureTokenFetcher(async () => (token ? { ok: true, token } : unauthenticated));
   return auth;
 }
 

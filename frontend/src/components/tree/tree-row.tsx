@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import styled, { css } from "styled-components";
-import { ROW_ACTIONS_HOST_CLASS, RowMenuButton } from "../row-actions/row-action-button.tsx";
+import { RowMenuButton, rowActionsHostClass } from "../row-actions/row-action-button.tsx";
 import { turn } from "../spinner/turn.ts";
 import { tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -12,7 +12,7 @@ import {
   sidebarRowInset,
 } from "../tokens/sidebar-metrics.ts";
 
-const hostHover = `.${ROW_ACTIONS_HOST_CLASS}:hover &`;
+const hostHover = `.${rowActionsHostClass}:hover &`;
 const smallestFont = "font-size: var(--sidebar-font-size-xs, 11px);";
 
 const RowLine = styled.div`
@@ -253,7 +253,7 @@ export const TreeRowPillLabel = styled.span`
 
 /** Takes the place of the trailing group before it while the pointer is over the row. */
 export const TreeRowMenuButton = styled(RowMenuButton)`
-  .${ROW_ACTIONS_HOST_CLASS}:hover ${TreeRowTrailing}:has(~ &) {
+  .${rowActionsHostClass}:hover ${TreeRowTrailing}:has(~ &) {
     display: none;
   }
 `;

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
-import { MESSAGING_PROVIDER_NAMES } from "#shared/runtime/conversation/thread/messaging-provider.ts";
+import { messagingProviderNames } from "#shared/runtime/conversation/thread/messaging-provider.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 
@@ -25,5 +25,5 @@ function authorOf({ agentName, channel, display, runtime }: Thread, block: Rende
   if (block.kind !== "user") return agentName;
   const agentId = display.messageViewFor(block.messageId)?.message.sender_agent_id;
   if (agentId) return runtime.agents.agentById(agentId)?.name ?? t`Agent`;
-  return channel.provider ? MESSAGING_PROVIDER_NAMES[channel.provider] : t`You`;
+  return channel.provider ? messagingProviderNames[channel.provider] : t`You`;
 }
