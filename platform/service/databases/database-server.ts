@@ -37,7 +37,7 @@ export class DatabaseServer {
     return this.port;
   }
 
-  /** Has its files made, which takes longer than most clients wait. */
+  /** Has it begin before its first client comes, who may not wait that long. */
   async prepare(databaseId: string): Promise<void> {
     if (this.options.script) await this.open(databaseId, this.options.script);
   }
