@@ -129,12 +129,6 @@ export function canWakeComputer(config: unknown): boolean {
   return parseComputerCapabilities(config)?.lifecycle.canWake === true;
 }
 
-/** What the service does with computers of a kind, whatever their own record says. */
-export function lifecycleCapabilitiesFor(kind: string | null | undefined) {
-  const isCloud = kind === "vorn-sandbox";
-  return { canWake: isCloud || kind === "kernel-computer", canStop: isCloud };
-}
-
 /** `base` with what `given` has of it, also in the records of both. */
 export function overlaid<Part extends object>(base: Part, given: unknown): Part {
   const merged: Record<string, unknown> = { ...base, ...recordOf(given) };
