@@ -13,7 +13,7 @@ import { type OmniboxSuggestion, suggestionNavigateUrl } from "../omnibox/sugges
 import { copyWithToast } from "../omnibox/suggestion-actions.ts";
 import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
 import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
-import { ToolbarTab } from "./toolbar-tab.ts";
+import { ToolbarTab } from "./toolbar-panels.ts";
 import { typedAddressesOf } from "./typed-addresses.ts";
 
 /** To look for more, such as a whole page that was pasted, would hold up each letter. */
