@@ -12,7 +12,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
-import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
+import { DesktopAdblockStore } from "../adblock/page-guard.ts";
 import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import { SpaceExtensions } from "../extensions/space-extensions.ts";
 import { PageVisits } from "../history/page-visits.ts";

@@ -8,7 +8,7 @@ import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { memoryStorage, replaceMembers } from "../../testing.ts";
 import { WebPage } from "../pages/web-page.ts";
 import { AdblockStore } from "./adblock-store.ts";
-import { DesktopAdblockStore } from "./desktop-adblock-store.ts";
+import { DesktopAdblockStore } from "./page-guard.ts";
 
 async function startDevices() {
   const { openDevice } = await startConversation();
