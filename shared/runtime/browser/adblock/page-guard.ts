@@ -4,93 +4,85 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { whenIdle } from "../../ground/page/when-idle.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { PagePlace } from "../pages/page-place.ts";
-import { AdblockStore } from "./adblock-store.ts";
+import type { AdblockPreferences } from "./adblock-preferences.ts";
+import type { AllowedHosts } from "./allowed-hosts.ts";
 import { FilterLists } from "./filter-lists.ts";
 
 interface GuardedPlace extends PagePlace {
-  isSecret: boolean;
+  incognito: boolean;
 }
 
 /** Tells the shell what the pages of this window may load. */
-export class DesktopAdblockStore extends AdblockStore {
+export class PageGuard {
   private readonly places = new Map<string, GuardedPlace>();
   private readonly lists: FilterLists;
   private readonly disposers = new Disposers();
   private cancelRefresh = () => {};
 
   constructor(
-    runtime: AppRuntime,
+    private readonly runtime: AppRuntime,
     private readonly bridge: BrowserBridge,
+    private readonly preferences: AdblockPreferences,
+    private readonly allowed: AllowedHosts,
   ) {
-    super(runtime);
     this.lists = new FilterLists(bridge, runtime.baseStorage);
   }
 
-  override init() {
-    const { session, space } = this.runtime;
-    this.disposers.add(
-      this.bridge.onAdblockBlocked((refusal) => this.noteBlocked(refusal)),
-      reaction(
-        () => [session.activeSession, space.currentSpaceId],
-        ([, spaceId]) => {
-          this.activity.reopen();
-          if (spaceId) this.refreshWhenIdle();
-        },
-        { fireImmediately: true },
-      ),
-      () => this.cancelRefresh(),
-    );
-  }
-
-  override close() {
+  close() {
+    this.cancelRefresh();
     this.disposers.dispose();
     this.lists.close();
-    super.close();
     this.places.clear();
   }
 
+  /** So that the lists are there by when the user opens a first page. */
+  refreshWhenIdle() {
+    this.cancelRefresh();
+    this.cancelRefresh = whenIdle(async () => {
+      await this.preferences.whenRead();
+      if (this.preferences.enabled) await this.lists.refresh();
+    });
+  }
+
   /** Before a page opens there. */
-  async guard(place: PagePlace, isSecret: boolean): Promise<void> {
+  async guard(place: PagePlace, incognito: boolean): Promise<void> {
     await this.preferences.whenRead();
     if (this.places.size === 0) this.followChoices();
-    const guarded = { ...place, isSecret };
+    const guarded = { ...place, incognito };
     this.places.set(place.partition, guarded);
     this.tell(guarded);
   }
 
   private followChoices() {
-    const { space, browser } = this.runtime;
+    const { allowed, preferences, runtime } = this;
     this.disposers.add(
       reaction(
-        () => [this.preferences.isRead, this.enabled, ...[false, true].map(this.allowedHosts)],
+        () => [
+          preferences.isRead,
+          preferences.enabled,
+          allowed.of(),
+          allowed.of({ incognito: true }),
+        ],
         ([isRead]) => {
           if (!isRead) return;
           const shown = [...this.places.values()].filter(
-            ({ spaceId }) => spaceId === space.currentSpaceId,
+            ({ spaceId }) => spaceId === runtime.space.currentSpaceId,
           );
           for (const place of shown) this.tell(place);
-          if (this.enabled) void this.lists.refresh();
+          if (preferences.enabled) void this.lists.refresh();
         },
       ),
       reaction(
-        () => [...browser.viewTabs.values()].some(({ incognito }) => incognito),
-        (hasSecrets) => !hasSecrets && this.forgetSecrets(),
+        () => [...runtime.browser.viewTabs.values()].some(({ incognito }) => incognito),
+        (hasSecrets) => !hasSecrets && allowed.forgetSecrets(),
       ),
     );
-    if (this.enabled) void this.lists.check();
+    if (preferences.enabled) void this.lists.check();
   }
 
-  private tell({ partition, isSecret }: GuardedPlace) {
-    const allowlist = [...this.allowedHosts(isSecret)];
-    void this.bridge.adblockUpdateSettings({ partition, enabled: this.enabled, allowlist });
-  }
-
-  /** So that the lists are there by when the user opens a first page. */
-  private refreshWhenIdle() {
-    this.cancelRefresh();
-    this.cancelRefresh = whenIdle(async () => {
-      await this.preferences.whenRead();
-      if (this.enabled) await this.lists.refresh();
-    });
+  private tell(place: GuardedPlace) {
+    const { enabled } = this.preferences;
+    const allowlist = [...this.allowed.of(place)];
+    void this.bridge.adblockUpdateSettings({ partition: place.partition, enabled, allowlist });
   }
 }
