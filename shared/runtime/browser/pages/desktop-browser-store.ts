@@ -13,7 +13,7 @@ import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import { AdblockStore } from "../adblock/adblock-store.ts";
-import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
+import { DesktopDownloadsStore } from "../downloads/download-records.ts";
 import { SpaceExtensions } from "../extensions/space-extensions.ts";
 import { PageVisits } from "../history/page-visits.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
