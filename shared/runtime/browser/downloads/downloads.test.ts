@@ -10,7 +10,7 @@ import type {
 } from "../../../types/browser-downloads.ts";
 import type { ToastMessage } from "../../ground/toasts/toast-store.ts";
 import { replaceMembers } from "../../testing.ts";
-import { DesktopDownloadsStore } from "./desktop-downloads-store.ts";
+import { DesktopDownloadsStore } from "./download-records.ts";
 
 type Listener = (news: DownloadNews) => void;
 

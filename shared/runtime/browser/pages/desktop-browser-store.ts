@@ -12,8 +12,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
-import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
-import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
+import { AdblockStore } from "../adblock/adblock-store.ts";
+import { DesktopDownloadsStore } from "../downloads/download-records.ts";
 import { SpaceExtensions } from "../extensions/space-extensions.ts";
 import { PageVisits } from "../history/page-visits.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
@@ -60,7 +60,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     private readonly bridge: PageBridge,
     ownWindow: { id: string; listIds(): Promise<string[]> },
     getDeviceId: () => Promise<string | null>,
-    override readonly adblock = new DesktopAdblockStore(runtime, bridge),
+    override readonly adblock = new AdblockStore(runtime, bridge),
   ) {
     super(runtime, new DesktopDownloadsStore(runtime, bridge));
     this.tabs = new PageTabs(runtime);
