@@ -1,4 +1,7 @@
+import type { DownloadsBridge } from "../types/browser-downloads.ts";
 import { AppRuntime } from "./app-runtime.ts";
+import { BrowserDownloadsStore } from "./browser/downloads/downloads-store.ts";
+import { WebPagesStore } from "./browser/pages/web-pages-store.ts";
 import { webPageStores } from "./browser/web-page-stores.ts";
 import { loadSendingCode } from "./conversation/thread/send/send-service.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
@@ -53,8 +56,18 @@ export function testRuntime(
       loadSyncEngine: noSyncEngine,
       ...options,
     },
-    { ...webPageStores, ...fakeFactories(withoutHistory(fakes)), ...fakeFactories(fakes) },
+    {
+      browser: webPages,
+      ...webPageStores,
+      ...fakeFactories(withoutHistory(fakes)),
+      ...fakeFactories(fakes),
+    },
   );
+}
+
+/** The pages of tabs, with no engine that shows them. */
+function webPages(runtime: AppRuntime): WebPagesStore {
+  return new WebPagesStore(runtime, new BrowserDownloadsStore(runtime, {} as DownloadsBridge));
 }
 
 /** The browsing history asks for its rows by itself, which the fake of a database may not know. */

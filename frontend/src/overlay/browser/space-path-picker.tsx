@@ -17,9 +17,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../../components/tree/tree-lines.tsx";
 import {
-  TreeChevronDown,
-  TreeChevronRight,
-  TreeRowGlyph,
+  TreeFoldIcon,
   TreeRowIcon,
   TreeRowLabel,
   TreeRowLabelText,
@@ -267,7 +265,6 @@ function PlaceRow({ id, place, isSelected, onSelect, onToggle }: PlaceRowProps) 
     hasChildren,
     isExpanded,
   });
-  const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const press = (act: () => void) => (event: MouseEvent) => {
     event.preventDefault();
     event.stopPropagation();
@@ -297,12 +294,9 @@ function PlaceRow({ id, place, isSelected, onSelect, onToggle }: PlaceRowProps) 
         )}
         <TreeRowIcon onMouseDown={hasChildren ? press(onToggle) : undefined}>
           {hasChildren ? (
-            <>
-              <TreeRowGlyph>
-                <DriveTypeIcon icon={icon} size={16} />
-              </TreeRowGlyph>
-              <Chevron />
-            </>
+            <TreeFoldIcon isExpanded={isExpanded}>
+              <DriveTypeIcon icon={icon} size={16} />
+            </TreeFoldIcon>
           ) : (
             <DriveTypeIcon icon={icon} size={16} />
           )}
