@@ -18,9 +18,10 @@ import {
 } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
 import type { OpenTarget } from "#shared/runtime/conversation/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { stickyQuestionHeight } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
-import { MessageArticle } from "./message-article.tsx";
+import { authorOf } from "./message-author.ts";
 import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
 import { edgeInsetPx, TranscriptList } from "./transcript-list.ts";
@@ -68,6 +69,11 @@ const Sheet = styled.div`
     display: block;
     height: 100vh;
   }
+`;
+
+/** It has no box, so that a question can stick to the top. */
+const Article = styled.article`
+  display: contents;
 `;
 
 const RowBox = styled.div`
@@ -184,9 +190,12 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
               {messages.map((indexes) => {
                 const first = blocks[indexes[0] as number] as RenderBlock;
                 return (
-                  <MessageArticle key={first.messageId} thread={store} block={first}>
+                  <Article
+                    key={first.messageId}
+                    aria-label={narrowed(() => authorOf(store, first))}
+                  >
                     {indexes.map(drawRow)}
-                  </MessageArticle>
+                  </Article>
                 );
               })}
             </div>
