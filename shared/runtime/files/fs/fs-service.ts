@@ -15,9 +15,9 @@ import { GitStatusPoller } from "./git-status-poller.ts";
 import { LocalFsSource } from "./local-fs-source.ts";
 import { ServerFsSource } from "./server-fs-source.ts";
 
-const PAGE_SIZE = 1000;
+const pageSize = 1000;
 /** Of a directory that never rests, an answer that is a little old is better than none. */
-const MAX_ATTEMPTS = 3;
+const maxAttempts = 3;
 
 /** While it is under way, changes come that its answer may not have. */
 interface ListingRequest {
@@ -96,7 +96,7 @@ export class FsService {
     return this.inTurn(containerId, directory, async () => {
       const state = await fs.readCachedState(containerId, directory);
       if (!state?.hasMore || !state.cursor) return;
-      const options = { limit: PAGE_SIZE, cursor: state.cursor };
+      const options = { limit: pageSize, cursor: state.cursor };
       const { branch, ...page } = await this.list(containerId, directory, (source) =>
         source.listDirectory(containerId, directory, options),
       );
@@ -170,7 +170,7 @@ export class FsService {
     const isTold = this.sourceOf(containerId) === this.server;
     // It may become a long one by a page that is on its way.
     return this.inTurn(containerId, path, async () => {
-      if (isTold && (await fs.countEntries(containerId, path)) > PAGE_SIZE) return;
+      if (isTold && (await fs.countEntries(containerId, path)) > pageSize) return;
       await this.replaceListing(containerId, path);
     });
   }
@@ -207,7 +207,7 @@ export class FsService {
     for (let attempt = 1; ; attempt++) {
       const { request, answer } = await this.send(containerId, ask(this.sourceOf(containerId)));
       const isOutdated = request.isVoid || request.changedPaths.has(path);
-      if (!isOutdated || attempt === MAX_ATTEMPTS) return answer;
+      if (!isOutdated || attempt === maxAttempts) return answer;
     }
   }
 
@@ -245,10 +245,10 @@ async function listUpTo(
   path: string,
   end: FsEntry | null,
 ): Promise<FsListing> {
-  const listing = await source.listDirectory(containerId, path, { limit: PAGE_SIZE });
+  const listing = await source.listDirectory(containerId, path, { limit: pageSize });
   while (end && listing.hasMore && listing.cursor && !isWithinCursor(end, listing.cursor)) {
     const { cursor } = listing;
-    const next = await source.listDirectory(containerId, path, { limit: PAGE_SIZE, cursor });
+    const next = await source.listDirectory(containerId, path, { limit: pageSize, cursor });
     const known = next.entries.filter((entry) => isWithinCursor(entry, fsCursorOf(end)));
     const isCut = known.length < next.entries.length;
     listing.entries = [...listing.entries, ...known];
