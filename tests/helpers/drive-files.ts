@@ -82,14 +82,22 @@ export async function openFiles() {
     request,
     put,
     /** Settles once the page has heard of them. */
-    putAndTell: (...names: string[]) =>
-      new Promise<void>((resolve) => {
+    putAndTell: async (...names: string[]) => {
+      // The service tells of a folder once it has listed that.
+      await ask(
+        service.url,
+        `GET /spaces/${spaceId}/fs?containerId=${containerId}&path=`,
+        null,
+        token,
+      );
+      await new Promise<void>((resolve) => {
         const stop = broadcast.onFsChanges(() => {
           stop();
           resolve();
         });
         put(...names);
-      }),
+      });
+    },
     /** What a tree would show of a directory. */
     shown: async (parentPath = "") => {
       const rows = await db.getAll(...selectDirectoryEntries(containerId, parentPath));
