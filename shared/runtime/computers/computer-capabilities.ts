@@ -45,7 +45,7 @@ export interface ComputerCapabilities {
 }
 
 /** What a record says that names no ability. */
-export const NO_CAPABILITIES: ComputerCapabilities = {
+export const noCapabilities: ComputerCapabilities = {
   canRunProcesses: false,
   canHostRepos: false,
   canHostAppWorkspace: false,
@@ -78,7 +78,7 @@ export const NO_CAPABILITIES: ComputerCapabilities = {
 export function parseComputerCapabilities(config: unknown): ComputerCapabilities | null {
   const stored = parseRecord(config);
   if (!stored) return null;
-  const none = NO_CAPABILITIES;
+  const none = noCapabilities;
   const group = <Name extends keyof ComputerCapabilities>(name: Name) =>
     (isRecord(stored[name]) ? stored[name] : none[name]) as ComputerCapabilities[Name];
   const canRunProcesses = stored.canRunProcesses === true;

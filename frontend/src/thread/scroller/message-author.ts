@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
-import { MESSAGING_PROVIDER_NAMES } from "#shared/runtime/conversation/thread/messaging-provider.ts";
+import { messagingProviderNames } from "#shared/runtime/conversation/thread/messaging-provider.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 
 /** By whom a screen reader finds a message. */
@@ -12,5 +12,5 @@ export function authorOf(
   if (kind !== "user") return agentName;
   const agentId = display.messageViewFor(messageId)?.message.sender_agent_id;
   if (agentId) return runtime.agents.agentById(agentId)?.name ?? t`Agent`;
-  return channel.provider ? MESSAGING_PROVIDER_NAMES[channel.provider] : t`You`;
+  return channel.provider ? messagingProviderNames[channel.provider] : t`You`;
 }

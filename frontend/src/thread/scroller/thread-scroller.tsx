@@ -19,15 +19,15 @@ import {
 import type { OpenTarget } from "#shared/runtime/conversation/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import { STICKY_QUESTION_HEIGHT } from "../../transcript/index.ts";
+import { stickyQuestionHeight } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
 import { authorOf } from "./message-author.ts";
 import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
-import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
+import { edgeInsetPx, TranscriptList } from "./transcript-list.ts";
 
 /** The room for the scrollbar, which is kept on both sides, adds 8. */
-const SIDE_INSET_PX = 16;
+const sideInsetPx = 16;
 
 const Box = styled.div`
   position: relative;
@@ -35,7 +35,7 @@ const Box = styled.div`
   width: 100%;
   height: 100%;
   min-height: 0;
-  padding: ${EDGE_INSET_PX}px ${SIDE_INSET_PX}px 0;
+  padding: ${edgeInsetPx}px ${sideInsetPx}px 0;
   overflow: hidden auto;
   overflow-anchor: none;
   scrollbar-gutter: stable both-edges;
@@ -85,7 +85,7 @@ const RowBox = styled.div`
 
   &[data-sticky] {
     position: sticky;
-    top: min(0px, ${STICKY_QUESTION_HEIGHT} - var(--question-height, 0px));
+    top: min(0px, ${stickyQuestionHeight} - var(--question-height, 0px));
     z-index: 2;
     pointer-events: none;
 
@@ -99,9 +99,9 @@ const RowBox = styled.div`
     &::before {
       content: "";
       position: absolute;
-      inset: ${-EDGE_INSET_PX}px ${-SIDE_INSET_PX}px auto;
+      inset: ${-edgeInsetPx}px ${-sideInsetPx}px auto;
       z-index: -1;
-      height: ${2 * EDGE_INSET_PX}px;
+      height: ${2 * edgeInsetPx}px;
       background: var(--thread-bg, var(--bg-main));
     }
   }
