@@ -124,6 +124,8 @@ async function startProgram(userData: string, pages: Pages) {
 async function measureTraffic({ host, window, pages, quit }: Program): Promise<Figure[]> {
   const traffic = await countMessages(host);
   const settle = () => wait(300);
+  // The process of a document is looked up once, with a trace.
+  while (!window.page.getOSProcessId()) await wait(100);
   await settle();
 
   host.ipc.handle("ask", () => "answer");
