@@ -158,21 +158,24 @@ export function runKeyAgent(...agent: KeyAgent) {
     tell("kept", event.key);
   };
   addEventListener("keypress", noteWritten, true);
-  const notePointer = () => {
-    if (!isAsking) return;
+  const notePointer = ({ isTrusted }: Event) => {
+    if (!isTrusted || !isAsking) return;
     isForPress = !hasKept;
     tell("pressed");
   };
   addEventListener("pointerdown", notePointer, true);
-  addEventListener("blur", ({ target, currentTarget }) => {
-    if (target !== currentTarget || !isClosed) return;
+  /** Events of elements pass by the window too, and a page can make up its own. */
+  const isOfWindow = ({ isTrusted, target, currentTarget }: Event) =>
+    isTrusted && target === currentTarget;
+  addEventListener("blur", (event) => {
+    if (!isOfWindow(event) || !isClosed) return;
     isClosed = isLent = isForPress = false;
     noteAnswer();
     tell("left");
   });
-  addEventListener("focus", ({ target, currentTarget }) => {
+  addEventListener("focus", (event) => {
     const [, , , state] = world.keyAgent as KeyAgent;
-    if (target !== currentTarget || !state.waitsForTurn || isClosed) return;
+    if (!isOfWindow(event) || !state.waitsForTurn || isClosed) return;
     isClosed = true;
     askNext();
   });

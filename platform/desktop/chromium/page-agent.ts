@@ -39,7 +39,7 @@ export function runPageAgent() {
     ({ isTrusted, screenX: x, screenY: y }) => isTrusted && report({ type: "mouse-down", x, y }),
     true,
   );
-  addEventListener("focus", () => report({ type: "focus" }));
+  addEventListener("focus", ({ isTrusted }) => isTrusted && report({ type: "focus" }));
 
   // A menu takes the keyboard from the whole page, as another page does. Afterwards Chromium gives that to the page's own
   // document, and forgets the embedded page that had it and the field in there.
@@ -260,7 +260,8 @@ export function runPointerAgent() {
     mouseout: "mouseLeave",
   };
   for (const [name, event] of Object.entries(events)) {
-    const report = ({ clientX: x, clientY: y, relatedTarget }: MouseEvent) => {
+    const report = ({ isTrusted, clientX: x, clientY: y, relatedTarget }: MouseEvent) => {
+      if (!isTrusted) return;
       // Only the borders of the page count, not those of its elements.
       if ((name === "mouseover" || name === "mouseout") && relatedTarget) return;
       const pointer: PageReport = { type: "pointer", event, x, y };
