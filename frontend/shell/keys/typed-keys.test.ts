@@ -40,6 +40,20 @@ test("what three places have got is typed again in its order, however late they 
   expect(typed()).toEqual(["a", "b", "c", "d", ""]);
 });
 
+test("a view does not get back what is typed for the client by moving the keyboard among its frames", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.lend(app);
+  typedKeys.keep(app, letter("a"));
+  typedKeys.noteLeft(app);
+  await settle();
+  typedKeys.ask(app);
+  expect(typed()).toEqual([]);
+  typedKeys.noteLeft(app);
+  typedKeys.ask(client);
+  await settle();
+  expect(typed()).toEqual(["a"]);
+});
+
 test("a client that is not ready gets chords, until a letter stands before them", async () => {
   const { client, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);

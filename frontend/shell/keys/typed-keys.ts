@@ -37,6 +37,8 @@ export class TypedKeys {
   private readonly holds: (() => void)[] = [];
   /** Its key leads the keyboard elsewhere. */
   private leaving: WebContents | null = null;
+  /** Until the client asks. A site can lead the keyboard to and fro among its frames before that. */
+  private lent: Stretch | null = null;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -59,8 +61,10 @@ export class TypedKeys {
   lend(view: WebContents) {
     const stretch = this.stretchOf(view);
     stretch.isLent = true;
+    this.lent = stretch;
     this.clock.after(longestBorrowMs, () => {
       stretch.isLent = false;
+      if (this.lent === stretch) this.lent = null;
       if (!stretch.isOver && !this.asking) this.type([]);
     });
   }
@@ -89,7 +93,8 @@ export class TypedKeys {
     const { isLent, givesBack } = this.stretchOf(page);
     // Whoever asks already has got the keyboard since.
     const hasLost = givesBack && !isReady && this.asking && this.asking.page !== page;
-    if (isLent || hasLost) return;
+    if (isOwnPage(page)) this.lent = null;
+    if (isLent || hasLost || this.lent?.page === page) return;
     if (page !== this.leaving) this.leaving = null;
     this.asking = { page, isReady };
     if (page === this.window.page) this.sendShortcuts();
