@@ -18,6 +18,7 @@ import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { BesideWorld } from "./beside-world.ts";
 import { FramePresses } from "./frame-presses.ts";
+import { originOf } from "./frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
@@ -75,8 +76,8 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
-  /** Typed while the page hangs; null while it answers. */
-  private waitingKeys: TypedKey[] | null = null;
+  /** Typed while the page hangs, and for which site; null while it answers. */
+  private waiting: { keys: TypedKey[]; origin: string | null } | null = null;
   decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -263,7 +264,7 @@ export class ChromiumPage implements WebContents {
   takeKeysWhileHanging() {
     if (this.options.bridge !== undefined) return;
     const { link } = this.place.window;
-    this.waitingKeys ??= [];
+    this.waiting ??= { keys: [], origin: originOf(this.loads.url) };
     link.call("standIn", this.id, true);
     if (this.isFocused()) link.call("focus", this.id, false);
   }
@@ -271,14 +272,17 @@ export class ChromiumPage implements WebContents {
   async returnWaitingKeys() {
     if (this.options.bridge !== undefined) return;
     const { window } = this.place;
-    const keys = this.waitingKeys ?? [];
-    this.waitingKeys = null;
+    const { keys, origin } = this.waiting ?? { keys: [], origin: null };
+    this.waiting = null;
     await window.link.call("standIn", this.id, false);
-    if (keys.length > 0) typeAgain(await this.target.session, keys);
+    if (keys.length === 0) return;
+    // Another may have taken its place, of which the program has not heard yet.
+    const shown = await this.executeJavaScript("location.href").catch(() => "");
+    if (originOf(String(shown)) === origin) typeAgain(await this.target.session, keys);
   }
 
   keepWhileHanging(key: TypedKey) {
-    this.waitingKeys?.push(key);
+    this.waiting?.keys.push(key);
   }
 
   isFocused() {

@@ -271,6 +271,38 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
 });
 
+test("what waits for a page that hangs is not for another site that comes in its place", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  page.focus();
+  page.debugger.attach();
+  await page.debugger.send("Page.enable");
+  const source = "globalThis.pressed = []; onkeydown = ({ key }) => pressed.push(key)";
+  await page.debugger.send("Page.addScriptToEvaluateOnNewDocument", { source });
+  page.executeJavaScript("for (;;);").catch(() => {});
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await (window as ChromiumWindow).link["session"];
+  const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
+  const holder = async () => (await session.send("Runtime.evaluate", hasKeys)).result.value;
+  await expect.poll(holder).toBe("DIV");
+  for (const key of "milk")
+    await session.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
+  const { link } = window as ChromiumWindow;
+  const answer = link.call.bind(link);
+  // A busy program hears late that the page is gone.
+  vi.spyOn(link, "call").mockImplementation(async (...asked) => {
+    if (asked[0] === "standIn")
+      await vi.waitFor(() => expect(page.isLoading()).toBe(false), busyMs);
+    return answer(...asked);
+  });
+  await page.loadURL(siteAddress().replace("127.0.0.1", "localhost"));
+  await expect.poll(holder).toBe("CONTROLLEDFRAME");
+  // Whatever is typed again comes before this.
+  await page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key: "a" });
+  expect(await page.executeJavaScript("pressed")).toEqual(["a"]);
+});
+
 test("a page that hangs can be ended, and loaded anew", async () => {
   const window = openWindow();
   const { page } = window;
