@@ -10,9 +10,9 @@ test.each<[how: string, lead: (frame: HTMLElement) => void, isKeptOut: boolean]>
   ["by itself", () => {}, true],
   ["by a press", (frame) => frame.dispatchEvent(new PointerEvent("pointerover", bubbles)), false],
   ["by Tab", () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab" })), false],
-])("a frame that gets the keyboard %s from who is typing", (_, lead, isKeptOut) => {
+])("a frame that gets the keyboard %s from who is typing a secret", (_, lead, isKeptOut) => {
   vi.useFakeTimers();
-  document.body.innerHTML = "<input><iframe srcdoc=''></iframe>";
+  document.body.innerHTML = "<input data-secret><iframe srcdoc=''></iframe>";
   const [field, frame] = document.body.children as unknown as [HTMLElement, HTMLIFrameElement];
   field.focus();
   lead(frame);

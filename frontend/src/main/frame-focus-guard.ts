@@ -1,12 +1,14 @@
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
-import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
+
+const secretFields = "[data-secret], [type=password]";
 
 /** A busy machine may take as long from one event of a step to the next. */
 const longestStepMs = 300;
 
 /**
- * A document in a frame can take the keyboard by itself, and with it the rest of a word or a password. From a field of this
- * page only a press in the frame leads there, or Tab, or the page itself.
+ * A document in a frame can take the keyboard by itself, and with it the rest of a password. From the field of a secret only
+ * a press in the frame leads there, or Tab, or the page itself. From all others it may go: programs that read the screen
+ * aloud lead their users into a frame without any of these.
  */
 export function installFrameFocusGuard() {
   let left: { place: FocusPlace; at: number } | null = null;
@@ -35,8 +37,8 @@ export function installFrameFocusGuard() {
   };
   document.addEventListener("keydown", noteTab, true);
   document.addEventListener("focusout", ({ target, timeStamp: at }) => {
-    const isField = target instanceof Element && target.matches(textFields);
-    left = isField ? { place: focusPlace(target), at } : null;
+    const isSecret = target instanceof Element && target.matches(secretFields);
+    left = isSecret ? { place: focusPlace(target), at } : null;
   });
   document.addEventListener("focusin", () => {
     left = null;
