@@ -100,8 +100,9 @@ export class TypedKeys {
   noteLeft(page: WebContents) {
     this.end(page);
     if (this.asking?.page === page) this.asking = null;
+    const isLeft = this.row.some(({ page, keys, isOver }) => keys.length > 0 || !(page || isOver));
     // Whoever has the keyboard now believes that nothing is left, and asks once more.
-    if (this.hanging.delete(page) && !this.asking) this.type([]);
+    if (this.hanging.delete(page) && isLeft && !this.asking) this.type([]);
     this.answer();
   }
 

@@ -304,10 +304,11 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const field = "<body style='margin: 0'><textarea style='width: 240px; height: 290px'>";
     await view.page.loadURL(`data:text/html,${field}`);
     const working =
-      "onpointerdown = () => { for (const end = Date.now() + 200; Date.now() < end; ); }";
+      "onpointerdown = () => { for (const end = Date.now() + 300; Date.now() < end; ); }";
     await view.page.executeJavaScript(`void (${working})`);
+    // The pointer goes on at once, and what it has pressed stays.
     const type = (x: string, text: string) =>
-      `mousemove ${x} 150 click 1 type --args 1 --delay 20 ${text}`.split(" ");
+      `mousemove ${x} 150 click 1 mousemove 500 200 type --args 1 --delay 20 ${text}`.split(" ");
     const typing = [...type("140", "aaa"), ...type("500", "bbb"), ...type("140", "ccc")];
     await promisify(execFile)("xdotool", typing);
     const written = () =>
