@@ -102,6 +102,18 @@ test.each(["a few seconds", "a press"])(
   },
 );
 
+test("a page that tells late of a press elsewhere, and has left nothing, stops nobody's keys", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.ask(client);
+  await settle();
+  typedKeys.ask(app);
+  typedKeys.notePress(app);
+  await settle();
+  expect(typed()).toEqual(["", ""]);
+  typedKeys.noteLeft(client);
+  expect(typed()).toEqual(["", ""]);
+});
+
 test("a view gets its keys back from a client that does not come for them", async () => {
   const { host, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);

@@ -251,8 +251,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       if (name === "EnterNotify") below = window;
       const isLeft = name === "LeaveNotify" && mode === byPointer && detail !== toInside;
       if (isLeft && window === below) below = 0;
-      // The others are those of the wheel.
-      if (name === "XIRawButtonPress" && detail <= 3 && !stopsPresses) holdAfterPress();
+      // Those after the third are of the wheel. Only the first is ever stopped.
+      const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
+      if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
       if (/^XIRawKey/.test(name) && isLater(event.time, typedAt)) typedAt = event.time;
       if (name === "XIRawKeyPress") stopPresses();
       if (isTelling && /^Key/.test(name)) typedBefore.push(event);
