@@ -35,7 +35,7 @@ test("a site to which the page has led on meanwhile gets nothing", () => {
   const field = document.createElement("textarea");
   document.body.append(field);
   // This document doesn't know what can be written in.
-  field.matches = () => true;
+  Object.assign(field, { matches: () => true });
   field.focus();
   writeFirstLetters("pass", "https://a.example");
   expect(write).not.toHaveBeenCalled();

@@ -294,7 +294,7 @@ test("what waits for a page that hangs is not for another site that comes in its
   vi.spyOn(link, "call").mockImplementation(async (...asked) => {
     if (asked[0] === "standIn")
       await vi.waitFor(() => expect(page.isLoading()).toBe(false), busyMs);
-    return answer(...asked);
+    return Reflect.apply(answer, link, asked);
   });
   await page.loadURL(siteAddress().replace("127.0.0.1", "localhost"));
   await expect.poll(holder).toBe("CONTROLLEDFRAME");
