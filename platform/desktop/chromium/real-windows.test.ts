@@ -193,6 +193,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   test.for([
     ["the controls of a film", `document.body.innerHTML = "<video controls width=400 height=200>"`],
     ["Chromium's print dialog", "void setTimeout(print)"],
+    [
+      "the list of a form",
+      `document.body.innerHTML = "<select style='position: fixed; inset: 0'><option>One"`,
+    ],
   ] as const)("gets the keys of Chromium's commands from %s", async ([, open]) => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
