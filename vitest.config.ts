@@ -11,6 +11,8 @@ export default defineConfig({
     // The files of a worker share their modules: loading all stores anew for each file would cost
     // more than the tests. So a test puts back what it changes in a module.
     isolate: false,
+    // What a run has made of the modules serves the next one: that takes longer than the tests of a few files.
+    experimental: { fsModuleCache: true },
     // Some start programs, and a busy machine takes its time.
     testTimeout: 30_000,
     hookTimeout: 30_000,

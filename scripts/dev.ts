@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { createServer, type Plugin } from "vite";
-import { PROOF_PATH, proofFor } from "#shared/device/server-proof.ts";
+import { proofFor, proofPath } from "#shared/device/server-proof.ts";
 import { pagesConfig } from "./pages.ts";
 
 const servicePort = Number(process.env.SERVICE_PORT || 4680);
@@ -18,7 +18,7 @@ const appPreviewHost = /\.localhost(:\d+)?$/;
 const ownServer: Plugin = {
   name: "own-server",
   configureServer({ middlewares }) {
-    middlewares.use(PROOF_PATH, ({ url = "", socket }, answer) => {
+    middlewares.use(proofPath, ({ url = "", socket }, answer) => {
       answer.end(proofFor(process.env.SERVICE_DATA || ".data", socket, url.slice(1)) ?? "");
     });
   },

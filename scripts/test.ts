@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
@@ -8,8 +8,9 @@ import { changedFiles, testsOf } from "./changed-tests.ts";
 import { countTests, type TestInFile } from "./test-report.ts";
 
 // Runs all checks: those of the code and the build, then the journeys, and the unit tests beside both. With "quick" it
-// leaves out the build, the journeys and, unless "--all" follows, the unit tests that no change concerns. A failed check of the code ends the run. A few tests that failed while all the
-// others ran too run once more by themselves, and the last lines name those that passed then.
+// leaves out the build, the journeys and, unless "--all" follows, the unit tests that no change concerns. A failed check
+// of the code ends the run. A few tests that failed while all the others ran too run once more by themselves, and the
+// last lines name those that passed then.
 
 const isQuick = process.argv[2] === "quick";
 const journeyOptions = ["--config", "tests/vitest.config.ts"];
@@ -92,19 +93,29 @@ async function checkCode(): Promise<boolean> {
   return results.every(Boolean);
 }
 
+/** The runner of the tests keeps what it has made of each version of a module. So that begins anew every week. */
+function clearOldModules() {
+  const folder = "node_modules/.experimental-vitest-cache";
+  const madeAt = statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? Date.now();
+  if (madeAt < Date.now() - 7 * 86_400_000) rmSync(folder, { recursive: true });
+}
+
 async function runAll() {
   ensureChromium();
-  if (isQuick) {
-    const tests = process.argv.includes("--all") ? null : testsOf(changedFiles());
-    if ((await checkCode()) && tests?.length !== 0) {
-      await runTests("units", "live", ...(tests ?? []));
-    }
-    return;
-  }
-  // They need no build, and fewer cores than there are, since the journeys last longer.
-  const units = runTests("units", "at its end", "--maxWorkers=2");
+  clearOldModules();
+  const chosen = isQuick && !process.argv.includes("--all") ? testsOf(changedFiles()) : null;
+  // They need no build. Beside the journeys, which last longer, they get fewer cores than there are.
+  const runUnits = () =>
+    isQuick
+      ? runTests("units", "live", ...(chosen ?? []))
+      : runTests("units", "at its end", "--maxWorkers=2");
+  const units = chosen?.length === 0 ? [] : runUnits();
   if (!(await checkCode())) {
     for (const child of running) child.kill("SIGINT");
+    return;
+  }
+  if (isQuick) {
+    await units;
     return;
   }
   const failures = await Promise.all([runTests("journeys", "live", ...journeyOptions), units]);

@@ -3,7 +3,7 @@ import type { AppUpdateReport } from "#shared/types/updates.ts";
 import type { Methods } from "./calls.ts";
 import type { ProgramLine } from "./lines/program-line.ts";
 
-const LOOK_MS = 30_000;
+const lookMs = 30_000;
 
 /** The desktop program of this device, as far as its updates go: the service asks for them, and hears how they stand. */
 export class AppUpdates {
@@ -13,7 +13,7 @@ export class AppUpdates {
     private readonly getPrograms: () => ProgramLine[],
     private readonly tellService: (message: ComputerToService) => void,
   ) {
-    setInterval(() => void this.look(), LOOK_MS).unref();
+    setInterval(() => void this.look(), lookMs).unref();
   }
 
   methods(): Methods {

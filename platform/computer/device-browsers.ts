@@ -2,8 +2,8 @@ import { z } from "zod";
 import {
   type ComputerToService,
   type CurrentDeviceSnapshot,
-  FIND_BROWSER_METHOD,
-  NO_BROWSER_RUNS,
+  findBrowserMethod,
+  noBrowserRuns,
 } from "#shared/types/computer-line.ts";
 import { type Methods, method } from "./calls.ts";
 import type { ProgramLine } from "./lines/program-line.ts";
@@ -49,7 +49,7 @@ export class DeviceBrowsers {
     return {
       "browser.*": async (params, { method, signal }) => {
         const program = await this.find(place.parse(params), signal);
-        if (!program) throw new Error(NO_BROWSER_RUNS);
+        if (!program) throw new Error(noBrowserRuns);
         return program.call(method, params as object, signal);
       },
       "computer.reconcileState": method(z.object({}), async () => {
@@ -78,9 +78,7 @@ export class DeviceBrowsers {
   private async find(wanted: z.infer<typeof place>, signal: AbortSignal) {
     const programs = this.getPrograms();
     const answers = await Promise.all(
-      programs.map((program) =>
-        program.call(FIND_BROWSER_METHOD, wanted, signal).catch(() => null),
-      ),
+      programs.map((program) => program.call(findBrowserMethod, wanted, signal).catch(() => null)),
     );
     return programs[answers.indexOf("tab")] ?? programs[answers.indexOf("space")];
   }

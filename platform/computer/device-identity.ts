@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { z } from "zod";
 import { replaceFile } from "#shared/device/flushed-files.ts";
 import {
-  COMPUTER_PROTOCOL_VERSION,
   type ComputerMetadata,
+  computerProtocolVersion,
   type ProgramToDevice,
   type ServerLinkPhase,
   type ServerLinkState,
@@ -31,7 +31,7 @@ const credentials = z.object({
 });
 
 /** What a call that needs the service waits for at most while that is being connected. */
-const CONNECT_MS = 5000;
+const connectMs = 5000;
 
 /** Which computer this device is to the service. It lasts, so that the device comes online before any page asks. */
 export class DeviceIdentity {
@@ -62,7 +62,7 @@ export class DeviceIdentity {
   /** The metadata as programs are told of it. */
   get news(): ProgramToDevice | null {
     const { metadata } = this;
-    const protocolVersion = COMPUTER_PROTOCOL_VERSION;
+    const protocolVersion = computerProtocolVersion;
     return metadata && { type: "metadata-update", protocolVersion, ...metadata };
   }
 
@@ -152,7 +152,7 @@ export class DeviceIdentity {
     if (this.service.socketPhase === "open") return Promise.resolve();
     return new Promise((resolve) => {
       this.waiting.add(resolve);
-      setTimeout(resolve, CONNECT_MS).unref();
+      setTimeout(resolve, connectMs).unref();
     });
   }
 

@@ -6,18 +6,18 @@ import { createInterface } from "node:readline";
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
 import { isServed } from "#shared/device/is-served.ts";
-import { SESSION_VARIABLES } from "#shared/types/computer-line.ts";
+import { sessionVariables } from "#shared/types/computer-line.ts";
 import { type Methods, method } from "./calls.ts";
 import type { Device, DeviceOptions } from "./device.ts";
 import { leave, type Program, StartEntry } from "./start-entry.ts";
 
-const ANSWER_MS = 30_000;
+const answerMs = 30_000;
 
 /** How often a program whose shells would end with it looks whether it can make room. */
-const PATIENCE_MS = 10_000;
+const patienceMs = 10_000;
 
 const session = z.object({
-  variables: z.partialRecord(z.enum(SESSION_VARIABLES), z.string()),
+  variables: z.partialRecord(z.enum(sessionVariables), z.string()),
 });
 
 /** The program of this device when the system starts it, and no desktop program. Each folder has its own. */
@@ -43,7 +43,7 @@ export class InstalledDevice {
       throw new Error("Nothing can start it with this machine: there is no systemd, and no cron.");
     }
     if (way === "cron") this.entry.start();
-    for (const end = Date.now() + ANSWER_MS; !(await answersPing(this.socket)); await wait(200)) {
+    for (const end = Date.now() + answerMs; !(await answersPing(this.socket)); await wait(200)) {
       if (Date.now() > end) throw new Error("It was installed, but does not answer.");
     }
   }
@@ -68,7 +68,7 @@ export class InstalledDevice {
   ) {
     let device: Device | null = null;
     const makeRoom = () => {
-      if (device?.isBusy) setTimeout(makeRoom, PATIENCE_MS);
+      if (device?.isBusy) setTimeout(makeRoom, patienceMs);
       else leave();
     };
     this.entry.follow(makeRoom);

@@ -1,7 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { computerTokenVariable } from "#shared/types/computer-line.ts";
 import { StartEntry } from "./start-entry.ts";
 
 const credentials = z.object({
@@ -20,7 +20,7 @@ export async function linkMachine(url: string, token: string) {
   const args = ["--service", url, "--computer", computerId];
   const way = await entry.add({
     command: [process.execPath, process.argv[1] as string, ...args],
-    variables: { [COMPUTER_TOKEN_VARIABLE]: machineToken },
+    variables: { [computerTokenVariable]: machineToken },
   });
   if (way !== "service") entry.start();
   console.log(`This machine is "${label}" now, until that is removed from its space.`);

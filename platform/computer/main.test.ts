@@ -8,14 +8,14 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import {
-  COMPUTER_PATH,
-  COMPUTER_REFUSED,
   type ComputerHello,
   type ComputerReport,
-  FIND_BROWSER_METHOD,
-  MAX_PIECES_AHEAD,
-  NO_BROWSER_RUNS,
-  PIECE_BYTES,
+  computerPath,
+  computerRefused,
+  findBrowserMethod,
+  maxPiecesAhead,
+  noBrowserRuns,
+  pieceBytes,
 } from "#shared/types/computer-line.ts";
 
 type Message = { type: string } & Record<string, unknown>;
@@ -27,7 +27,7 @@ const children = new Set<ChildProcess>();
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "computer-"));
-  service = new WebSocketServer({ port: 0, path: COMPUTER_PATH });
+  service = new WebSocketServer({ port: 0, path: computerPath });
   await once(service, "listening");
   url = `ws://127.0.0.1:${(service.address() as AddressInfo).port}`;
 });
@@ -132,7 +132,7 @@ test("a computer of the agent serves its folder, and comes back when the line br
 });
 
 test("a file goes to the service no faster than that passes it on", async () => {
-  const content = Buffer.from(Array.from({ length: 20 * PIECE_BYTES + 5 }, (_, at) => at % 251));
+  const content = Buffer.from(Array.from({ length: 20 * pieceBytes + 5 }, (_, at) => at % 251));
   writeFileSync(join(folder, "film"), content);
   start("--service", url, "--computer", "office", "--home", folder);
   const { line } = await serviceLine();
@@ -141,7 +141,7 @@ test("a file goes to the service no faster than that passes it on", async () => 
   for (let count = 1; count <= 21; count++) {
     text += (await line.next("rpc-part")).data;
     const waiting = line.received.filter(({ type }) => type === "rpc-part").length;
-    expect(waiting).toBeLessThan(MAX_PIECES_AHEAD);
+    expect(waiting).toBeLessThan(maxPiecesAhead);
     line.send({ type: "rpc-taken", id: "call-1", count });
   }
   expect(await answer).toMatchObject({ result: {} });
@@ -248,7 +248,7 @@ test("a device goes online with the credentials that it was given, until they ar
   const userCredentials = { url, computerId: "c1", token: "user" };
   await again.line.call("computer.setServerCredentials", userCredentials);
   online = serviceLine();
-  socket.close(COMPUTER_REFUSED.token);
+  socket.close(computerRefused.token);
   expect((await online).hello.token).toBe("machine");
   await again.line.next("server-auth-failed");
   online = serviceLine();
@@ -278,7 +278,7 @@ test("a device hands calls for web pages to the program that has them, and tells
     line.answer = (method, { browserTabId, spaceId }) => {
       if (method === "browser.engine.lifecycle.list") return { ok: true, value: tabs };
       if (method === "app.updateState") return { status: "idle" };
-      if (method !== FIND_BROWSER_METHOD) return `${method} of ${tabIds}`;
+      if (method !== findBrowserMethod) return `${method} of ${tabIds}`;
       if (tabIds.includes(String(browserTabId))) return "tab";
       return spaceId === `space of ${tabIds}` ? "space" : null;
     };
@@ -310,7 +310,7 @@ test("a device hands calls for web pages to the program that has them, and tells
   const clicked = (tabIds: string) => ({ result: `browser.engine.page.click of ${tabIds}` });
   expect(await click({ browserTabId: "a", spaceId: "space of b,c" })).toMatchObject(clicked("a"));
   expect(await click({ spaceId: "space of b,c" })).toMatchObject(clicked("b,c"));
-  expect(await click({ spaceId: "x" })).toMatchObject({ error: NO_BROWSER_RUNS });
+  expect(await click({ spaceId: "x" })).toMatchObject({ error: noBrowserRuns });
 
   programs[1]?.socket.destroy();
   expect(await line.next("browser-tabs")).toMatchObject(open("a"));

@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { guardMarked } from "#shared/device/process-guard.ts";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { computerTokenVariable } from "#shared/types/computer-line.ts";
 import { Apps } from "./apps/apps.ts";
 import { Computer } from "./computer.ts";
 import { appEnvironment, appFolder } from "./desktop-program/app-environment.ts";
@@ -52,7 +52,7 @@ function startAgentComputer(url: string, computerId: string, home: string, state
     findViewer: () => line.findViewer(),
   });
   const line = new ServiceLine(computer);
-  const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
+  const token = process.env[computerTokenVariable] ?? "";
   line.connect({ url, computerId, token, isMachineToken: true });
 }
 
@@ -77,7 +77,7 @@ async function startAppComputer(
     onProgram: () => app.noteConnected(),
   });
   device.report({ app_lifecycle_state: app.state });
-  const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
+  const token = process.env[computerTokenVariable] ?? "";
   // As the program's pages will say: another name for the service would end this connection.
   await device.open({
     url: `ws://localhost:${new URL(url).port}`,
@@ -116,7 +116,7 @@ function startLinkedComputer(url: string, computerId: string) {
     process.exit(0);
   };
   const service = new ServiceLine(computer, { onRefused });
-  const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
+  const token = process.env[computerTokenVariable] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }
 

@@ -7,9 +7,9 @@ import { runProcess } from "#shared/device/run-process.ts";
 import { deviceEnvironment } from "./shells/environment.ts";
 
 /** Set where the system starts the program again after it has failed. */
-const KEPT_VARIABLE = "TOVANE_KEPT_RUNNING";
+const keptVariable = "TOVANE_KEPT_RUNNING";
 
-const isKeptRunning = process.env[KEPT_VARIABLE] === "1";
+const isKeptRunning = process.env[keptVariable] === "1";
 
 /** Ends this program for the next one. The system starts that once this one counts as failed. */
 export function leave(): never {
@@ -23,7 +23,7 @@ export type StartWay = "service" | "cron" | null;
 const passedOn = ["PATH", "HOME", "LANG", "SHELL", "USER"];
 
 /** A changed script is written in more than one step. */
-const WRITING_MS = 300;
+const writingMs = 300;
 
 export interface Program {
   /** Two files, and what the first is told beside the second. */
@@ -71,7 +71,7 @@ export class StartEntry {
     const check = () => (existsSync(this.script) ? makeRoom() : process.exit(0));
     const checkSoon = () => {
       clearTimeout(timer);
-      timer = setTimeout(check, WRITING_MS);
+      timer = setTimeout(check, writingMs);
     };
     try {
       watch(this.script, { persistent: false }, checkSoon).on("error", () => {});
@@ -101,7 +101,7 @@ Description=Makes this machine a computer of a Tovane space
 StartLimitIntervalSec=0
 
 [Service]
-Environment=${KEPT_VARIABLE}=1
+Environment=${keptVariable}=1
 ExecStart=/bin/sh "${this.script.replaceAll("%", "%%")}"
 Restart=on-failure
 RestartSec=1

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
-import { NO_BROWSER_RUNS } from "#shared/types/computer-line.ts";
+import { noBrowserRuns } from "#shared/types/computer-line.ts";
 import { type Methods, method } from "./calls.ts";
 
 const none = z.object({});
@@ -40,7 +40,7 @@ export function systemMethods(stateFolder: string): Methods {
     "checkpoints.disable": fileTracking(() => rmSync(trackingFlag, { force: true })),
     "computer.reconcileState": ignore,
     "browser.*": () => {
-      throw new Error(NO_BROWSER_RUNS);
+      throw new Error(noBrowserRuns);
     },
   };
 }

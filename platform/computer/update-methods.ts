@@ -5,10 +5,10 @@ import { type Methods, method } from "./calls.ts";
 import type { Shells } from "./shells/shells.ts";
 
 /** Goes up when the program answers more or otherwise than before. Its last number is that of the update. */
-const VERSION = "1.1.0";
+const ownVersion = "1.1.0";
 
 /** There is one update for each version, and it changes nothing but the number. */
-const UPDATE = VERSION.replace(/0$/, "1");
+const newerVersion = ownVersion.replace(/0$/, "1");
 
 const none = z.object({});
 
@@ -17,11 +17,11 @@ export class ProgramVersion {
   private readonly updateNote: string;
 
   constructor(private readonly stateFolder: string) {
-    this.updateNote = join(stateFolder, `updated-to-${UPDATE}`);
+    this.updateNote = join(stateFolder, `updated-to-${newerVersion}`);
   }
 
   get installed(): string {
-    return existsSync(this.updateNote) ? UPDATE : VERSION;
+    return existsSync(this.updateNote) ? newerVersion : ownVersion;
   }
 
   /** Holds for the program that starts next. */
@@ -41,7 +41,7 @@ export function updateMethods(
 ): Methods {
   return {
     "daemon.updateCheck": method(none, () => {
-      return { availableVersion: version.installed === UPDATE ? null : UPDATE };
+      return { availableVersion: version.installed === newerVersion ? null : newerVersion };
     }),
     "daemon.canRestartNow": method(none, async () => {
       const reason = shells.list.length > 0 ? "A shell runs." : await findViewer();

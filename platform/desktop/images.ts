@@ -50,7 +50,7 @@ function readDataUrl(url: string): Buffer {
 }
 
 /** An icon file of any site is decoded here, all of its pictures at once. */
-const MAX_ICON_PICTURES = 64;
+const maxIconPictures = 64;
 
 /** Throws when the bytes are no image that it knows, or a broken one. */
 function toPng(bytes: Buffer): Buffer {
@@ -60,7 +60,7 @@ function toPng(bytes: Buffer): Buffer {
   }
   if (bytes[0] === 0xff) return encodePng(packages.jpeg.decode(bytes));
 
-  if (bytes.readUInt16LE(4) > MAX_ICON_PICTURES) throw new Error("The icon file is too large.");
+  if (bytes.readUInt16LE(4) > maxIconPictures) throw new Error("The icon file is too large.");
   const [largest] = packages.decodeIco(bytes).sort((a, b) => b.width - a.width);
   if (!largest) throw new Error("The icon file is empty.");
   return largest.type === "png" ? Buffer.from(largest.data) : encodePng(largest);

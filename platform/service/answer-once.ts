@@ -3,7 +3,7 @@ import type { Clock } from "./contract.ts";
 import type { ServiceEnv } from "./env.ts";
 
 /** Who has got no answer by then has long given up. */
-const KEPT_MS = 600_000;
+const keptMs = 600_000;
 
 interface Answer {
   /** Infinite while it is awaited: to copy a large folder takes its time. */
@@ -28,7 +28,7 @@ export function answerOnce(clock: Clock): MiddlewareHandler<ServiceEnv> {
       await c.req.raw.body?.pipeTo(new WritableStream());
       return known.clone();
     }
-    const oldest = clock.now() - KEPT_MS;
+    const oldest = clock.now() - keptMs;
     for (const [old, { time }] of answers) if (time < oldest) answers.delete(old);
     const response = next().then(
       () => (c.res.ok ? c.res.clone() : null),

@@ -58,7 +58,7 @@ import { previewSecretRoutes } from "./file-host/typed-secret-routes.ts";
 import { entryRoutes } from "./files/entry-routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
-import { FULL_DISK_TEXT, isDiskFull } from "./full-disk.ts";
+import { fullDiskText, isDiskFull } from "./full-disk.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
@@ -78,7 +78,7 @@ import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
 import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
 import { supportRoutes } from "./support/support-routes.ts";
-import { CONNECTION_PATH } from "./sync/connection.ts";
+import { connectionPath } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
 import { listedChoices } from "./sync/listed-choices.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
@@ -151,7 +151,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => leftFiles.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
-    faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
+    faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });
     faults.set({ method: "POST", path: "/sync", delayMs: settings.syncDelayMs });
   }
 
@@ -284,7 +284,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
 
 /** What its users can mend names itself; all else is for the log. */
 function failureText(error: Error): string {
-  if (isDiskFull(error)) return FULL_DISK_TEXT;
+  if (isDiskFull(error)) return fullDiskText;
   const { code } = error as NodeJS.ErrnoException;
   if (code === "EACCES" || code === "EPERM" || code === "EROFS") {
     return "The service is not allowed to write there.";

@@ -1,5 +1,8 @@
-import { cpSync } from "node:fs";
+import { once } from "node:events";
+import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { Worker } from "node:worker_threads";
 import { type BuildOptions, build } from "esbuild";
 
 const asProgram = {
@@ -33,8 +36,30 @@ export async function bundleService(
   cpSync(`${import.meta.dirname}/web-store/samples`, extensions, { recursive: true });
 }
 
-/** It finds its packages in the checkout. */
+/** It finds its packages in the checkout, and beside it the files of an empty database. */
 export async function bundlePostgres(outfile: string): Promise<void> {
   const entryPoints = [`${import.meta.dirname}/databases/postgres-program.ts`];
   await build({ ...asProgram, entryPoints, outfile });
+  await makeEmptyDatabase(outfile, join(dirname(outfile), "empty-database"));
+}
+
+/** Once for each release of Postgres. */
+async function makeEmptyDatabase(program: string, folder: string) {
+  const library = fileURLToPath(import.meta.resolve("@electric-sql/pglite"));
+  const { version } = JSON.parse(readFileSync(join(library, "../../package.json"), "utf8"));
+  const madeBy = join(folder, "made-by");
+  if (existsSync(madeBy) && readFileSync(madeBy, "utf8") === version) return;
+  rmSync(folder, { recursive: true, force: true });
+  const unfinished = `${folder}-${process.pid}`;
+  const postgres = new Worker(program, { workerData: unfinished });
+  await once(postgres, "message");
+  postgres.postMessage(null);
+  await once(postgres, "exit");
+  writeFileSync(join(unfinished, "made-by"), version);
+  try {
+    renameSync(unfinished, folder);
+  } catch {
+    // Another process has made one meanwhile.
+    rmSync(unfinished, { recursive: true });
+  }
 }

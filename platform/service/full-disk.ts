@@ -1,9 +1,9 @@
 import { statfsSync } from "node:fs";
 
-export const FULL_DISK_TEXT = "The disk of the service is full.";
+export const fullDiskText = "The disk of the service is full.";
 
 /** With less room SQLite may fail already. */
-const LEAST_ROOM_BYTES = 2 ** 20;
+const leastRoomBytes = 2 ** 20;
 
 export function isDiskFull(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
@@ -18,7 +18,7 @@ export function withDiskCode(error: unknown, folder: string): unknown {
   )
     return error;
   const { bavail, bsize } = statfsSync(folder);
-  if (bavail * bsize >= LEAST_ROOM_BYTES) return error;
+  if (bavail * bsize >= leastRoomBytes) return error;
   // A service that can't start says no more than this.
-  return Object.assign(error, { code: "ENOSPC", message: `${FULL_DISK_TEXT} (${error.message})` });
+  return Object.assign(error, { code: "ENOSPC", message: `${fullDiskText} (${error.message})` });
 }

@@ -1,12 +1,12 @@
 import type { TimerClock } from "./contract.ts";
 
-const FIRST_LOOK_MS = 60_000;
-const LOOK_EVERY_MS = 3_600_000;
+const firstLookMs = 60_000;
+const lookEveryMs = 3_600_000;
 
 /** Has what is over removed soon after the start, and then each hour. Ends when the returned function is called. */
 export function hourly(clock: TimerClock, removals: readonly (() => void)[]): () => void {
   const look = () => {
-    cancel = clock.after(LOOK_EVERY_MS, look);
+    cancel = clock.after(lookEveryMs, look);
     for (const remove of removals) {
       try {
         remove();
@@ -15,6 +15,6 @@ export function hourly(clock: TimerClock, removals: readonly (() => void)[]): ()
       }
     }
   };
-  let cancel = clock.after(FIRST_LOOK_MS, look);
+  let cancel = clock.after(firstLookMs, look);
   return () => cancel();
 }

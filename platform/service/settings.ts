@@ -1,6 +1,6 @@
 import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { IdentityProviders } from "./auth/providers.ts";
-import { COMPUTER_ACCESS, type ComputerAccess } from "./computers/reach.ts";
+import { type ComputerAccess, computerAccess } from "./computers/reach.ts";
 import { standInProviders } from "./fake-providers/routes.ts";
 
 /** What is chosen at the start of the service. */
@@ -108,9 +108,9 @@ function readCount(env: Environment, name: string): number | null {
 }
 
 function readComputerAccess({ SERVICE_COMPUTERS: text }: Environment): ComputerAccess {
-  const access = COMPUTER_ACCESS.find((known) => known === (text || "local"));
+  const access = computerAccess.find((known) => known === (text || "local"));
   if (access) return access;
-  throw new Error(`SERVICE_COMPUTERS is "${text}", and not one of ${COMPUTER_ACCESS.join(", ")}.`);
+  throw new Error(`SERVICE_COMPUTERS is "${text}", and not one of ${computerAccess.join(", ")}.`);
 }
 
 function readOrigins(env: Environment, name: string): string[] {

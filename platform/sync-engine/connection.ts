@@ -1,10 +1,10 @@
 import type { Stop, SyncCredentials } from "#shared/sync/engine.ts";
 import {
-  CLOSE_UNAUTHORIZED,
   type ClientMessage,
+  closeUnauthorized,
   type HelloMessage,
   type ServerMessage,
-  SYNC_PATH,
+  syncPath,
 } from "#shared/sync/protocol.ts";
 import { Retries } from "./retries.ts";
 import type { Surroundings, SyncSocket } from "./surroundings.ts";
@@ -99,7 +99,7 @@ export class Connection {
       if (isOld() || !credentials) return;
       if (!isFresh) this.keep(credentials);
       const { endpoint, token } = credentials;
-      const url = new URL(SYNC_PATH, endpoint.endsWith("/") ? endpoint : `${endpoint}/`);
+      const url = new URL(syncPath, endpoint.endsWith("/") ? endpoint : `${endpoint}/`);
       url.protocol = url.protocol.replace("http", "ws");
       this.socket = this.surroundings.openSocket(url.href, {
         opened: () =>
@@ -112,7 +112,7 @@ export class Connection {
         closed: (code) => {
           if (isOld()) return;
           // Without an answer it may be the credentials that are wrong, whatever the reason given.
-          if (code === CLOSE_UNAUTHORIZED || !this.isConnected) this.credentials = null;
+          if (code === closeUnauthorized || !this.isConnected) this.credentials = null;
           this.fail(new Error("The network connection to the service has ended"));
         },
       });

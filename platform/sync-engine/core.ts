@@ -1,7 +1,7 @@
 import type { Stop, SyncEngineStatus } from "#shared/sync/engine.ts";
-import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
+import { uploadedRowsStream } from "#shared/sync/protocol.ts";
 import { quoted } from "#shared/sync/schema/table.ts";
-import { SYNC_STREAMS } from "#shared/sync/streams.ts";
+import { syncStreams } from "#shared/sync/streams.ts";
 import { ConnectedWindows } from "./connected-windows.ts";
 import { Connection } from "./connection.ts";
 import { Downloads } from "./downloads.ts";
@@ -26,8 +26,8 @@ export interface SyncCoreOptions {
 }
 
 const autoStreams = [
-  ...SYNC_STREAMS.filter(({ autoSubscribe }) => autoSubscribe),
-  { name: UPLOADED_ROWS_STREAM, priority: 1 },
+  ...syncStreams.filter(({ autoSubscribe }) => autoSubscribe),
+  { name: uploadedRowsStream, priority: 1 },
 ];
 
 /**
@@ -182,7 +182,7 @@ export class SyncCore {
     const { connection, streams, uploads, downloads } = this;
     const isSyncing = this.windows.has(window);
     const connected = isSyncing && connection.isConnected;
-    const listed = [...streams].filter(({ name }) => name !== UPLOADED_ROWS_STREAM);
+    const listed = [...streams].filter(({ name }) => name !== uploadedRowsStream);
     return {
       connected,
       connecting: isSyncing && connection.isConnecting,

@@ -57,7 +57,7 @@ export interface EngineSession {
 }
 
 /** The calls whose answers nobody waits for. */
-export const NOTICES: readonly (keyof EngineSession | keyof EngineWindow)[] = [
+export const notices: readonly (keyof EngineSession | keyof EngineWindow)[] = [
   "watch",
   "unwatch",
   "unsubscribe",

@@ -1,5 +1,5 @@
 import type { SyncConnector } from "#shared/sync/engine.ts";
-import { IDEMPOTENCY_HEADER } from "#shared/sync/upload.ts";
+import { idempotencyHeader } from "#shared/sync/upload.ts";
 import { openNodeSocket } from "./node/surroundings.ts";
 import type { SocketEvents, Surroundings, SyncSocket } from "./surroundings.ts";
 
@@ -86,7 +86,7 @@ export function connectorFor(url: string, user: { sessionToken: string }): SyncC
         headers: {
           Authorization: `Bearer ${token}`,
           "Content-Type": "application/json",
-          [IDEMPOTENCY_HEADER]: transaction.idempotencyKey,
+          [idempotencyHeader]: transaction.idempotencyKey,
         },
         body: JSON.stringify({
           ops: transaction.crud.map(({ op, table, id, opData }) => ({

@@ -8,7 +8,7 @@ import { wayAfter } from "./page-words.ts";
 import { type BrowserToolResult, failed } from "./tool-result.ts";
 
 export const CHALLENGE_WAIT_MS = 30_000;
-const CHALLENGE_POLL_MS = 100;
+const challengePollMs = 100;
 
 /** Runs the agent's calls of the tool "browser" on the web pages of this device. */
 export class BrowserOperationExecutor {
@@ -65,7 +65,7 @@ export class BrowserOperationExecutor {
   private async untilUnchallenged({ browserTabId, signal }: OperationContext) {
     for (const end = Date.now() + CHALLENGE_WAIT_MS; Date.now() < end && !signal?.aborted; ) {
       if (!this.challengeOf(browserTabId)) return;
-      await new Promise((resolve) => setTimeout(resolve, CHALLENGE_POLL_MS));
+      await new Promise((resolve) => setTimeout(resolve, challengePollMs));
     }
   }
 

@@ -1,4 +1,4 @@
-const SCAN_LASTS_MS = 900_000;
+const scanLastsMs = 900_000;
 
 /** What a tab was last seen to have. */
 export interface BrowserScan {
@@ -19,7 +19,7 @@ export class BrowserScanStore {
   of({ sessionId, browserTabId }: { sessionId: string; browserTabId: string }): BrowserScan {
     const now = this.now();
     for (const [key, { usedAt }] of this.scans) {
-      if (now - usedAt > SCAN_LASTS_MS) this.scans.delete(key);
+      if (now - usedAt > scanLastsMs) this.scans.delete(key);
     }
     const key = `${sessionId} ${browserTabId}`;
     const scan = this.scans.get(key)?.scan ?? { frames: new Map(), lastRef: 0 };

@@ -1,8 +1,8 @@
 import type { NetworkRequest } from "../types/browser-engine.ts";
 
-const MAX_URL_CHARS = 200;
-const MAX_HEADER_CHARS = 300;
-const MAX_BODY_CHARS = 4_000;
+const maxUrlChars = 200;
+const maxHeaderChars = 300;
+const maxBodyChars = 4_000;
 
 /** What opens an account, by the names of headers and fields. */
 const secretName =
@@ -38,7 +38,7 @@ export function requestLine(request: NetworkRequest): string {
 }
 
 export function addressText(url: string): string {
-  return withoutSecretFields(url).slice(0, MAX_URL_CHARS);
+  return withoutSecretFields(url).slice(0, maxUrlChars);
 }
 
 /** With all that both sides have said, but for what opens an account. */
@@ -57,14 +57,14 @@ export function wholeRequest(request: NetworkRequest): string {
 function headerLines(headers: Record<string, string> = {}): string {
   const lines = Object.entries(headers).map(([name, value]) => {
     const shown = secretHeader.test(name) ? "•••" : withoutSecretFields(value);
-    return `${name}: ${shown.slice(0, MAX_HEADER_CHARS)}`;
+    return `${name}: ${shown.slice(0, maxHeaderChars)}`;
   });
   return lines.join("\n");
 }
 
 function bodyText(body = ""): string {
   const shown = withoutSecretFields(body);
-  return shown.length > MAX_BODY_CHARS ? `${shown.slice(0, MAX_BODY_CHARS)}\n… (cut)` : shown;
+  return shown.length > maxBodyChars ? `${shown.slice(0, maxBodyChars)}\n… (cut)` : shown;
 }
 
 function withoutSecretFields(text: string): string {

@@ -16,12 +16,12 @@ import { hideSecrets, holdsSecrets } from "./page/secrets.ts";
 import { wayAfter } from "./page-words.ts";
 import { BrowserToolError } from "./tool-result.ts";
 
-const QUESTION_POLL_MS = 700;
-const PAGE_LIMIT_MS = 20_000;
-const LOAD_LIMIT_MS = 10_000;
-const LOAD_POLL_MS = 100;
+const questionPollMs = 700;
+const pageLimitMs = 20_000;
+const loadLimitMs = 10_000;
+const loadPollMs = 100;
 /** A page that leads elsewhere after a press has begun to do so by then. */
-const REACTION_MS = 400;
+const reactionMs = 400;
 
 /** What a model can do about a failure of the engine. */
 const ways: Partial<Record<BrowserErrorCode, string>> = {
@@ -56,7 +56,7 @@ export class PageHand {
   }
 
   /** Throws what a model can read, also when the page stands still. */
-  async ask<Value>(operation: Operation<Value>, limitMs = PAGE_LIMIT_MS): Promise<Value> {
+  async ask<Value>(operation: Operation<Value>, limitMs = pageLimitMs): Promise<Value> {
     let isOver = false;
     const obstacle = this.findObstacle(limitMs, () => isOver);
     try {
@@ -161,10 +161,10 @@ export class PageHand {
 
   /** Waits until the page has loaded, but not for ever. */
   async untilLoaded(): Promise<EngineTabStatus> {
-    const end = Date.now() + LOAD_LIMIT_MS;
+    const end = Date.now() + loadLimitMs;
     let status = await this.status();
     while (status.loading && Date.now() < end) {
-      await this.pause(LOAD_POLL_MS);
+      await this.pause(loadPollMs);
       status = await this.status();
     }
     return status;
@@ -172,11 +172,11 @@ export class PageHand {
 
   /** Where the page has gone after an action; null when it has stayed. */
   async whereItLed(before: Pick<EngineTabStatus, "url">): Promise<EngineTabStatus | null> {
-    const end = Date.now() + REACTION_MS;
+    const end = Date.now() + reactionMs;
     while (Date.now() < end) {
       const status = await this.status();
       if (status.loading || status.url !== before.url) return this.untilLoaded();
-      await this.pause(LOAD_POLL_MS);
+      await this.pause(loadPollMs);
     }
     return null;
   }
@@ -220,7 +220,7 @@ export class PageHand {
   /** A page that asks something answers nobody until it has its own answer. */
   private async findObstacle(limitMs: number, isOver: () => boolean): Promise<never> {
     for (const end = Date.now() + limitMs; Date.now() < end; ) {
-      await this.pause(QUESTION_POLL_MS);
+      await this.pause(questionPollMs);
       const question = isOver() ? null : await this.question();
       if (question) throw dialogIsOpen(question);
       if (isOver()) return new Promise(() => {});

@@ -2,16 +2,16 @@ import { lstatSync, realpathSync, renameSync, type Stats, statSync } from "node:
 import { join, posix, sep } from "node:path";
 import { firstFreeName } from "../sync/free-name.ts";
 
-const KEPT_PREFIX = ".tovane-trash-";
+const keptPrefix = ".tovane-trash-";
 
 /**
  * Of the folder in which a device keeps what was deleted on other disks than that of its program's state, one for each
  * user. Neither listings and searches nor git show it.
  */
-export const KEPT_FOLDER = `${KEPT_PREFIX}${process.getuid?.() ?? 0}`;
+export const keptFolder = `${keptPrefix}${process.getuid?.() ?? 0}`;
 
 /** The folders of all users, for commands. */
-export const KEPT_FOLDERS = `${KEPT_PREFIX}*`;
+export const keptFolders = `${keptPrefix}*`;
 
 /** The names in a path below a container; null when one of them is no name. */
 export function namesInPath(path: string): string[] | null {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { KEPT_FOLDER } from "./disk-paths.ts";
+import { keptFolder } from "./disk-paths.ts";
 import { searchFolder } from "./search-folder.ts";
 
 let folder: string;
@@ -42,10 +42,10 @@ test.each<[string, string, [number, string][]]>([
 });
 
 test("looks into many files by name, but follows no link, and ends when it is told to", async () => {
-  for (const name of ["b", "outside/in", KEPT_FOLDER])
+  for (const name of ["b", "outside/in", keptFolder])
     mkdirSync(join(folder, name), { recursive: true });
   const names = Array.from({ length: 70 }, (_, index) => `b/${index + 10}`);
-  for (const name of [...names, "a", "outside/c", "outside/in/d", `${KEPT_FOLDER}/e`]) {
+  for (const name of [...names, "a", "outside/c", "outside/in/d", `${keptFolder}/e`]) {
     writeFileSync(join(folder, name), "word");
   }
   symlinkSync("../outside", join(folder, "b/link"));

@@ -3,17 +3,17 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { searchPattern } from "../sync/find-occurrences.ts";
 import type { FoundLine } from "../types/content-search.ts";
-import { KEPT_FOLDER } from "./disk-paths.ts";
+import { keptFolder } from "./disk-paths.ts";
 
-const MAX_SNIPPET_LENGTH = 500;
+const maxSnippetLength = 500;
 
-const MAX_SEARCHED_BYTES = 1_000_000;
+const maxSearchedBytes = 1_000_000;
 
 /** One by one they would take several times as long. */
-const FILES_AT_ONCE = 32;
+const filesAtOnce = 32;
 
 /** They hold what was deleted, or what programs have made, and far more of it than there is of the user's own. */
-const unsearchedFolders = new Set([".git", "node_modules", KEPT_FOLDER]);
+const unsearchedFolders = new Set([".git", "node_modules", keptFolder]);
 
 interface FolderSearch {
   query: string;
@@ -56,7 +56,7 @@ async function* readTexts(folder: string): AsyncGenerator<{ path: string; text: 
     });
   };
   for await (const path of listFiles(folder)) {
-    if (paths.push(path) === FILES_AT_ONCE) yield* await readAll();
+    if (paths.push(path) === filesAtOnce) yield* await readAll();
   }
   yield* await readAll();
 }
@@ -77,14 +77,14 @@ async function* listFiles(folder: string, parentPath = ""): AsyncGenerator<strin
 async function readText(file: string): Promise<string | null> {
   // It may go at any time, or be closed to the user.
   const size = (await stat(file).catch(() => null))?.size ?? 0;
-  if (size === 0 || size > MAX_SEARCHED_BYTES) return null;
+  if (size === 0 || size > maxSearchedBytes) return null;
   const content = await readFile(file).catch(() => null);
   const isText = content && !content.includes(0) && isUtf8(content);
   return isText ? new TextDecoder().decode(content) : null;
 }
 
 function snippetAround(text: string, at: number, length: number): string {
-  const before = Math.floor(Math.max(0, MAX_SNIPPET_LENGTH - length) / 2);
-  const start = Math.max(0, Math.min(at - before, text.length - MAX_SNIPPET_LENGTH));
-  return text.slice(start, start + MAX_SNIPPET_LENGTH);
+  const before = Math.floor(Math.max(0, maxSnippetLength - length) / 2);
+  const start = Math.max(0, Math.min(at - before, text.length - maxSnippetLength));
+  return text.slice(start, start + maxSnippetLength);
 }

@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createSecret, findPortOwner, PROOF_PATH, proofFor } from "./server-proof.ts";
+import { createSecret, findPortOwner, proofFor, proofPath } from "./server-proof.ts";
 
 function folderWithSecret() {
   const folder = mkdtempSync(join(tmpdir(), "secret-"));
@@ -26,7 +26,7 @@ test("tells the servers that read the user's secret from all others", async () =
   const provingWith =
     (dataFolder: string): RequestListener =>
     ({ url = "", socket }, response) =>
-      response.end(proofFor(dataFolder, socket, url.slice(PROOF_PATH.length)));
+      response.end(proofFor(dataFolder, socket, url.slice(proofPath.length)));
   const own = await listen(provingWith(folder));
   const passingOn: RequestListener = ({ url }, response) =>
     get({ port: own, host: "127.0.0.1", path: url }, (answer) => answer.pipe(response));

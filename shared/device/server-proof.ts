@@ -11,7 +11,7 @@ import { attempt } from "../attempt.ts";
 // user's own: it can read a secret that lies in the service's data folder. The secret never goes over the port.
 
 /** A random text follows it; the answer is its proof. */
-export const PROOF_PATH = "/dev/proof/";
+export const proofPath = "/dev/proof/";
 
 export type PortOwner = "own" | "stranger" | "nobody";
 
@@ -61,7 +61,7 @@ async function findOwner(host: string, port: number, dataFolder: string): Promis
   const challenge = randomBytes(32).toString("hex");
   try {
     const signal = AbortSignal.timeout(patienceMs);
-    const request = get({ host, port, path: PROOF_PATH + challenge, signal });
+    const request = get({ host, port, path: proofPath + challenge, signal });
     const [response] = (await once(request, "response")) as [IncomingMessage];
     const proof = await text(response);
     const address = { localAddress: host, localPort: port };

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { byLanguage } from "./page-language.ts";
 
-const STEP = 1024;
+const unitStep = 1024;
 
 const countFormat = byLanguage((locale) => new Intl.NumberFormat(locale));
 const percentFormat = byLanguage((locale) => new Intl.NumberFormat(locale, { style: "percent" }));
@@ -31,9 +31,9 @@ export function formatTenths(value: number): string {
 
 /** "1.5 MB", of so many bytes. */
 export function formatSize(bytes: number): string {
-  if (bytes < STEP) return t`${bytes} B`;
-  const unit = bytes < STEP ** 2 ? 1 : bytes < STEP ** 3 ? 2 : 3;
-  const size = formatTenths(bytes / STEP ** unit);
+  if (bytes < unitStep) return t`${bytes} B`;
+  const unit = bytes < unitStep ** 2 ? 1 : bytes < unitStep ** 3 ? 2 : 3;
+  const size = formatTenths(bytes / unitStep ** unit);
   if (unit === 1) return t`${size} KB`;
   return unit === 2 ? t`${size} MB` : t`${size} GB`;
 }

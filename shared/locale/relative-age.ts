@@ -2,15 +2,15 @@ import { t } from "@lingui/core/macro";
 import { formatHours, formatMinutes, shortestStyle, unitFormat, withUnit } from "./durations.ts";
 import { byLanguage } from "./page-language.ts";
 
-const MINUTE_MS = 60_000;
-const HOUR_MS = 60 * MINUTE_MS;
-const DAY_MS = 24 * HOUR_MS;
+const minuteMs = 60_000;
+const hourMs = 60 * minuteMs;
+const dayMs = 24 * hourMs;
 
 const units = [
-  ["week", 7 * DAY_MS, unitFormat("week")],
-  ["day", DAY_MS, unitFormat("day")],
-  ["hour", HOUR_MS, formatHours],
-  ["minute", MINUTE_MS, formatMinutes],
+  ["week", 7 * dayMs, unitFormat("week")],
+  ["day", dayMs, unitFormat("day")],
+  ["hour", hourMs, formatHours],
+  ["minute", minuteMs, formatMinutes],
 ] as const;
 const unitsToDays = units.slice(1);
 

@@ -14,7 +14,7 @@ import { Disposers } from "./ground/stores/disposers.ts";
 import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";
-import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
+import { closeOrder, initOrder } from "./store-orders.ts";
 
 /** The root of a page: holds every store, and starts and stops them in a fixed order. */
 export class AppRuntime extends PlatformHooks {
@@ -81,7 +81,7 @@ export class AppRuntime extends PlatformHooks {
   close() {
     this.disposers.dispose();
     this.changes?.close();
-    for (const name of CLOSE_ORDER) this[name].close();
+    for (const name of closeOrder) this[name].close();
     void this.db.resetEngine();
     this.isInitialized = false;
     this.hasStartedStores = false;
@@ -138,7 +138,7 @@ export class AppRuntime extends PlatformHooks {
     await times.awaitStep("session.init", () => this.session.init());
     await times.awaitStep("db.init", () => this.db.init());
     this.hasStartedStores = true;
-    for (const name of INIT_ORDER) times.step(name, () => this[name].init());
+    for (const name of initOrder) times.step(name, () => this[name].init());
     this.changes?.init();
     times.report();
 

@@ -26,7 +26,7 @@ type StartedElsewhere =
   | "terminalSessionCache"
   | "vault";
 
-export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
+export const initOrder = orderOfStores<StartedElsewhere>()([
   "syncStatus",
   "space",
   "drive",
@@ -97,7 +97,7 @@ export const INIT_ORDER = orderOfStores<StartedElsewhere>()([
   "membership",
 ]);
 
-export const CLOSE_ORDER = orderOfStores<NothingToClose>()([
+export const closeOrder = orderOfStores<NothingToClose>()([
   "devTools",
   "terminalSessionCache",
   "preview",

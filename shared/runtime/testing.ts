@@ -1,11 +1,14 @@
+import type { DownloadsBridge } from "../types/browser-downloads.ts";
 import { AppRuntime } from "./app-runtime.ts";
+import { BrowserDownloadsStore } from "./browser/downloads/downloads-store.ts";
+import { WebPagesStore } from "./browser/pages/web-pages-store.ts";
 import { webPageStores } from "./browser/web-page-stores.ts";
 import { loadSendingCode } from "./conversation/thread/send/send-service.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import { AuthClient } from "./session/auth/auth-client.ts";
-import { UNAUTHENTICATED } from "./session/auth/auth-token.ts";
+import { unauthenticated } from "./session/auth/auth-token.ts";
 import { loadTabCode } from "./workspace/tabs/create-tab.ts";
 
 // A test opens tabs and sends as soon as its runtime stands.
@@ -29,7 +32,7 @@ export function memoryStorage(entries = new Map<string, string>()): RuntimeStora
 /** Gives this API token to whoever asks; without one, everybody is refused. */
 export function testAuth(token?: string): AuthClient {
   const auth = new AuthClient();
-  auth.configureTokenFetcher(async () => (token ? { ok: true, token } : UNAUTHENTICATED));
+  auth.configureTokenFetcher(async () => (token ? { ok: true, token } : unauthenticated));
   return auth;
 }
 
@@ -53,8 +56,18 @@ export function testRuntime(
       loadSyncEngine: noSyncEngine,
       ...options,
     },
-    { ...webPageStores, ...fakeFactories(withoutHistory(fakes)), ...fakeFactories(fakes) },
+    {
+      browser: webPages,
+      ...webPageStores,
+      ...fakeFactories(withoutHistory(fakes)),
+      ...fakeFactories(fakes),
+    },
   );
+}
+
+/** The pages of tabs, with no engine that shows them. */
+function webPages(runtime: AppRuntime): WebPagesStore {
+  return new WebPagesStore(runtime, new BrowserDownloadsStore(runtime, {} as DownloadsBridge));
 }
 
 /** The browsing history asks for its rows by itself, which the fake of a database may not know. */

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { SYNC_DEFINITIONS, syncDefinitionByStream } from "./definitions.ts";
-import { SYNC_STREAMS, sentColumns } from "./streams.ts";
+import { sentColumns, syncStreams } from "./streams.ts";
 
 test.each(SYNC_DEFINITIONS)("$id has streams that fit its mode and parameters", (definition) => {
   const { mode, params = [], streams: heads } = definition;
-  const streams = SYNC_STREAMS.filter(({ name }) => heads.some((head) => head.name === name));
+  const streams = syncStreams.filter(({ name }) => heads.some((head) => head.name === name));
   expect(streams).toHaveLength(heads.length);
   for (const { name, autoSubscribe, priority, queries, tablePolicies } of streams) {
     expect(autoSubscribe ?? false).toBe(mode === "auto");

@@ -1,4 +1,4 @@
-import { STREAM_HEADS as heads, type StreamHead } from "./definitions/heads.ts";
+import { streamHeads as heads, type StreamHead } from "./definitions/heads.ts";
 import { selectAutomations } from "./queries/agents.ts";
 import {
   selectAppDomain,

@@ -1,22 +1,22 @@
 import type { SqlValue, StreamParams } from "./engine.ts";
 
 // What the sync engine and the service say to each other over a web socket, as JSON texts. The engine
-// opens it at SYNC_PATH below the endpoint and says hello; the service answers and then sends what the
+// opens it at syncPath below the endpoint and says hello; the service answers and then sends what the
 // streams select, first all that is new since the engine's positions, later each change.
 
-export const SYNC_PATH = "sync/connection";
+export const syncPath = "sync/connection";
 
 /**
  * Beside the streams of the definitions the engine follows this one, without parameters: the rows
  * that this database file has uploaded in the last 4 hours, with all their columns.
  */
-export const UPLOADED_ROWS_STREAM = "uploaded_rows";
+export const uploadedRowsStream = "uploaded_rows";
 
 /** The service says something at least this often, so a silent line is a broken one. */
-export const HEARTBEAT_MS = 10_000;
+export const heartbeatMs = 10_000;
 
 /** Close codes; after all others the engine tries again with the token it has. */
-export const CLOSE_UNAUTHORIZED = 4401;
+export const closeUnauthorized = 4401;
 
 export type ClientMessage =
   | HelloMessage

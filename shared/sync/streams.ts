@@ -31,7 +31,7 @@ import { turnChangePathDetail } from "./definitions/turn-change-paths.ts";
 import type { TableName } from "./schema.ts";
 
 /** Everything that the service sends to local databases. Pages leave this file and its SQL out. */
-export const SYNC_STREAMS: readonly SyncStreamSpec[] = [
+export const syncStreams: readonly SyncStreamSpec[] = [
   spaceInfo,
   userSpacesStream,
   computerRegistry,
@@ -60,7 +60,7 @@ export const SYNC_STREAMS: readonly SyncStreamSpec[] = [
 /** The columns of a table that some stream sends; the others never leave the service. */
 export function sentColumns(table: TableName): Set<string> {
   return new Set(
-    SYNC_STREAMS.flatMap(({ tablePolicies, queries }) =>
+    syncStreams.flatMap(({ tablePolicies, queries }) =>
       queries
         .filter((_, index) => tablePolicies[index]?.table === table)
         .flatMap(({ sql }) => columnsOf(table, sql)),

@@ -20,7 +20,7 @@ export interface SyncUploadResponse {
 }
 
 /** Names an upload for good, so that the service carries it out once however often it is sent. */
-export const IDEMPOTENCY_HEADER = "Idempotency-Key";
+export const idempotencyHeader = "Idempotency-Key";
 
 /** @param number is drawn for the transaction, and stays with it until the service has answered. */
 export function idempotencyKey(databaseId: string, number: string): string {

@@ -1,12 +1,12 @@
 /** From here on a table in memory would be large, and its characters are rare or all wide. */
-const RARE = 0x20000;
+const firstRare = 0x20000;
 
 const joined = /(?!\u00ad)[\p{Mn}\p{Me}\p{Cf}\u1160-\u11ff]/u;
 const wide =
   /[\u1100-\u115f\u2329\u232a\u2e80-\u303e\u3040-\ua4cf\ua960-\ua97c\uac00-\ud7a3\uf900-\ufaff\ufe10-\ufe19\ufe30-\ufe6b\uff01-\uff60\uffe0-\uffe6\u{16fe0}-\u{18d08}\u{1aff0}-\u{1b2ff}\u{1f200}-\u{1f265}\u{20000}-\u{3fffd}]|(?![\u{1f1e6}-\u{1f1ff}])\p{Emoji_Presentation}/u;
 
-const UNKNOWN = 3;
-const known = new Uint8Array(RARE).fill(UNKNOWN);
+const unknownWidth = 3;
+const known = new Uint8Array(firstRare).fill(unknownWidth);
 
 /**
  * How many columns each character takes in a terminal, as the programs in it reckon. The emulators' own table is older
@@ -19,7 +19,7 @@ export const characterWidths = {
     if (codePoint < 32) return 0;
     if (codePoint < 127) return 1;
     const width = known[codePoint] ?? measure(codePoint);
-    if (width !== UNKNOWN) return width as 0 | 1 | 2;
+    if (width !== unknownWidth) return width as 0 | 1 | 2;
     known[codePoint] = measure(codePoint);
     return known[codePoint] as 0 | 1 | 2;
   },

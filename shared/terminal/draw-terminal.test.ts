@@ -49,41 +49,41 @@ function stateOf(terminal: Terminal) {
   };
 }
 
-const CSI = "\x1b[";
+const csi = "\x1b[";
 const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\r\n`).join("");
 
 test.each([
-  ["mouse", `${CSI}?1000h${CSI}?1002h${CSI}?1006h`],
-  ["mouse in pixels", `${CSI}?1003;1016h`],
-  ["keys, paste and focus", `${CSI}?1;66;2004;1004;45h${CSI}4h${CSI}20h`],
-  ["a scroll region", `${lines}${CSI}2;4r${CSI}3;2Hhere`],
-  ["a scroll region that places count from", `${lines}${CSI}2;4r${CSI}?6h${CSI}2;3H`],
-  ["a cursor of another form", `${CSI}4 q`],
-  ["the own form of the cursor", `${CSI}2 q${CSI}0 q`],
-  ["a hidden cursor", `${CSI}?25l`],
+  ["mouse", `${csi}?1000h${csi}?1002h${csi}?1006h`],
+  ["mouse in pixels", `${csi}?1003;1016h`],
+  ["keys, paste and focus", `${csi}?1;66;2004;1004;45h${csi}4h${csi}20h`],
+  ["a scroll region", `${lines}${csi}2;4r${csi}3;2Hhere`],
+  ["a scroll region that places count from", `${lines}${csi}2;4r${csi}?6h${csi}2;3H`],
+  ["a cursor of another form", `${csi}4 q`],
+  ["the own form of the cursor", `${csi}2 q${csi}0 q`],
+  ["a hidden cursor", `${csi}?25l`],
   ["a link over two lines", "a \x1b]8;id=1;http://a.b\x1b\\link to a place\x1b]8;;\x1b\\ b"],
   ["a link that is still written", "\x1b]8;;http://a.b\x1b\\link"],
-  ["underlines", `${CSI}4:3;58;5;9ma${CSI}58;2;1;2;3mb${CSI}21mc${CSI}0md`],
-  ["colours and styles", `${CSI}1;2;3;5;7;8;9;53ma${CSI}0;31;102mb${CSI}38;5;99;48;2;1;2;3mc`],
-  ["protected text", `${CSI}1"qsafe${CSI}0"qnot`],
-  ["a coloured rest of a line", `ab${CSI}44m${CSI}K\r\n${CSI}0mc${CSI}5Cd`],
+  ["underlines", `${csi}4:3;58;5;9ma${csi}58;2;1;2;3mb${csi}21mc${csi}0md`],
+  ["colours and styles", `${csi}1;2;3;5;7;8;9;53ma${csi}0;31;102mb${csi}38;5;99;48;2;1;2;3mc`],
+  ["protected text", `${csi}1"qsafe${csi}0"qnot`],
+  ["a coloured rest of a line", `ab${csi}44m${csi}K\r\n${csi}0mc${csi}5Cd`],
   ["line drawing", "\x1b)0a\x0eqqq\x0fb\x1b(Ac\x0e"],
-  ["tab stops", `${CSI}3g${CSI}5G\x1bH${CSI}9G\x1bH`],
-  ["a place to go back to", `${lines}${CSI}3;4H${CSI}31m\x1b(0\x1b7${CSI}H${CSI}0m\x1b(B`],
+  ["tab stops", `${csi}3g${csi}5G\x1bH${csi}9G\x1bH`],
+  ["a place to go back to", `${lines}${csi}3;4H${csi}31m\x1b(0\x1b7${csi}H${csi}0m\x1b(B`],
   ["a full line", "123456789012"],
-  ["a full line without breaks", `${CSI}?7l12345678901234`],
+  ["a full line without breaks", `${csi}?7l12345678901234`],
   ["wide characters at the edge", "12345678901漢字漢字漢字漢"],
-  ["an erased end of a broken line", `12345678901234${CSI}A${CSI}9G${CSI}42m${CSI}K${CSI}B`],
-  ["a full-screen program", `${lines}end${CSI}?1049h${CSI}2J${CSI}3;5r${CSI}4;4H${CSI}32mmid`],
+  ["an erased end of a broken line", `12345678901234${csi}A${csi}9G${csi}42m${csi}K${csi}B`],
+  ["a full-screen program", `${lines}end${csi}?1049h${csi}2J${csi}3;5r${csi}4;4H${csi}32mmid`],
   [
     "a screen that was larger",
-    `${lines}${CSI}?1049h${CSI}4;5Hfar out${sizeMark({ cols: 7, rows: 5 })}`,
+    `${lines}${csi}?1049h${csi}4;5Hfar out${sizeMark({ cols: 7, rows: 5 })}`,
   ],
-  ["the end of a full-screen program", `${lines}end${CSI}?1049h${CSI}2Jmid${CSI}?1049l`],
+  ["the end of a full-screen program", `${lines}end${csi}?1049h${csi}2Jmid${csi}?1049l`],
 ])("an emulator that is drawn anew has %s", async (_, text) => {
   const first = await emulatorAfter(text);
   const before = stateOf(first);
-  const second = await emulatorAfter(`${CSI}?25l${CSI}20h${CSI}41mrest`, drawTerminal(first));
+  const second = await emulatorAfter(`${csi}?25l${csi}20h${csi}41mrest`, drawTerminal(first));
   expect(stateOf(second)).toEqual(before);
   expect(stateOf(first)).toEqual(before);
 });

@@ -10,16 +10,16 @@ import {
 import { sizeMark } from "./set-up-emulator.ts";
 
 /** Clears an emulator with all lines above its screen. How it feeds lines, and whether its cursor shows, outlasts that. */
-const RESET = "\x1bc\x1b[20l\x1b[?25h";
+const resetSequence = "\x1bc\x1b[20l\x1b[?25h";
 /** No pointer reports, the own cursor, and the usual line feeds, margins and colours. */
-const PLAIN_MODES = "\x1b[?9;1000;1006l\x1b[20l\x1b[0 q\x1b[!p";
+const plainModes = "\x1b[?9;1000;1006l\x1b[20l\x1b[0 q\x1b[!p";
 
 type Place = Pick<ScreenBuffer, "x" | "y" | "ybase">;
 
-const PLAIN = "\x1b[m";
-const TAB_WIDTH = 8;
+const plainStyle = "\x1b[m";
+const tabWidth = 8;
 /** All sets of characters that emulators know, but for the usual one. */
-const CHARSET_LETTERS = "0A4C5RQKYE6ZH7=";
+const charsetLetters = "0A4C5RQKYE6ZH7=";
 
 const underlined = 0x1000_0000;
 const hasExtended = 0x1000_0000;
@@ -41,18 +41,18 @@ const backgroundFlags = [
 
 /** A text that brings another emulator into the state of this one, whatever it has drawn before. */
 export function drawTerminal(terminal: Terminal): string {
-  return RESET + sizeMark(terminal) + new Drawing(terminal, () => 0).draw();
+  return resetSequence + sizeMark(terminal) + new Drawing(terminal, () => 0).draw();
 }
 
 /** The same without the lines above the screen, which take most of the time. */
 export function drawScreen(terminal: Terminal): string {
-  return RESET + sizeMark(terminal) + new Drawing(terminal, ({ baseY }) => baseY).draw();
+  return resetSequence + sizeMark(terminal) + new Drawing(terminal, ({ baseY }) => baseY).draw();
 }
 
 /** A text that takes back what programs have set, and leaves the cursor below all that there is. */
 export function endPrograms({ buffer }: Terminal): string {
   const leaving = buffer.active.type === "alternate" ? "\x1b[?1049l" : "";
-  return `${leaving}${PLAIN_MODES}\r\n`;
+  return `${leaving}${plainModes}\r\n`;
 }
 
 class Drawing {
@@ -135,7 +135,7 @@ class Drawing {
 
   private drawTabStops({ tabs }: ScreenBuffer): string {
     const columns = Array.from({ length: this.terminal.cols }, (_, x) => x);
-    if (columns.every((x) => Boolean(tabs[x]) === (x % TAB_WIDTH === 0))) return "";
+    if (columns.every((x) => Boolean(tabs[x]) === (x % tabWidth === 0))) return "";
     const stops = columns.filter((x) => tabs[x]).map((x) => `\x1b[${x + 1}G\x1bH`);
     return `\x1b[3g${stops.join("")}`;
   }
@@ -187,7 +187,7 @@ class Drawing {
     if (!charset) return "B";
     const { _charsetService: service, _inputHandler: input } = this.insides;
     const before = service._charsets[3];
-    const letter = [...CHARSET_LETTERS].find((letter) => {
+    const letter = [...charsetLetters].find((letter) => {
       input.selectCharset(`+${letter}`);
       return service._charsets[3] === charset;
     });
@@ -232,7 +232,7 @@ function sgr(fg: number, bg: number, extended: Style["extended"] | null): string
   if (fg & underlined) codes.push(style > 1 ? `4:${style}` : 4);
   codes.push(...colorCodes(fg, 30), ...colorCodes(bg, 40));
   if (extended) codes.push(...colorCodes(extended.underlineColor, 50));
-  return codes.length > 0 ? `\x1b[0;${codes.join(";")}m` : PLAIN;
+  return codes.length > 0 ? `\x1b[0;${codes.join(";")}m` : plainStyle;
 }
 
 /** `base` is 30 for text, 40 for the background, and 50 for the underline. */

@@ -56,8 +56,8 @@ export interface ColorChange {
   color?: [red: number, green: number, blue: number];
 }
 
-export const COLOR_ASKED = 0;
-export const COLOR_SET = 1;
+export const colorAsked = 0;
+export const colorSet = 1;
 
 export function insidesOf(terminal: object): Insides {
   return (terminal as Terminal & { _core: Insides })._core;

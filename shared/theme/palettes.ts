@@ -1,5 +1,5 @@
 import { mapNeutralColor } from "./neutral-color.ts";
-import { type EffectiveTheme, FRAME_COLORS } from "./theme-mode.ts";
+import { type EffectiveTheme, frameColors } from "./theme-mode.ts";
 
 /** The style variables through which every view takes its colours. */
 export const ThemeToken = {
@@ -101,7 +101,7 @@ const dark: ThemePalette = {
   "--tovane-wallpaper-overlay-bg": "transparent",
   "--tovane-modal-surface-bg": "rgba(17, 17, 17, 0.82)",
   "--tovane-shell-surface-bg": "#181818",
-  "--tovane-browser-frame-bg": FRAME_COLORS.dark,
+  "--tovane-browser-frame-bg": frameColors.dark,
   "--incognito-bg": "#140a24",
   "--incognito-bg-elevated": "#1e162a",
   "--incognito-border": "rgba(138, 92, 246, 0.28)",
@@ -130,7 +130,7 @@ const fixedLight: Partial<ThemePalette> = {
   "--scrim-strong": "rgba(0, 0, 0, 0.55)",
   "--on-media-text": "#ffffff",
   "--tovane-shell-surface-bg": "#e1e1e1",
-  "--tovane-browser-frame-bg": FRAME_COLORS.light,
+  "--tovane-browser-frame-bg": frameColors.light,
   "--incognito-bg": "#f1ebf8",
   "--incognito-bg-elevated": "#e2dbea",
   "--incognito-border": "rgba(124, 58, 237, 0.22)",

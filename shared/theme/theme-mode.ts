@@ -12,7 +12,7 @@ export function themeStorageKey(env: string): string {
 }
 
 /** Carries `{ theme }` to all pages of the program when the effective theme of one changes. */
-export const THEME_CHANNEL = "tovane-theme";
+export const themeChannel = "tovane-theme";
 
 /** The one colour that a page's scripts need: the shell paints the frame of its window in it. */
-export const FRAME_COLORS: Record<EffectiveTheme, string> = { dark: "#181818", light: "#e1e1e1" };
+export const frameColors: Record<EffectiveTheme, string> = { dark: "#181818", light: "#e1e1e1" };

@@ -66,7 +66,7 @@ export const ACTIVITY_PAST_LABELS: Record<ActivityKind, MessageDescriptor> = {
 };
 
 /** For what has not happened: it waits for permission, or came to nothing. */
-const ACTIVITY_PLAIN_LABELS: Record<ActivityKind, MessageDescriptor> = {
+const activityPlainLabels: Record<ActivityKind, MessageDescriptor> = {
   thinking: msg`Think`,
   reading: msg`Read`,
   writing: msg`Write`,
@@ -110,7 +110,7 @@ export function callActivityLabel(
   if (state === "running" || state === "done") {
     return activityKindLabel(kind, state === "running", capitalized);
   }
-  return cased(ACTIVITY_PLAIN_LABELS[kind], capitalized);
+  return cased(activityPlainLabels[kind], capitalized);
 }
 
 /** Behind a comma. No translation may hold a word that keeps its capital there, such as a German noun. */

@@ -34,7 +34,7 @@ export interface ChildThreadDisplay {
   showShimmer: boolean;
 }
 
-const INSTRUCTIONS_CHARS = 60;
+const instructionsChars = 60;
 
 /** The call that starts a thread ends at once; its row goes on with that thread. */
 export function childThreadDisplay(
@@ -49,7 +49,7 @@ export function childThreadDisplay(
   const threadName =
     child?.title ||
     labelText(title) ||
-    withEllipsis(labelText(instructions), INSTRUCTIONS_CHARS) ||
+    withEllipsis(labelText(instructions), instructionsChars) ||
     t`Thread`;
   const agent = child?.agent_name;
   const isError = call.status === "error" || child?.status === "error";

@@ -14,8 +14,8 @@ export interface WebCitation {
   citedText?: string;
 }
 
-const CITED_TEXT_CHARS = 500;
-const RESULT_BLOCK_TYPES: unknown[] = ["web_search_result", "web_search_tool_result"];
+const citedTextChars = 500;
+const resultBlockTypes: unknown[] = ["web_search_result", "web_search_tool_result"];
 
 export function webSearchTitle(call: ToolCallSegment): string {
   const query = labelText(call.input.query);
@@ -48,7 +48,7 @@ export function citationsFromResult(result: unknown): WebCitation[] {
 
 export function citedTextOf(entry: JsonRecord): string | undefined {
   const quoted = textOf(listOf(entry.highlights)[0]) ?? (textOf(entry.text) || undefined);
-  if (quoted !== undefined) return withEllipsis(quoted, CITED_TEXT_CHARS);
+  if (quoted !== undefined) return withEllipsis(quoted, citedTextChars);
   return firstText(entry.summary, entry.snippet, entry.citedText, entry.cited_text);
 }
 
@@ -56,7 +56,7 @@ function citationsFromContent(content: unknown): WebCitation[] {
   if (typeof content === "string") return citationsFromResult(content);
   const blocks = listOf(content);
   const results = citationsOf(
-    blocks.filter((block) => RESULT_BLOCK_TYPES.includes(recordOf(block).type)),
+    blocks.filter((block) => resultBlockTypes.includes(recordOf(block).type)),
   );
   return results.length > 0 ? results : citationsOf(blocks);
 }

@@ -16,7 +16,7 @@ export interface ToolLabelContext {
   threadTitles?: NameLookup;
 }
 
-const SHORT_LABEL_CHARS = 20;
+const shortLabelChars = 20;
 
 /** Whatever the agent wrote into a field, as text; the fallback when it wrote nothing. */
 export function labelText(value: unknown, fallback = ""): string {
@@ -34,10 +34,10 @@ export function truncateLabel(value: unknown, max = 50): string {
 }
 
 export function truncateShort(value: unknown): string {
-  return truncateLabel(value, SHORT_LABEL_CHARS);
+  return truncateLabel(value, shortLabelChars);
 }
 
-export function shortTrimmed(value: unknown, max = SHORT_LABEL_CHARS): string | undefined {
+export function shortTrimmed(value: unknown, max = shortLabelChars): string | undefined {
   return truncateLabel(labelText(value).trim(), max) || undefined;
 }
 

@@ -2,20 +2,20 @@ import { isRecord, listOf, parseJson, parseRecord, recordOf, textOf } from "../j
 import { localizeServiceUnavailable } from "../runtime/conversation/thread/display/error-texts.ts";
 import { labelText } from "./label-text.ts";
 
-const EMPTY_RESULTS = ["", '""', "''", "null", "undefined"];
-const SEARCH_DETAIL_CHARS = 160;
+const emptyResults = ["", '""', "''", "null", "undefined"];
+const searchDetailChars = 160;
 /** A preview shows the start of a line, and the patterns for marks are slow on a very long one. */
-const PREVIEW_LINE_CHARS = 2000;
+const previewLineChars = 2000;
 
 /**
  * Code, in which nothing is a mark, or text between a pair of marks. A mark inside a word, a path or
  * a sum is a character like any other: my_file.txt, src/*.ts, 2 * 3.
  */
-const MARKED_TEXT =
+const markedText =
   /`+([^`]*)`*|(?<![\p{L}\p{N}/*_~])(\*{1,3}|_{1,3}|~{1,2})(?![\s/])(.+?)(?<![\s/])\2(?![\p{L}\p{N}*_~]|\.\w)/gu;
 
 export function isEmptyResult(text: string | null | undefined): boolean {
-  return EMPTY_RESULTS.includes(text?.trim() ?? "");
+  return emptyResults.includes(text?.trim() ?? "");
 }
 
 /** An error as the user should read it: without the hints on which tool the agent may call next. */
@@ -43,7 +43,7 @@ export function searchResultsPreview(value: unknown, count: number): string | un
   const lines = entries.map(({ title, text, url }) => {
     const detail =
       typeof text === "string"
-        ? firstMeaningfulLine(text)?.slice(0, SEARCH_DETAIL_CHARS)
+        ? firstMeaningfulLine(text)?.slice(0, searchDetailChars)
         : textOf(url);
     return [textOf(title), detail].filter(Boolean).join(" — ");
   });
@@ -68,14 +68,14 @@ export function markdownToPlainText(markdown: string): string {
 }
 
 function withoutMarks(text: string): string {
-  return text.replace(MARKED_TEXT, (_, code, _mark, marked) => code ?? withoutMarks(marked));
+  return text.replace(markedText, (_, code, _mark, marked) => code ?? withoutMarks(marked));
 }
 
 function firstPlainLines(lines: readonly string[], count: number): string | undefined {
   const found: string[] = [];
   for (const line of lines) {
     if (found.length >= count) break;
-    const plain = markdownToPlainText(line.slice(0, PREVIEW_LINE_CHARS));
+    const plain = markdownToPlainText(line.slice(0, previewLineChars));
     if (plain) found.push(plain);
   }
   return found.join("\n") || undefined;

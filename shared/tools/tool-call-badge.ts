@@ -30,8 +30,8 @@ export interface ToolCallBadge {
   computerInfo?: ComputerInfo;
 }
 
-const BADGE_CHARS = 72;
-const MIN_SUBTITLE_CHARS = 8;
+const badgeChars = 72;
+const minSubtitleChars = 8;
 
 export function toolCallBadge(
   call: ToolCallSegment,
@@ -57,13 +57,13 @@ export function toolCallBadge(
 export function fitTitleSubtitle(
   fullTitle: string,
   fullSubtitle?: string,
-  width = BADGE_CHARS,
+  width = badgeChars,
 ): { title: string; subtitle?: string } {
   const [title, subtitle] = [fullTitle.trim(), trimmedText(fullSubtitle)];
   if (!subtitle || title.length >= width || contains(` ${title} `, ` ${subtitle} `)) {
     return { title: truncateLabel(title, width) };
   }
-  const room = Math.max(MIN_SUBTITLE_CHARS, width - title.length - 1);
+  const room = Math.max(minSubtitleChars, width - title.length - 1);
   return { title, subtitle: truncateLabel(subtitle, room) };
 }
 

@@ -24,7 +24,7 @@ export interface ToolCallBody {
   truncatedDetail?: string;
 }
 
-const DETAIL_CHARS = 2000;
+const detailChars = 2000;
 
 export function toolCallBody(call: ToolCallSegment, context?: ToolLabelContext): ToolCallBody {
   const isError = call.status === "error";
@@ -40,7 +40,7 @@ export function toolCallBody(call: ToolCallSegment, context?: ToolLabelContext):
     errorTitle: isError ? formatToolCall(call.name, call.input, context) : undefined,
     errorDetail: isError && errorText ? cleanToolErrorText(errorText) : undefined,
     rawDetail,
-    truncatedDetail: rawDetail && withEllipsis(rawDetail, DETAIL_CHARS),
+    truncatedDetail: rawDetail && withEllipsis(rawDetail, detailChars),
   };
 }
 

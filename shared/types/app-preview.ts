@@ -58,7 +58,7 @@ export interface AppProcessRun {
 }
 
 /** How many lines of a log are kept. */
-export const APP_LOG_LINES = 300;
+export const appLogLines = 300;
 
 /** An answer to a request of a preview's page. */
 export interface PreviewFile {
@@ -69,7 +69,7 @@ export interface PreviewFile {
 }
 
 /** Here a preview's page hears of builds that are newer than the one that it shows, named as `?build=`, and tells its error. */
-export const PREVIEW_NEWS_PATH = "/-/news";
+export const previewNewsPath = "/-/news";
 
 /** What a computer tells of its apps without being asked. */
 export type AppEvent =
@@ -118,7 +118,7 @@ export interface AppMethods {
  * These are for the program, also while the keyboard is in the page of an app. They only show and hide something, or
  * lead out of the page: that is anyone's code, and could send them by itself.
  */
-export const PROGRAM_KEYS = ["f6", "shift+f6", ...[..."kpe123456789"].map((key) => `mod+${key}`)];
+export const programKeys = ["f6", "shift+f6", ...[..."kpe123456789"].map((key) => `mod+${key}`)];
 
 /** How the page of an app hands on such a `key`. */
-export const PROGRAM_KEY_MESSAGE = "tovane-preview-key";
+export const programKeyMessage = "tovane-preview-key";

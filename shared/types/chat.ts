@@ -18,12 +18,12 @@ export type JsonRecord = Record<string, unknown>;
 export const DEFAULT_THREAD_TITLE = "New Thread";
 
 /** The error texts of a tool call that was ended from outside. */
-export const CANCELLED_TEXT = "Cancelled";
-export const REJECTED_TEXT = "Rejected by user";
-export const SUPERSEDED_TEXT = "Superseded by a newer message";
+export const cancelledText = "Cancelled";
+export const rejectedText = "Rejected by user";
+export const supersededText = "Superseded by a newer message";
 
 /** The `error` event of a post whose message has to wait for another turn. */
-export const STREAM_STILL_ACTIVE_TEXT = "Stream still active — use GET /watch/:threadId";
+export const streamStillActiveText = "Stream still active — use GET /watch/:threadId";
 
 // What a user message carries
 
@@ -216,7 +216,7 @@ export interface StopRequestBody {
 }
 
 /** The code of a refused edit: it would delete what its author has not seen. */
-export const UNSEEN_MESSAGES = "unseen_messages";
+export const unseenMessages = "unseen_messages";
 
 // Events
 

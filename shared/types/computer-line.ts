@@ -8,13 +8,13 @@ import type { FoundLine } from "./content-search.ts";
 import type { InputMark, TerminalView } from "./terminal.ts";
 import type { AppUpdateReport } from "./updates.ts";
 
-export const COMPUTER_PATH = "/ws/computer";
+export const computerPath = "/ws/computer";
 
 /** The variable in which a program that the service starts finds its token. */
-export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
+export const computerTokenVariable = "COMPUTER_TOKEN";
 
 /** Pages warn when the program speaks another version. */
-export const COMPUTER_PROTOCOL_VERSION = 9;
+export const computerProtocolVersion = 9;
 
 /** What a computer answers whose program is too old, or too new, for a method. */
 export function lacksMethod(method: string): string {
@@ -37,7 +37,7 @@ export type ComputerAnswer =
  * By these a command reaches the windows and keys of who has signed in to the device. A program that starts with the
  * machine lacks them, until a desktop program tells it.
  */
-export const SESSION_VARIABLES = [
+export const sessionVariables = [
   "DBUS_SESSION_BUS_ADDRESS",
   "DESKTOP_SESSION",
   "DISPLAY",
@@ -50,15 +50,15 @@ export const SESSION_VARIABLES = [
 ] as const;
 
 /** Takes a `PlayedAnswer`. */
-export const SET_ANSWER_METHOD = "dev.setAnswer";
+export const setAnswerMethod = "dev.setAnswer";
 
 /**
  * The program of a device asks a desktop program whether it has the `browserTabId`, or a window that shows the
  * `spaceId`. The answer is "tab", "space" or null.
  */
-export const FIND_BROWSER_METHOD = "browser.find";
+export const findBrowserMethod = "browser.find";
 
-export const NO_BROWSER_RUNS = "No browser runs on this computer.";
+export const noBrowserRuns = "No browser runs on this computer.";
 
 /**
  * What a computer tells without being asked. It tells the service, and the programs of the device, only of the watches
@@ -107,7 +107,7 @@ export interface ComputerReport {
 }
 
 /** With these codes the service ends the connection of a computer that it refuses. */
-export const COMPUTER_REFUSED = { token: 4401, computer: 4404 } as const;
+export const computerRefused = { token: 4401, computer: 4404 } as const;
 
 export type ComputerToService =
   | ComputerHello
@@ -131,7 +131,7 @@ export type ServiceToComputer =
   | { type: "welcome" }
   | ComputerCall
   | ComputerAnswer
-  /** The receiver has passed on so many pieces in all. The computer is never more than `MAX_PIECES_AHEAD` before that. */
+  /** The receiver has passed on so many pieces in all. The computer is never more than `maxPiecesAhead` before that. */
   | { type: "rpc-taken"; id: string; count: number }
   /** Nobody waits for the answer any more: a command is ended, a file read no further. */
   | { type: "rpc-cancel"; id: string }
@@ -139,9 +139,9 @@ export type ServiceToComputer =
   | ({ type: "metadata-update" } & Omit<ComputerMetadata, "workspacePath">);
 
 /** A multiple of three, so that the pieces' base64 can be joined; of at most 256 KiB. */
-export const PIECE_BYTES = 262_143;
+export const pieceBytes = 262_143;
 
-export const MAX_PIECES_AHEAD = 8;
+export const maxPiecesAhead = 8;
 
 /** What a computer asks of the service. */
 export interface ServiceMethods {

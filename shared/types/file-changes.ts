@@ -25,10 +25,10 @@ export interface TrashedFilesReply {
 }
 
 /** Why a file or folder can't have the path that it should get. Clients have words of their own for it. */
-export const NAME_TAKEN = "An item with that name already exists";
+export const nameTakenText = "An item with that name already exists";
 
 /** Why a file or folder stays where it was, and nothing is where it should go. */
-export const CHANGED_MEANWHILE = "It has changed while it was copied.";
+export const changedMeanwhile = "It has changed while it was copied.";
 
 /** Of a request that changes many things, those that stay as they were, each with the reason. */
 export interface RefusalsReply {

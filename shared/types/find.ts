@@ -19,7 +19,7 @@ export type FindBarProps = {
 };
 
 /** The opener places the bar by its size. It is narrower where there is no room. */
-export const FIND_BAR_SIZE = { width: 360, height: 36 };
+export const findBarSize = { width: 360, height: 36 };
 
 /** One searchable text of a segment. */
 export interface ThreadSearchRow {

@@ -1,3 +1,3 @@
-export const MEMBER_ROLES = ["admin", "member"] as const;
+export const memberRoles = ["admin", "member"] as const;
 
-export type MemberRole = (typeof MEMBER_ROLES)[number];
+export type MemberRole = (typeof memberRoles)[number];

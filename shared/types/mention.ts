@@ -18,7 +18,7 @@ export type MentionPickerCategory = "browser" | "terminal" | "tabs" | "apps" | "
 export const MENTION_FILE_KINDS: readonly string[] = ["mount", "repo", "storage"];
 
 /** The texts that a mention may have besides its id, type and label. */
-export const MENTION_DETAILS = [
+export const mentionDetails = [
   "url",
   "iconName",
   "itemType",
@@ -42,7 +42,7 @@ export const MENTION_DETAILS = [
 ] as const;
 
 /** Something of the space that a message refers to. In the text it is a markdown link to its `url`. */
-export interface Mention extends Partial<Record<(typeof MENTION_DETAILS)[number], string | null>> {
+export interface Mention extends Partial<Record<(typeof mentionDetails)[number], string | null>> {
   id: string;
   type: MentionKind;
   label: string;

@@ -1,12 +1,12 @@
 import type { FsEntry } from "../sync/fs-entry.ts";
 import type { PageLink, RequiredAction } from "./chat.ts";
 
-export const MUX_PATH = "/ws/mux";
+export const muxPath = "/ws/mux";
 
 /** The channel of the first frame on a socket, and of the service's answer to it. */
-export const AUTH_CHANNEL = "_auth";
+export const authChannel = "_auth";
 
-export const TOOL_CHANNEL = "tool";
+export const toolChannel = "tool";
 
 export interface MuxHandshake {
   token: string;
@@ -49,7 +49,7 @@ export type ToolChannelMessage =
   | { type: "cancel"; toolCallId: string }
   | { type: "response"; toolCallId: string; response: ClientToolResult };
 
-export const REQUEST_CHANNEL = "request";
+export const requestChannel = "request";
 
 /** Requests to the service's API, each with an `id` of the page's, and their answers piece by piece. */
 export type RequestChannelMessage =
@@ -68,7 +68,7 @@ export type RequestChannelMessage =
   /** After a `cut` the answer is not whole. */
   | { type: "end" | "cut"; id: string };
 
-const INFRA_EVENTS = [
+const infraEvents = [
   "infra:computer-online",
   "infra:computer-offline",
   "infra:computer-waking",
@@ -78,7 +78,7 @@ const INFRA_EVENTS = [
 ] as const;
 
 /** What the stream of a space tells. The data of each is the JSON of the JSON of its payload. */
-export const BROADCAST_EVENTS = [
+export const broadcastEvents = [
   "connected",
   "fs:changes",
   "fs:moved",
@@ -86,13 +86,13 @@ export const BROADCAST_EVENTS = [
   "file:content-changed",
   "db:update",
   "db:changes",
-  ...INFRA_EVENTS,
+  ...infraEvents,
 ] as const;
 
-export type BroadcastEvent = (typeof BROADCAST_EVENTS)[number];
+export type BroadcastEvent = (typeof broadcastEvents)[number];
 
 export interface InfraEvent extends Record<string, unknown> {
-  type: (typeof INFRA_EVENTS)[number];
+  type: (typeof infraEvents)[number];
   ts: number;
 }
 

@@ -1,5 +1,5 @@
 /** Where the files of a space go that have no other place. It stands for no row. */
-export const SPACE_ROOT_ID = "__space_root__";
+export const spaceRootId = "__space_root__";
 
 /** A place in the drive of a space, as the choice of one lists it. */
 export interface SavePlace {

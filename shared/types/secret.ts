@@ -1,6 +1,6 @@
 import { isRecord, parseJson } from "../json.ts";
 
-export const SECRET_KINDS = [
+export const secretKinds = [
   "string",
   "login",
   "api_key",
@@ -10,19 +10,19 @@ export const SECRET_KINDS = [
 ] as const;
 
 /** What a secret is for. The last one is the connection of an installed app. */
-export type SecretKind = (typeof SECRET_KINDS)[number];
+export type SecretKind = (typeof secretKinds)[number];
 
-export const SECRET_BODY_MODES = ["string", "json", "fields"] as const;
+export const secretBodyModes = ["string", "json", "fields"] as const;
 
 /** The shape of a payload: a text in `value`, any record, or a text for each field. */
-export type SecretBodyMode = (typeof SECRET_BODY_MODES)[number];
+export type SecretBodyMode = (typeof secretBodyModes)[number];
 
-export const SECRET_FIELD_SOURCES = ["payload", "metadata"] as const;
+export const secretFieldSources = ["payload", "metadata"] as const;
 
 /** "payload" is encrypted, and fetched on demand. "metadata" is plain, and on the devices of all members. */
-export type SecretFieldSource = (typeof SECRET_FIELD_SOURCES)[number];
+export type SecretFieldSource = (typeof secretFieldSources)[number];
 
-export const AUTOFILL_FIELD_TYPES = [
+export const autofillFieldTypes = [
   "username",
   "email",
   "password",
@@ -56,7 +56,7 @@ export const AUTOFILL_FIELD_TYPES = [
 ] as const;
 
 /** What a field holds; by it a login finds the inputs of a web page. */
-export type AutofillFieldType = (typeof AUTOFILL_FIELD_TYPES)[number];
+export type AutofillFieldType = (typeof autofillFieldTypes)[number];
 
 /** Describes a value, which lies in the payload or the metadata under the same key. */
 export interface SecretField {
@@ -99,7 +99,7 @@ export interface GroupNames {
 }
 
 function isAutofillFieldType(value: unknown): value is AutofillFieldType {
-  return (AUTOFILL_FIELD_TYPES as readonly unknown[]).includes(value);
+  return (autofillFieldTypes as readonly unknown[]).includes(value);
 }
 
 /** The fields that a JSON text lists; undefined when one of them is none. */
@@ -112,7 +112,7 @@ function isSecretField(value: unknown): value is SecretField {
   return (
     isRecord(value) &&
     typeof value.key === "string" &&
-    (SECRET_FIELD_SOURCES as readonly unknown[]).includes(value.source) &&
+    (secretFieldSources as readonly unknown[]).includes(value.source) &&
     isAutofillFieldType(value.type)
   );
 }

@@ -1,5 +1,5 @@
 /** The channel of a page's socket on which it reaches the shells of other computers. */
-export const TERMINAL_CHANNEL = "term";
+export const terminalChannel = "term";
 
 export type TerminalOpenMode = "create" | "attach";
 
@@ -14,7 +14,7 @@ export interface TerminalSessionSpec {
 }
 
 /** What happens until a shell runs, in this order. */
-const TERMINAL_PHASES = [
+const terminalPhases = [
   "waking_sandbox",
   "starting_terminal",
   "opening_terminal",
@@ -22,7 +22,7 @@ const TERMINAL_PHASES = [
   "connected",
 ] as const;
 
-export type TerminalLifecyclePhase = (typeof TERMINAL_PHASES)[number];
+export type TerminalLifecyclePhase = (typeof terminalPhases)[number];
 
 export type TerminalRequest =
   /** Starts a shell, or joins the one that runs with this id. */

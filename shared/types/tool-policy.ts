@@ -21,14 +21,14 @@ export interface PolicyRule {
 }
 
 /** What is counted in each reply. Views list them in this order. */
-export const AI_LIMIT_COUNTERS = [
+export const aiLimitCounters = [
   "files_modified",
   "files_deleted",
   "browser_actions",
   "tool_calls",
 ] as const;
 
-export type AiLimitCounter = (typeof AI_LIMIT_COUNTERS)[number];
+export type AiLimitCounter = (typeof aiLimitCounters)[number];
 
 /** The rules of a space that has stored none. Their order is that of the lists. */
 export const DEFAULT_TOOL_POLICIES = {

@@ -1,7 +1,7 @@
 import type { TabConfig } from "./tab-config.ts";
 
 /** Of the window that a start opens when it knows of no other. A page stores its tabs by its window's id. */
-export const FIRST_WINDOW_ID = "first";
+export const firstWindowId = "first";
 
 export interface PaneSnapshot {
   activePaneId: "chat" | "work";

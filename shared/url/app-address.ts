@@ -2,7 +2,7 @@
 export const TOVANE_APP_TOKEN_HEADER = "x-tovane-app-token";
 
 /** On the host of each app. */
-export const APP_LOADER_PATH = "/__tovane/loader";
+export const appLoaderPath = "/__tovane/loader";
 
 /** Where a released app opens. Below "localhost" the service itself shows it, at its own port and without a certificate. */
 export function appHostUrl(hostname: string, apiBaseUrl: string): string {

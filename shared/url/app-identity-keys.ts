@@ -1,15 +1,15 @@
 import { SERVICE_APP_DOMAIN } from "../build-settings/public-addresses.ts";
-import { APP_LOADER_PATH } from "./app-address.ts";
+import { appLoaderPath } from "./app-address.ts";
 import { parseUrl } from "./own-addresses.ts";
 
-const INSTALL_ID_RE = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
-const TUNNEL_RE = /\.tunnel(?:-dev|-local)?$/;
+const installIdPattern = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
+const tunnelPattern = /\.tunnel(?:-dev|-local)?$/;
 /** Hosts of the service itself. */
-const SERVICE_HOST_RE =
+const serviceHostPattern =
   /^(?:api|api-dev|api-local|sync|download|install|web|dev-web|local-web|docs)(?:\.|$)/;
 
 /** The name of an app's host below their domain. Previews lie deeper, and know their users otherwise. */
-const APP_LABEL_RE =
+const appLabelPattern =
   /^(?:(?:dev-|local-)?tovane-[\w-]+|(?:dev--|local--)?[a-z\d](?:[a-z\d-]{0,48}[a-z\d])?)$/;
 
 /** Under which names the token of an installed app is kept for whoever sees only an address of the app. */
@@ -22,7 +22,7 @@ export function appIdentityKeys(itemId: string, launchUrl: string | null): strin
 export function identityKeyOfAddress(address: string): string | null {
   const url = parseUrl(address);
   if (!url) return null;
-  const installId = INSTALL_ID_RE.exec(url.host)?.[0];
+  const installId = installIdPattern.exec(url.host)?.[0];
   if (installId) return installId.toLowerCase();
   return isAppHost(url) ? `host:${url.hostname}` : null;
 }
@@ -32,13 +32,13 @@ export function identityKeyOfRequest(address: string): string | null {
   const url = parseUrl(address);
   if (!url || !isAppHost(url)) return null;
   const label = url.hostname.slice(0, -`.${SERVICE_APP_DOMAIN}`.length);
-  return APP_LABEL_RE.test(label) ? identityKeyOfAddress(address) : null;
+  return appLabelPattern.test(label) ? identityKeyOfAddress(address) : null;
 }
 
 /** What the frame of an app loads first: it asks who uses the app, and leads on to it. Other addresses stay as they are. */
 export function appLoaderUrl(address: string): string {
   const url = parseUrl(address);
-  return url && isAppHost(url) ? `${url.origin}${APP_LOADER_PATH}` : address;
+  return url && isAppHost(url) ? `${url.origin}${appLoaderPath}` : address;
 }
 
 function isAppHost({ protocol, hostname }: URL): boolean {
@@ -46,5 +46,7 @@ function isAppHost({ protocol, hostname }: URL): boolean {
   if (!hostname.endsWith(domain)) return false;
   // Names below "localhost" lead to this machine, which has no certificate.
   if (protocol !== "https:" && !hostname.endsWith(".localhost")) return false;
-  return !TUNNEL_RE.test(hostname.slice(0, -domain.length)) && !SERVICE_HOST_RE.test(hostname);
+  return (
+    !tunnelPattern.test(hostname.slice(0, -domain.length)) && !serviceHostPattern.test(hostname)
+  );
 }

@@ -14,8 +14,8 @@ const reservedSlugs = new Set([
   ),
 ]);
 
-const SLUG_RE = /^[a-z0-9]([a-z0-9-]{0,48}[a-z0-9])?$/;
-const RESERVED_START_RE = /^(tovane|dev-tovane|local-tovane|fh)-/;
+const slugPattern = /^[a-z0-9]([a-z0-9-]{0,48}[a-z0-9])?$/;
+const reservedStartPattern = /^(tovane|dev-tovane|local-tovane|fh)-/;
 
 export function slugifyAppName(name: string): string {
   return typedAppSlug(name).replace(/-$/, "");
@@ -31,9 +31,9 @@ export function typedAppSlug(text: string): string {
 }
 
 export function isValidAppSlug(slug: string): boolean {
-  return SLUG_RE.test(slug);
+  return slugPattern.test(slug);
 }
 
 export function isReservedAppSlug(slug: string): boolean {
-  return reservedSlugs.has(slug) || RESERVED_START_RE.test(slug);
+  return reservedSlugs.has(slug) || reservedStartPattern.test(slug);
 }

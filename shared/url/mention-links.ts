@@ -1,5 +1,5 @@
 import { WEB_ORIGIN } from "../build-settings/public-addresses.ts";
-import { MENTION_DETAILS, MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
+import { MENTION_FILE_KINDS, type Mention, mentionDetails } from "../types/mention.ts";
 import { deepLinkPath, joinOrigin } from "./build-deep-link.ts";
 
 /**
@@ -9,7 +9,7 @@ import { deepLinkPath, joinOrigin } from "./build-deep-link.ts";
 export function normalizeMention(input: Mention): Mention & { url: string } {
   const { id, type, label, showTabMarker } = input;
   return {
-    ...Object.fromEntries(MENTION_DETAILS.map((name) => [name, input[name]])),
+    ...Object.fromEntries(mentionDetails.map((name) => [name, input[name]])),
     id,
     type,
     label,
@@ -31,7 +31,7 @@ export function mentionUrl(input: Mention): string {
 }
 
 function mentionPath(input: Mention): string {
-  const need = (name: (typeof MENTION_DETAILS)[number], kind: string, missing: string = name) => {
+  const need = (name: (typeof mentionDetails)[number], kind: string, missing: string = name) => {
     const value = input[name];
     if (!value) throw new Error(`${kind} mention is missing ${missing}`);
     return value;

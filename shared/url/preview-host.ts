@@ -13,11 +13,11 @@ const reservedLabel = "tovane-live";
 /** How the name of a preview's host begins, with the id of its app. */
 export const previewHostStart = "^.+-([\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12})";
 
-const LOCAL_HOST_RE = new RegExp(`${previewHostStart}(?:\\.tunnel)?\\.localhost$`, "i");
+const localHostPattern = new RegExp(`${previewHostStart}(?:\\.tunnel)?\\.localhost$`, "i");
 
 /** The app whose preview a service of this machine shows under that host. */
 export function localPreviewAppId(hostname: string): string | null {
-  return LOCAL_HOST_RE.exec(hostname)?.[1] ?? null;
+  return localHostPattern.exec(hostname)?.[1] ?? null;
 }
 
 /** The host of a preview is called `<label>-<id of the app>`. */

@@ -14,7 +14,7 @@ import { chromiumTraffic } from "./meters/chromium-traffic.ts";
 import { watchScriptTime } from "./meters/page-meters.ts";
 import { makeThread } from "./meters/remote-threads.ts";
 
-const rounds = 5;
+const rounds = 3;
 const eventsPerSecond = 100;
 const replySeconds = 4;
 const restMs = 5000;

@@ -103,7 +103,10 @@ const data = mkdtempSync(join(tmpdir(), "bench-"));
 const service = await startService({ data });
 const browser = await chromium.launch({ executablePath: findChromium() });
 
-const subjects: Record<string, () => Promise<Figure[]>> = {
+type Subjects = Record<string, () => Promise<Figure[]>>;
+
+/** One at a time, since any other would slow it. */
+const timed: Subjects = {
   "first-view": () => measureFirstView(browser, service.url),
   controls: () => measureControls(browser),
   preferences: () => measurePreferences(service.url),
@@ -135,31 +138,23 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
-  documents: () => measureDocuments(browser),
   "previewed-page": () => measurePreviewedPage(browser),
-  previews: () => measurePreviews(service.url),
   tabs: () => measureTabs(service.url),
   "dragged-tabs": () => measureDraggedTabs(service),
   "tab-strip": () => measureTabStrip(service.url),
   "tab-switcher": () => measureTabSwitcher(service),
   sidebar: () => measureSidebar(service.url),
-  support: () => measureSupport(browser, service.url),
   drive: () => measureDrive(service.url),
-  "drive-dragging": () => measureDriveDragging(service.url),
-  "commit-dialog": () => measureCommitDialog(service.url),
   "git-status": () => measureGitStatus(service),
   "computer-files": () => measureComputerFiles(service),
-  "computer-pages": () => measureComputerPages(service.url),
   customize: () => measureCustomize(),
   "app-tab": () => measureAppTab(service.url),
   "app-files": () => measureAppFiles(),
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
-  "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(service),
   "extension-popup": () => measureExtensionPopup(service),
   "resting-pages": () => measureRestingPages(service),
-  "page-keys": () => measurePageKeys(service),
   "default-browser": () => measureDefaultBrowser(service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
@@ -174,44 +169,66 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   passwords: () => measurePasswords(service),
   "agent-page": () => measureAgentPage(service.url),
   "ambient-window": () => measureAmbientWindow(),
-  automations: () => measureAutomations(browser),
-  "automation-form": () => measureAutomationForm(service.url),
   "ai-safety": () => measureToolPolicies(service.url),
   vault: () => measureVault(service.url),
   "dev-tools": () => measureDeveloperMenu(service.url),
-  "remote-checks": () => measureRemoteChecks(service.url),
-  "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),
   scroller: () => measureScroller(service.url),
-  "streaming-memory": () => measureStreamingMemory(service.url),
-  "changes-memory": () => measureChangesMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
   "saved-windows": () => measureSavedWindows(service),
   updates: () => measureUpdates(service),
-  "kept-pictures": () => measureKeptPictures(service),
-  "local-film": () => measureLocalFilm(service),
   terminal: () => measureTerminals(service),
   tests: () => measureTests(),
 };
 
+/** They count, or weigh memory, and so may take place beside each other. */
+const counted: Subjects = {
+  documents: () => measureDocuments(browser),
+  previews: () => measurePreviews(service.url),
+  support: () => measureSupport(browser, service.url),
+  "drive-dragging": () => measureDriveDragging(service.url),
+  "commit-dialog": () => measureCommitDialog(service.url),
+  "computer-pages": () => measureComputerPages(service.url),
+  "app-views": () => measureAppViews(service),
+  "page-keys": () => measurePageKeys(service),
+  automations: () => measureAutomations(browser),
+  "automation-form": () => measureAutomationForm(service.url),
+  "remote-checks": () => measureRemoteChecks(service.url),
+  "large-log": () => measureLargeLog(service.url),
+  "streaming-memory": () => measureStreamingMemory(service.url),
+  "changes-memory": () => measureChangesMemory(service.url),
+  "kept-pictures": () => measureKeptPictures(service),
+  "local-film": () => measureLocalFilm(service),
+};
+const countedAtOnce = 4;
+
+const subjects = { ...timed, ...counted };
+
 /** The subjects named on the command line, else all. */
 const chosen = process.argv.length > 2 ? process.argv.slice(2) : Object.keys(subjects);
+const unknown = chosen.filter((name) => !subjects[name]);
 try {
-  for (const name of chosen) {
-    const measure = subjects[name];
-    if (!measure) throw new Error(`Subjects: ${Object.keys(subjects).join(", ")}`);
+  if (unknown.length > 0) throw new Error(`Subjects: ${Object.keys(subjects).join(", ")}`);
+  await measureNext(chosen.filter((name) => name in timed));
+  const rest = chosen.filter((name) => name in counted);
+  await Promise.all(Array.from({ length: countedAtOnce }, () => measureNext(rest)));
+} finally {
+  await browser.close();
+  await service.stop();
+  rmSync(data, { recursive: true });
+}
+
+/** Until none is left. A subject that fails says so, and the others go on. */
+async function measureNext(names: string[]) {
+  for (let name = names.shift(); name; name = names.shift()) {
     try {
-      for (const figure of await measure()) print(figure);
+      for (const figure of (await subjects[name]?.()) ?? []) print(figure);
     } catch (error) {
       process.exitCode = 1;
       console.error(`${name} failed: ${(error as Error).stack}`);
     }
   }
-} finally {
-  await browser.close();
-  await service.stop();
-  rmSync(data, { recursive: true });
 }
 
 function print({ name, value, limit, unit = "" }: Figure) {

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { registerDevice } from "#platform/service/computers/testing.ts";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { computerTokenVariable } from "#shared/types/computer-line.ts";
 import type { Figure } from "./bench.ts";
 import { median } from "./meters/median.ts";
 
@@ -27,7 +27,7 @@ export async function measureComputerFiles({
   mkdirSync(home);
   writeFileSync(join(home, "film"), randomBytes(fileBytes));
   const args = ["dist/computer.js", "--service", url, "--computer", id, "--home", home];
-  const env = { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken };
+  const env = { ...process.env, [computerTokenVariable]: machineToken };
   const program = spawn(process.execPath, args, { env, stdio: ["pipe", "ignore", "inherit"] });
   const route = `/spaces/${user.spaceId}/computers/${id}/rpc`;
   const call = { method: "fs.stat", params: { filePath: "film" } };

@@ -121,9 +121,7 @@ async function timeLists() {
 }
 
 function countHiddenCards(): number {
-  const cards = [
-    ...document.querySelectorAll('[data-app-surface] [role="button"][aria-label^="Open "]'),
-  ];
+  const cards = [...document.querySelectorAll('[data-app-surface] section [role="group"]')];
   const viewport = cards[0]?.closest("section")?.lastElementChild?.getBoundingClientRect();
   if (!viewport) throw new Error("The search shows no cards");
   return cards.filter((card) => {

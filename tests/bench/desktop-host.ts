@@ -124,6 +124,8 @@ async function startProgram(userData: string, pages: Pages) {
 async function measureTraffic({ host, window, pages, quit }: Program): Promise<Figure[]> {
   const traffic = await countMessages(host);
   const settle = () => wait(300);
+  // The process of a document is looked up once, with a trace.
+  while (!window.page.getOSProcessId()) await wait(100);
   await settle();
 
   host.ipc.handle("ask", () => "answer");
@@ -160,6 +162,7 @@ async function measureTraffic({ host, window, pages, quit }: Program): Promise<F
   const beforeIdle = traffic();
   await wait(5000);
   const idle = traffic();
+  const messagesIn = ({ sent, told, asked }: typeof idle) => sent + told + asked;
   await quit();
   return [
     // The script that asks is one more message.
@@ -179,7 +182,7 @@ async function measureTraffic({ host, window, pages, quit }: Program): Promise<F
     { name: "20 views opened", value: viewsMs, limit: 1300, unit: " ms" },
     {
       name: "Messages in five idle seconds",
-      value: idle.sent + idle.told - beforeIdle.sent - beforeIdle.told,
+      value: messagesIn(idle) - messagesIn(beforeIdle),
       limit: 1,
     },
   ];
@@ -189,15 +192,18 @@ async function measureTraffic({ host, window, pages, quit }: Program): Promise<F
 async function countMessages(host: ChromiumHost) {
   let sent = 0;
   let told = 0;
+  /** Now and then the host asks whether a page hangs, whatever else it does. */
+  let asked = 0;
   const [, , , output, input] = (await host.browser).process.stdio;
   const { write } = output as Writable;
   (output as Writable).write = ((text: string) => {
-    sent++;
+    if (text.includes('"expression":"0"')) asked++;
+    else sent++;
     return write.call(output, text, "utf8");
   }) as Writable["write"];
   // An answer begins with its number, an event with its name.
   input?.on("data", (data: Buffer) => {
     told += String(data).split('{"method":').length - 1;
   });
-  return () => ({ sent, told });
+  return () => ({ sent, told, asked });
 }

@@ -4,7 +4,7 @@ import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { PROOF_PATH, proofFor } from "#shared/device/server-proof.ts";
+import { proofFor, proofPath } from "#shared/device/server-proof.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
@@ -73,8 +73,8 @@ export async function serveProbedPage({ url: serviceUrl, data }: ServiceProcess)
   const html = (await (await fetch(serviceUrl)).text()).replace("</body>", `${probe}</body>`);
   const events = new EventEmitter();
   const server = createServer(({ url = "", headers, socket }, response) => {
-    if (url.startsWith(PROOF_PATH))
-      return response.end(proofFor(data, socket, url.slice(PROOF_PATH.length)));
+    if (url.startsWith(proofPath))
+      return response.end(proofFor(data, socket, url.slice(proofPath.length)));
     if (url === "/painted") return events.emit("painted", () => response.writeHead(201).end());
     if (url === "/index.html") return response.setHeader("Content-Type", "text/html").end(html);
     return request(serviceUrl + url, { headers }, (answer) => {

@@ -8,8 +8,8 @@ import type {} from "./pages/documents-page.ts";
 /** The second one has the documents of a Debian system. */
 const folders = ["node_modules", "/usr/share/doc"];
 const pageCount = 4;
-/** Of a long document, as many are edited, from its start to its end. */
-const linesOfADocument = 150;
+/** Of a long document, as many are edited, from its start to its end: a thousand documents differ more than their lines. */
+const linesOfADocument = 15;
 
 /** Edits the documents of others, line by line, and counts where more than the edit has changed. */
 export async function measureDocuments(browser: Browser): Promise<Figure[]> {

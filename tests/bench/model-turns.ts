@@ -80,6 +80,7 @@ async function measureLongThreads(endpoint: ModelEndpoint, service: Service): Pr
     };
   });
   const ask = async (thread: TestThread, text: string) => {
+    endpoint.answers.push({ text: "Hello." });
     const startedAt = performance.now();
     const isAsked = endpoint.nextRequest();
     const line = await thread.post(text);
@@ -90,7 +91,7 @@ async function measureLongThreads(endpoint: ModelEndpoint, service: Service): Pr
   for (const { turns, thread } of threads) {
     await (await thread.post(`[mock:history,${turns}]`)).read();
     // The first one has the earlier turns summed up.
-    endpoint.answers.push({ text: "They have counted." }, { text: "Hello." });
+    endpoint.answers.push({ text: "They have counted." });
     await ask(thread, "Hello");
   }
   for (let round = 0; round < rounds; round++) {

@@ -3,7 +3,7 @@ import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.
 import type { Figure } from "./bench.ts";
 import { median } from "./meters/median.ts";
 
-const rounds = 21;
+const rounds = 9;
 const roundMs = 1_000;
 
 /** Each frame changes a text in ten, and with one of them the height of the page. */

@@ -2,7 +2,7 @@ import { Database } from "#platform/service/database.ts";
 import { Callers } from "#platform/service/sync/callers.ts";
 import { type Bucket, SyncStreams } from "#platform/service/sync/streams.ts";
 import { SyncedRows } from "#platform/service/sync/synced-rows.ts";
-import { SYNC_STREAMS } from "#shared/sync/streams.ts";
+import { syncStreams } from "#shared/sync/streams.ts";
 import type { Figure } from "./bench.ts";
 
 const rounds = 300;
@@ -45,9 +45,9 @@ function serviceWith(size: number) {
   });
 
   const params = { thread_id: "t", root_page: size / 20 - 1 };
-  const buckets = SYNC_STREAMS.filter(
-    ({ name, autoSubscribe }) => autoSubscribe || name === "thread_detail",
-  ).map(({ name }) => streams.open("u", name, params) as Bucket);
+  const buckets = syncStreams
+    .filter(({ name, autoSubscribe }) => autoSubscribe || name === "thread_detail")
+    .map(({ name }) => streams.open("u", name, params) as Bucket);
   const change = () => {
     write(size - 1);
     for (const bucket of buckets) Array.from(streams.evaluate(bucket));

@@ -79,7 +79,11 @@ async function compareWaits(): Promise<number> {
   for (const isLoading of [false, true]) {
     const begunAt = performance.now();
     let end = "";
+    // At first it tells how the check at the start went, before there was a release.
+    let isChecking = false;
     const stop = update?.onStatus(({ status, detail }) => {
+      isChecking ||= status === "checking";
+      if (!isChecking) return;
       if (status === "downloaded" || status === "error") end = detail || status;
     });
     if (isLoading) void update?.checkNow();

@@ -70,6 +70,9 @@ export async function openFiles() {
     broadcast.subscribe(spaceId);
   });
 
+  const put = (...names: string[]) => {
+    for (const name of names) writeFileSync(join(folder, name), name);
+  };
   return {
     runtime,
     service,
@@ -77,8 +80,23 @@ export async function openFiles() {
     folder: String(folder),
     /** Answers in place of the service. */
     request,
-    put: (...names: string[]) => {
-      for (const name of names) writeFileSync(join(folder, name), name);
+    put,
+    /** Settles once the page has heard of them. */
+    putAndTell: async (...names: string[]) => {
+      // The service tells of a folder once it has listed that.
+      await ask(
+        service.url,
+        `GET /spaces/${spaceId}/fs?containerId=${containerId}&path=`,
+        null,
+        token,
+      );
+      await new Promise<void>((resolve) => {
+        const stop = broadcast.onFsChanges(() => {
+          stop();
+          resolve();
+        });
+        put(...names);
+      });
     },
     /** What a tree would show of a directory. */
     shown: async (parentPath = "") => {

@@ -4,7 +4,7 @@ import type { AmbientAction, AmbientLivePatch, AmbientSnapshot } from "#shared/t
 import type { AmbientPiece } from "#shared/types/ambient-page.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
 import type { Shell } from "../shell.ts";
-import { ABORTED } from "../windows/loading/recovery-rules.ts";
+import { abortedCode } from "../windows/loading/recovery-rules.ts";
 import { documentUrl, isShellPageUrl, shellPageUrl } from "../windows/loading/shell-page-url.ts";
 
 const path = "/ambient/index.html";
@@ -164,7 +164,7 @@ export class AmbientWindow {
       if (this.pointer?.focusable) this.moveKeyboard("here");
     });
     page.on("did-fail-load", (code, text, url, isMainFrame) => {
-      if (!isMainFrame || code === ABORTED) return;
+      if (!isMainFrame || code === abortedCode) return;
       console.error("[ambient] did-fail-load", text, url);
       this.retry("did-fail-load");
     });

@@ -4,8 +4,8 @@ import { fetchWeb } from "../fetch-web.ts";
 import { mediaTypeOf, typeOfFile } from "./picture-types.ts";
 
 /** For both, an icon of some site must not hold up the shell: all windows live by it. */
-const PATIENCE_MS = 10_000;
-const MAX_BYTES = 5 * 1024 * 1024;
+const patienceMs = 10_000;
+const maxBytes = 5 * 1024 * 1024;
 
 export interface Picture {
   bytes: Uint8Array;
@@ -24,13 +24,13 @@ export async function fetchPicture(
   if (!/^https?:$/.test(url.protocol)) return null;
 
   const aborter = new AbortController();
-  const stopWaiting = clock.after(PATIENCE_MS, () => aborter.abort());
+  const stopWaiting = clock.after(patienceMs, () => aborter.abort());
   try {
     const response = await fetchWeb(url, { headers, signal: aborter.signal });
     const contentType = contentTypeOf(response, url);
     // Many sites answer with their start page what they do not have.
     if (!response.ok || mediaTypeOf(contentType) === "text/html") return null;
-    const bytes = await readAtMost(MAX_BYTES, response);
+    const bytes = await readAtMost(maxBytes, response);
     return bytes && { bytes, contentType };
   } catch {
     return null;

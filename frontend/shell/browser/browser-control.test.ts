@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import type { BrowserProcedure } from "#shared/types/browser-procedures.ts";
-import { FIND_BROWSER_METHOD } from "#shared/types/computer-line.ts";
+import { findBrowserMethod } from "#shared/types/computer-line.ts";
 import { servingShell, settle } from "../testing.ts";
 import { pagesOf } from "./testing.ts";
 
@@ -85,7 +85,7 @@ test("the program of this device learns which pages and spaces the windows show"
   await open("a");
   await open("secret", { partition: "incognito-1" });
   const find = (wanted: object) =>
-    shell.daemon.localMethods.get(FIND_BROWSER_METHOD)?.({ ...wanted });
+    shell.daemon.localMethods.get(findBrowserMethod)?.({ ...wanted });
   const wanted = [
     { browserTabId: "a" },
     { browserTabId: "b", spaceId: "home" },

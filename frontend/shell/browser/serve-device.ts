@@ -1,5 +1,5 @@
 import { recordOf, textOf } from "#shared/json.ts";
-import { FIND_BROWSER_METHOD } from "#shared/types/computer-line.ts";
+import { findBrowserMethod } from "#shared/types/computer-line.ts";
 import type { Shell } from "../shell.ts";
 import type { BrowserControl } from "./browser-control.ts";
 import { notOpen } from "./tab-operations.ts";
@@ -59,7 +59,7 @@ export function serveDevice(
       });
     return { ok: true, value };
   });
-  localMethods.set(FIND_BROWSER_METHOD, ({ browserTabId, spaceId }) => {
+  localMethods.set(findBrowserMethod, ({ browserTabId, spaceId }) => {
     const isOpen = browser.getTabStatus(String(browserTabId)) !== null;
     if (isOpen && !isHidden(browserTabId, spaceId)) return "tab";
     const isShown = registry.getAll().some(({ currentSpaceId }) => {

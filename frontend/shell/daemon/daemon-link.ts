@@ -12,38 +12,38 @@ import {
   type ComputerCall,
   type DeviceToProgram,
   type ProgramToDevice,
-  SESSION_VARIABLES,
+  sessionVariables,
 } from "#shared/types/computer-line.ts";
 import type { DaemonMessage, DaemonStatus } from "#shared/types/daemon.ts";
 import type { Clock } from "../clock.ts";
 import type { InstallationTask, RunDeviceProgram } from "./device-program.ts";
 
-const NOT_CONNECTED = "Tovane background service is not connected";
+const notConnected = "Tovane background service is not connected";
 
 /** While the program comes up, and after it has hung up. */
-const RETRY_MS = 200;
+const retryMs = 200;
 
 /**
  * The first page still loads its data, and that comes before the program. And where the program of another desktop
  * program has ended, that one is to be the first to start it again.
  */
-const FIRST_START_MS = 2000;
-const RESTART_MS = 1000;
-const MAX_RESTART_MS = 30_000;
+const firstStartMs = 2000;
+const restartDelayMs = 1000;
+const maxRestartMs = 30_000;
 
 /** An installed program starts with the machine, which this one need not wait for. */
-const REPAIR_MS = 10_000;
+const repairMs = 10_000;
 
 /** A program that has lived for so long did not fail because of how it was started. */
-const SOUND_MS = 10_000;
+const soundMs = 10_000;
 
-const MAX_WAITING_LINES = 200;
+const maxWaitingLines = 200;
 
 /** Who wants to quit waits for the names of what runs. */
-const NAMES_MS = 500;
+const namesMs = 500;
 
 /** Begins the ids of the shell's own calls. */
-const OWN_CALL = "main-";
+const ownCall = "main-";
 
 type LocalMethod = (params: Record<string, unknown>) => unknown;
 
@@ -101,7 +101,7 @@ export class DaemonLink {
     this.isOpen = true;
     this.isAwaited = isAwaited;
     this.connect();
-    this.clock.after(REPAIR_MS, () => {
+    this.clock.after(repairMs, () => {
       if (existsSync(join(this.home, "daemon", "start.sh"))) void this.change("repair");
     });
   }
@@ -122,7 +122,7 @@ export class DaemonLink {
 
   /** Rejects with the daemon's own text, or when there is no answer in time. */
   call(method: string, params: object = {}, timeoutMs = 5000): Promise<unknown> {
-    const id = `${OWN_CALL}${++this.callCount}`;
+    const id = `${ownCall}${++this.callCount}`;
     return new Promise((resolve, reject) => {
       const settle = (answer: ComputerAnswer) => {
         cancelTimer();
@@ -141,7 +141,7 @@ export class DaemonLink {
   async listEndingShells(): Promise<string[]> {
     const terminals = (this.isRunning && this.snapshot?.terminals) || [];
     if (terminals.length === 0) return [];
-    const commands = await this.call("terminal.listCommands", {}, NAMES_MS).catch(() => null);
+    const commands = await this.call("terminal.listCommands", {}, namesMs).catch(() => null);
     return listOf(commands ?? terminals.map(({ name }) => name)).map(String);
   }
 
@@ -149,7 +149,7 @@ export class DaemonLink {
   async relay(call: ComputerCall) {
     if (this.localMethods.has(call.method)) return this.tellPages(await this.answer(call));
     if (this.socket) return this.send(call);
-    this.tellPages({ type: "rpc-response", id: call.id, error: NOT_CONNECTED });
+    this.tellPages({ type: "rpc-response", id: call.id, error: notConnected });
   }
 
   private connect() {
@@ -167,7 +167,7 @@ export class DaemonLink {
   private send(message: DeviceToProgram) {
     const line = `${JSON.stringify(message)}\n`;
     if (this.socket) this.socket.write(line);
-    else if (this.waitingLines.length < MAX_WAITING_LINES) this.waitingLines.push(line);
+    else if (this.waitingLines.length < maxWaitingLines) this.waitingLines.push(line);
   }
 
   private noteConnected(socket: Socket) {
@@ -176,9 +176,7 @@ export class DaemonLink {
     this.bootstrapError = null;
     for (const line of this.waitingLines.splice(0)) socket.write(line);
     this.tellStatus();
-    const variables = Object.fromEntries(
-      SESSION_VARIABLES.map((name) => [name, process.env[name]]),
-    );
+    const variables = Object.fromEntries(sessionVariables.map((name) => [name, process.env[name]]));
     // A daemon that this program has started knows them, and not the method.
     this.call("computer.joinSession", { variables }).catch(() => {});
     this.connected.send();
@@ -189,7 +187,7 @@ export class DaemonLink {
     this.socket = null;
     this.snapshot = null;
     this.tellStatus();
-    this.clock.after(RETRY_MS, () => this.connect());
+    this.clock.after(retryMs, () => this.connect());
   }
 
   private tellStatus() {
@@ -204,7 +202,7 @@ export class DaemonLink {
         return this.send(await this.answer(message));
       case "rpc-response":
         // An answer that comes too late is for nobody.
-        if (message.id.startsWith(OWN_CALL)) return this.ownCalls.get(message.id)?.(message);
+        if (message.id.startsWith(ownCall)) return this.ownCalls.get(message.id)?.(message);
         break;
       case "notify:push":
         return this.notified.send(message);
@@ -232,9 +230,9 @@ export class DaemonLink {
 
   /** Nobody answers. */
   private awaitProgram() {
-    if (this.isRunning) return this.clock.after(RETRY_MS, () => this.connect());
-    const restartMs = Math.min(RESTART_MS * 2 ** (this.failures - 1), MAX_RESTART_MS);
-    const firstMs = this.isAwaited ? 0 : FIRST_START_MS;
+    if (this.isRunning) return this.clock.after(retryMs, () => this.connect());
+    const restartMs = Math.min(restartDelayMs * 2 ** (this.failures - 1), maxRestartMs);
+    const firstMs = this.isAwaited ? 0 : firstStartMs;
     this.isAwaited = false;
     return this.clock.after(this.failures ? restartMs : firstMs, () => {
       void this.run();
@@ -250,7 +248,7 @@ export class DaemonLink {
     this.isRunning = false;
     // Without a reason it has found another that serves this device.
     if (reason === null) this.failures = 0;
-    else if (this.clock.now - startedAt < SOUND_MS) this.failures++;
+    else if (this.clock.now - startedAt < soundMs) this.failures++;
     else this.failures = 1;
     if (reason && !this.hasAnswered) this.noteFailedStart(reason);
   }

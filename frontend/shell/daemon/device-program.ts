@@ -8,7 +8,7 @@ export type InstallationTask = "install" | "repair" | "uninstall";
 /** Runs the program of this device, or a task of it, until it ends. Answers why; null when it ended as it should. */
 export type RunDeviceProgram = (home: string, task?: InstallationTask) => Promise<string | null>;
 
-const MAX_REASON_LENGTH = 2000;
+const maxReasonLength = 2000;
 
 /** It ends with this process, however that goes: by the end of the channel. */
 export function deviceProgram(script: string, appVersion: string): RunDeviceProgram {
@@ -21,7 +21,7 @@ export function deviceProgram(script: string, appVersion: string): RunDeviceProg
         stdio: ["ignore", "ignore", "pipe", "ipc"],
       });
       child.stderr?.on("data", (text) => {
-        printed = `${printed}${text}`.slice(-MAX_REASON_LENGTH);
+        printed = `${printed}${text}`.slice(-maxReasonLength);
       });
       const [code, signal] = await once(child, "exit");
       if (code === 0) return null;

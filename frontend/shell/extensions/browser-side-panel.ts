@@ -6,14 +6,14 @@ import type { OpenSidePanel } from "#shared/types/extension-bridge.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import { toAarrggbb, toOpaqueHex } from "../views/app-frame-underlay.ts";
-import { PAGE_COLOR_SCRIPT } from "../views/page-scripts.ts";
+import { pageColorScript } from "../views/page-scripts.ts";
 import { ViewManager } from "../views/view-manager.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { createExtensionView, extensionPageUrl } from "./extension-view.ts";
 import { closeScript, tellCloseScript } from "./popup-scripts.ts";
 
 /** The worker of an extension may still be starting, or its process has ended. */
-const MAX_LOAD_ATTEMPTS = 4;
+const maxLoadAttempts = 4;
 const RETRY_DELAY_MS = 250;
 
 export interface SidePanel {
@@ -142,7 +142,7 @@ export class BrowserSidePanelManager extends ViewManager {
     try {
       await page.loadURL(extensionPageUrl(extension.extensionId, path));
     } catch (error) {
-      if (!isWanted() || attempt === MAX_LOAD_ATTEMPTS) return;
+      if (!isWanted() || attempt === maxLoadAttempts) return;
       console.warn("[browser-side-panel] load failed", { attempt, error: toError(error).message });
       this.shell.clock.after(RETRY_DELAY_MS * attempt, () => void this.load(panel, attempt + 1));
     }
@@ -150,7 +150,7 @@ export class BrowserSidePanelManager extends ViewManager {
 
   /** It goes with the colour of the text. */
   private async matchCanvas(browserTabId: string, page: WebContents) {
-    const colors = await page.executeJavaScript(PAGE_COLOR_SCRIPT).catch(() => null);
+    const colors = await page.executeJavaScript(pageColorScript).catch(() => null);
     const canvas = toOpaqueHex(listOf(colors).at(-1));
     if (!canvas || this.views.get(browserTabId)?.page !== page) return;
     this.canvasColors.set(browserTabId, toAarrggbb(canvas));

@@ -3,7 +3,7 @@ import { listOf, parseRecord, recordOf, textOf } from "#shared/json.ts";
 import type { ExtensionDescription } from "#shared/types/extensions.ts";
 
 /** A larger one would be in the row of every device. */
-const MAX_ICON_BYTES = 50_000;
+const maxIconBytes = 50_000;
 
 const ICON_CONTENT_TYPES: Record<string, string> = {
   ".png": "image/png",
@@ -83,7 +83,7 @@ function iconDataUrl({ icons }: Record<string, unknown>, readFile: ReadExtension
   for (const [, icon] of bySize) {
     const path = textOf(icon) ?? "";
     const bytes = path && readFile(path);
-    if (!bytes || bytes.length > MAX_ICON_BYTES) continue;
+    if (!bytes || bytes.length > maxIconBytes) continue;
     const type = ICON_CONTENT_TYPES[extname(path).toLowerCase()] ?? "image/png";
     return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
   }

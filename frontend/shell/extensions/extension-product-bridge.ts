@@ -7,11 +7,11 @@ import type { TabPlacement } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
-const REQUEST_TIMEOUT_MS = 15_000;
+const requestTimeoutMs = 15_000;
 
 /** Here the client may have to ask the user first. */
-const QUESTION_TIMEOUT_MS = 300_000;
-const QUESTIONS = ["permissions.request", "tabs.remove", "tabs.update"];
+const questionTimeoutMs = 300_000;
+const questions = ["permissions.request", "tabs.remove", "tabs.update"];
 
 interface PendingRequest {
   resolve(result: unknown): void;
@@ -87,7 +87,7 @@ export class ExtensionProductBridge {
   ): Promise<unknown> {
     const requestId = randomUUID();
     const answer = new Promise((resolve, reject) => {
-      const limitMs = QUESTIONS.includes(type) ? QUESTION_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
+      const limitMs = questions.includes(type) ? questionTimeoutMs : requestTimeoutMs;
       const stopWaiting = this.shell.clock.after(limitMs, () => {
         this.pending.delete(requestId);
         reject(new Error(`Extension product request timed out: ${type}`));

@@ -11,10 +11,10 @@ import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./cr
 import { isExtensionVersion, manifestFile, readBundle, versionOf } from "./stored-bundle.ts";
 import { readArchiveFile, unpackArchive } from "./unpack-archive.ts";
 
-const MAX_PACKAGE_BYTES = 256 * 2 ** 20;
+const maxPackageBytes = 256 * 2 ** 20;
 
 /** Without a byte for so long the line counts as broken. */
-const PATIENCE_MS = 30_000;
+const patienceMs = 30_000;
 
 export interface WantedPackage {
   extensionId: string;
@@ -60,7 +60,7 @@ export async function fetchBundle(wanted: WantedPackage): Promise<ChromeWebStore
 async function fetchCrx(url: URL): Promise<Buffer> {
   const line = new AbortController();
   const hangUp = () => line.abort(new Error("The extension store has stopped answering"));
-  const patience = setTimeout(hangUp, PATIENCE_MS);
+  const patience = setTimeout(hangUp, patienceMs);
   try {
     const answer = await fetchWeb(url, { signal: line.signal });
     if (!answer.ok) {
@@ -71,7 +71,7 @@ async function fetchCrx(url: URL): Promise<Buffer> {
     for await (const chunk of answer.body ?? []) {
       patience.refresh();
       size += chunk.length;
-      if (size > MAX_PACKAGE_BYTES) throw new Error("The extension is too large.");
+      if (size > maxPackageBytes) throw new Error("The extension is too large.");
       chunks.push(chunk);
     }
     return Buffer.concat(chunks);

@@ -3,10 +3,10 @@ import { dirname } from "node:path";
 import { type UnzipFileInfo, unzipSync } from "fflate";
 import { safeOutputPath } from "./safe-output-path.ts";
 
-const MAX_UNPACKED_BYTES = 2 ** 30;
+const maxUnpackedBytes = 2 ** 30;
 
 /** So much is in memory at once. */
-const BATCH_BYTES = 2 ** 20;
+const batchBytes = 2 ** 20;
 
 /** A file of the archive as it is packed; the names of folders end in "/". */
 function listArchive(archive: Uint8Array): UnzipFileInfo[] {
@@ -24,10 +24,10 @@ export async function unpackArchive(archive: Uint8Array, folder: string) {
   const files = listArchive(archive);
   for (const { name } of files) safeOutputPath(folder, name);
   const size = files.reduce((sum, { originalSize }) => sum + originalSize, 0);
-  if (size > MAX_UNPACKED_BYTES) throw new Error("The extension is too large.");
+  if (size > maxUnpackedBytes) throw new Error("The extension is too large.");
   while (files.length > 0) {
     const batch = new Set<string>();
-    for (let bytes = 0; files[0] && (batch.size === 0 || bytes < BATCH_BYTES); ) {
+    for (let bytes = 0; files[0] && (batch.size === 0 || bytes < batchBytes); ) {
       const { name, originalSize } = files.shift() as UnzipFileInfo;
       batch.add(name);
       bytes += originalSize;

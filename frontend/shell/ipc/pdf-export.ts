@@ -8,7 +8,7 @@ import type { PdfExport, PdfExportResult } from "#shared/types/shell-dialogs.ts"
 import type { Shell } from "../shell.ts";
 
 /** A document may wait for ever for something that it loads. */
-const READY_WITHIN_MS = 60_000;
+const readyWithinMs = 60_000;
 
 export function registerPdfExport({ calls, host }: Shell) {
   calls.registerWindowIpc<PdfExport>("export:htmlToPdf", ({ window }, _, document) => {
@@ -35,7 +35,7 @@ async function exportHtmlToPdfFile(
     const pdf = await system.printToPdf(html, {
       printBackground: true,
       preferCSSPageSize: true,
-      readyWithinMs: READY_WITHIN_MS,
+      readyWithinMs: readyWithinMs,
       url: site?.url ?? undefined,
       policy: site?.isClosed ? closedPolicy : undefined,
     });

@@ -53,6 +53,22 @@ test("a client that is not ready gets chords, until a letter stands before them"
   expect(typed()).toEqual(["=", "a"]);
 });
 
+test("a view gets no letter before all have come back that were typed in the client", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  for (const key of "abc") typedKeys.keep(client, letter(key));
+  await settle();
+  typedKeys.ask(client);
+  typedKeys.takeBack(client, letter("a"));
+  typedKeys.ask(app);
+  for (const key of "bc") typedKeys.takeBack(client, letter(key));
+  typedKeys.ask(client, false);
+  typedKeys.keep(app, letter("d"));
+  typedKeys.noteLeft(client);
+  await settle();
+  typedKeys.ask(app);
+  expect(typed()).toEqual(["abc", "abc", "d"]);
+});
+
 test.each(["a few seconds", "a press"])(
   "after %s nobody waits for a view that hangs, and what it tells later is not lost",
   async (end) => {
@@ -71,6 +87,18 @@ test.each(["a few seconds", "a press"])(
     expect(typed()).toEqual(["", "", "a"]);
   },
 );
+
+test("a page that tells late of a press elsewhere, and has left nothing, stops nobody's keys", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.ask(client);
+  await settle();
+  typedKeys.ask(app);
+  typedKeys.notePress(app);
+  await settle();
+  expect(typed()).toEqual(["", ""]);
+  typedKeys.noteLeft(client);
+  expect(typed()).toEqual(["", ""]);
+});
 
 test("a view gets its keys back from a client that does not come for them", async () => {
   const { host, app, typedKeys, typed } = await openWindow();

@@ -12,6 +12,8 @@ interface Stretch {
   isOver: boolean;
   /** The keys are for the client, also when a new document of the same page asks for them. */
   isLent?: boolean;
+  /** The first of several letters that were typed here leads the keyboard elsewhere, and the others come back too. */
+  givesBack?: boolean;
 }
 
 /** A page that hangs does not tell that it has lost the keyboard. */
@@ -77,12 +79,17 @@ export class TypedKeys {
 
   /** It was typed again, but not where it belongs. */
   takeBack(page: WebContents, key: TypedKey) {
-    (this.row[0] ?? this.stretchOf(page)).keys.splice(this.backCount++, 0, key);
+    const stretch = this.stretchOf(page);
+    stretch.givesBack = true;
+    (this.row[0] ?? stretch).keys.splice(this.backCount++, 0, key);
   }
 
   /** The page has the keyboard. Until it is ready only a chord can act there. */
   ask(page: WebContents, isReady = true) {
-    if (this.stretchOf(page).isLent) return;
+    const { isLent, givesBack } = this.stretchOf(page);
+    // Whoever asks already has got the keyboard since.
+    const hasLost = givesBack && !isReady && this.asking && this.asking.page !== page;
+    if (isLent || hasLost) return;
     if (page !== this.leaving) this.leaving = null;
     this.asking = { page, isReady };
     if (page === this.window.page) this.sendShortcuts();
@@ -93,8 +100,9 @@ export class TypedKeys {
   noteLeft(page: WebContents) {
     this.end(page);
     if (this.asking?.page === page) this.asking = null;
+    const isLeft = this.row.some(({ page, keys, isOver }) => keys.length > 0 || !(page || isOver));
     // Whoever has the keyboard now believes that nothing is left, and asks once more.
-    if (this.hanging.delete(page) && !this.asking) this.type([]);
+    if (this.hanging.delete(page) && isLeft && !this.asking) this.type([]);
     this.answer();
   }
 
@@ -111,6 +119,8 @@ export class TypedKeys {
     if (!this.asking) return;
     const { page, isReady } = this.asking;
     this.row = this.row.filter(({ isOver, keys }) => !isOver || keys.length > 0);
+    const returning = this.row.find((stretch) => stretch.givesBack && !stretch.isOver);
+    if (returning && returning.page !== page) return this.awaitEnd(returning);
     const next = this.row.find(
       (stretch) => stretch.keys.length > 0 || !(stretch.isOver || stretch.page === page),
     );
@@ -119,6 +129,7 @@ export class TypedKeys {
     if (!isReady && !(key && isChord(key))) return;
     this.asking = null;
     this.backCount = 0;
+    if (returning) returning.givesBack = false;
     // Only letters hardly ever lead the next key elsewhere.
     const end = next?.keys.findIndex((key) => !isLetter(key)) ?? 0;
     this.type(next?.keys.splice(0, end < 0 ? next.keys.length : Math.max(end, 1)) ?? []);

@@ -6,7 +6,7 @@ import { toError } from "#shared/to-error.ts";
 import type { Shell } from "../shell.ts";
 
 /** By this a bundle is known as a shortcut, and not as a program of the same name. */
-const BUNDLE_ID_PREFIX = "com.tovane.shortcut.";
+const bundleIdPrefix = "com.tovane.shortcut.";
 const ownIdentifier = /<key>CFBundleIdentifier<\/key>\s*<string>com\.tovane\.shortcut\./;
 
 type Outcome = { success: true; path?: string } | { success: false; error: string };
@@ -93,7 +93,7 @@ function infoPlist(name: string, appId: string): string {
   const entries = {
     CFBundleName: text(name),
     CFBundleDisplayName: text(name),
-    CFBundleIdentifier: text(BUNDLE_ID_PREFIX + appId.slice(0, 40)),
+    CFBundleIdentifier: text(bundleIdPrefix + appId.slice(0, 40)),
     CFBundleVersion: text("1.0"),
     CFBundlePackageType: text("APPL"),
     CFBundleExecutable: text("launcher"),

@@ -3,7 +3,7 @@ import type { Shell } from "../shell.ts";
 
 const webSchemes = ["http", "https"];
 
-const SETTINGS_WAIT_MS = 3000;
+const settingsWaitMs = 3000;
 
 /** Whether the system opens web addresses with this program. */
 export class DefaultBrowser {
@@ -56,7 +56,7 @@ export function registerDefaultBrowserIpc({ calls, defaultBrowser }: Shell) {
 /** Not every desktop shows something for it. */
 function openLinuxSettings(): Promise<void> {
   return new Promise((resolve) => {
-    const options = { timeout: SETTINGS_WAIT_MS };
+    const options = { timeout: settingsWaitMs };
     execFile("xdg-open", ["x-scheme-handler/http"], options, () => resolve());
   });
 }

@@ -1,7 +1,7 @@
 import type { DesktopHost, Window } from "#platform/desktop/contract.ts";
 
-const WINDOW_WIDTH = 440;
-const WINDOW_HEIGHT = 640;
+const windowWidth = 440;
+const windowHeight = 640;
 
 /** Whoever has signed in at a provider need not do so again the next time. */
 const SIGN_IN_PARTITION = "persist:desktop-sign-in";
@@ -25,8 +25,8 @@ export async function openWithoutTabs(
 
 function openWindow(host: DesktopHost, url: string, title: string, signal?: AbortSignal): Window {
   const window = host.windows.create({
-    width: WINDOW_WIDTH,
-    height: WINDOW_HEIGHT,
+    width: windowWidth,
+    height: windowHeight,
     minWidth: 360,
     minHeight: 480,
     show: true,

@@ -2,7 +2,7 @@ import type { View, WebContents } from "#platform/desktop/contract.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
-import { ABORTED } from "../windows/loading/recovery-rules.ts";
+import { abortedCode } from "../windows/loading/recovery-rules.ts";
 import { isShellPageUrl, shellPageUrl } from "../windows/loading/shell-page-url.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
@@ -107,7 +107,7 @@ export class OverlayPage {
       if (isMainFrame && !isSameDocument) this.beginLoading();
     });
     page.on("did-fail-load", (code, _text, _url, isMainFrame) => {
-      if (isMainFrame && code !== ABORTED) this.recover("did-fail-load");
+      if (isMainFrame && code !== abortedCode) this.recover("did-fail-load");
     });
     page.on("render-process-gone", ({ reason }) => {
       if (reason !== "clean-exit") this.recover("render-process-gone");

@@ -21,7 +21,7 @@ const CURSOR_POLL_MS = 16;
 const COMPACT_HANDOFF_MS = 90;
 
 /** So long the page has to tell of a release itself. It knows whether the user has pressed Escape before. */
-const RELEASE_GRACE_MS = 500;
+const releaseGraceMs = 500;
 
 const defaultPaneId = "work";
 
@@ -115,7 +115,7 @@ export class TabDrag {
         this.trackCursor();
         if (!isReleased) return;
         this.stopFollowing();
-        this.stopFollowing = clock.after(RELEASE_GRACE_MS, this.onRelease);
+        this.stopFollowing = clock.after(releaseGraceMs, this.onRelease);
       },
       () => {},
     );

@@ -9,14 +9,14 @@ import { rawUpdateErrorDetail, safeUpdateErrorMessage } from "./update-errors.ts
 import { UpdateRecord } from "./update-record.ts";
 
 const hourMs = 3_600_000;
-const FIRST_CHECK_MS = 5000;
-const CHECK_INTERVAL_MS = { user: 4 * hourMs, computer: 6 * hourMs };
-const RESTART_POLL_MS = 60_000;
-const RESTART_CAP_MS = 6 * hourMs;
+const firstCheckMs = 5000;
+const checkIntervalMs = { user: 4 * hourMs, computer: 6 * hourMs };
+const restartPollMs = 60_000;
+const restartCapMs = 6 * hourMs;
 const UPDATE_TIMEOUT_MS = 600_000;
 
 /** Whoever has asked gets the answer first. */
-const END_DELAY_MS = 50;
+const endDelayMs = 50;
 
 /** Keeps the installed program current: when it checks, who hears of that, and when it installs. */
 export class AppUpdates {
@@ -50,7 +50,7 @@ export class AppUpdates {
     daemon.localMethods.set("app.versionInfo", () => ({ ...facts, platform, pid }));
     daemon.localMethods.set("app.updateState", () => this.record.report);
     daemon.localMethods.set("app.relaunchForUpdate", () => {
-      clock.after(END_DELAY_MS, () => host.app.exit(0));
+      clock.after(endDelayMs, () => host.app.exit(0));
       return { ok: true, status: "restart_requested" };
     });
   }
@@ -91,8 +91,8 @@ export class AppUpdates {
     });
 
     const asked = wholeNumber(variables.TOVANE_COMPUTER_UPDATE_INTERVAL_MS);
-    const intervalMs = asked ?? CHECK_INTERVAL_MS[isComputerMode ? "computer" : "user"];
-    this.shell.clock.after(FIRST_CHECK_MS, () => void this.check("Check"));
+    const intervalMs = asked ?? checkIntervalMs[isComputerMode ? "computer" : "user"];
+    this.shell.clock.after(firstCheckMs, () => void this.check("Check"));
     this.checkEvery(intervalMs);
   }
 
@@ -146,8 +146,8 @@ export class AppUpdates {
     const { clock, environment } = this.shell;
     const { TOVANE_COMPUTER_RESTART_POLL_MS, TOVANE_COMPUTER_RESTART_CAP_MS } =
       environment.variables;
-    const pollMs = wholeNumber(TOVANE_COMPUTER_RESTART_POLL_MS) ?? RESTART_POLL_MS;
-    const deadline = clock.now + (wholeNumber(TOVANE_COMPUTER_RESTART_CAP_MS) ?? RESTART_CAP_MS);
+    const pollMs = wholeNumber(TOVANE_COMPUTER_RESTART_POLL_MS) ?? restartPollMs;
+    const deadline = clock.now + (wholeNumber(TOVANE_COMPUTER_RESTART_CAP_MS) ?? restartCapMs);
     console.info("[AutoUpdate] Computer mode: restart scheduled for", version);
     this.record.publish({ status: "restart-pending", version });
     const tryLater = () => clock.after(pollMs, () => void tick());
@@ -214,7 +214,7 @@ export class AppUpdates {
     });
     for (const dispose of disposers) dispose();
     if (outcome.status === "restart_requested") {
-      clock.after(END_DELAY_MS, () => attempt(() => feed.quitAndInstall(false, true)));
+      clock.after(endDelayMs, () => attempt(() => feed.quitAndInstall(false, true)));
     }
     return outcome;
   }

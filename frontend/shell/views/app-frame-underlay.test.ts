@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { FRAME_COLORS } from "#shared/theme/theme-mode.ts";
+import { frameColors } from "#shared/theme/theme-mode.ts";
 import { servingShell } from "../testing.ts";
 import { toOpaqueHex } from "./app-frame-underlay.ts";
 
@@ -26,7 +26,7 @@ test("the frame's colour is the last full one that a page has named", async () =
   expect(appFrameUnderlay.getAppFrameUnderlayOpaque()).toBe("#FF141414");
 
   const { tovane, transport } = await openWindow();
-  tovane.shell.setAppFrameUnderlay(FRAME_COLORS.light);
+  tovane.shell.setAppFrameUnderlay(frameColors.light);
   tovane.shell.setAppFrameUnderlay("rgba(0, 0, 0, 0)");
   transport.message("shell:setAppFrameUnderlay");
   expect(appFrameUnderlay.getAppFrameUnderlayOpaque()).toBe("#FFE1E1E1");

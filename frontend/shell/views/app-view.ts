@@ -8,7 +8,7 @@ import {
 import type { AppViewFailure, AppViewReport, AppViewState } from "#shared/types/app-view.ts";
 import type { Clock } from "../clock.ts";
 import { toAarrggbb, toOpaqueHex } from "./app-frame-underlay.ts";
-import { EMPTY_ROOT_CHECK_SCRIPT, PAGE_COLOR_SCRIPT } from "./page-scripts.ts";
+import { EMPTY_ROOT_CHECK_SCRIPT, pageColorScript } from "./page-scripts.ts";
 
 /** A development server may answer before the app is built, and its page then stays empty. */
 const emptyRootDelayMs = 500;
@@ -28,8 +28,8 @@ const plainEvents = [
 ] as const;
 
 /** Chromium's own code for a load that failed for no other reason. */
-const FAILED = -2;
-const ABORTED = -3;
+const failedCode = -2;
+const abortedCode = -3;
 
 /** The page of one app: what happens there is told to the client. */
 export class AppView {
@@ -161,7 +161,7 @@ export class AppView {
     page.on("responsive", () => report({ kind: "hanging-changed", payload: { isHanging: false } }));
     page.on("render-process-gone", () => {
       if (this.noteEnd) return this.noteEnd();
-      const payload = { errorCode: FAILED, errorDescription: "", isMainFrame: true };
+      const payload = { errorCode: failedCode, errorDescription: "", isMainFrame: true };
       this.fail({ kind: "did-fail-load", payload: { ...payload, validatedURL: page.getURL() } });
     });
   }
@@ -174,14 +174,14 @@ export class AppView {
   private fail(failure: AppViewFailure) {
     const isForPage =
       failure.kind === "http-error" ||
-      (failure.payload.isMainFrame && failure.payload.errorCode !== ABORTED);
+      (failure.payload.isMainFrame && failure.payload.errorCode !== abortedCode);
     if (isForPage) this.failure = failure;
     this.report(failure);
   }
 
   /** What the page leaves unpainted has its colour. */
   private async matchPage() {
-    const colors = await this.ask(PAGE_COLOR_SCRIPT);
+    const colors = await this.ask(pageColorScript);
     if (!Array.isArray(colors)) return;
     const shown = colors.map(toOpaqueHex).find((color) => color !== null);
     if (!shown || this.view.page.isDestroyed()) return;

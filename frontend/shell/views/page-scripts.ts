@@ -1,7 +1,7 @@
 // Run in the page of an app; each answers its last expression.
 
 /** The colours that may lie behind what the page draws, the uppermost first. */
-export const PAGE_COLOR_SCRIPT = `(() => {
+export const pageColorScript = `(() => {
   const { body, documentElement: root } = document;
   const [inner, outer] = [body, root].map((element) => getComputedStyle(element));
   // Without a colour of its own a page counts on that of the browser, which goes with the colour of its text.

@@ -6,7 +6,7 @@ import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { TabAttachPayload } from "#shared/types/tab-drag.ts";
-import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
+import { firstWindowId } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "./shell-window.ts";
 
@@ -61,7 +61,7 @@ export class WindowSessions {
       for (const tabs of waiting) shell.initialTabs.handOver(opened, tabs);
       windows.push(opened);
     }
-    return windows.at(-1) ?? shell.openWindow({ id: FIRST_WINDOW_ID });
+    return windows.at(-1) ?? shell.openWindow({ id: firstWindowId });
   }
 
   /** Of the windows that an automated run leaves closed. What is stored of them stays for the next usual start. */

@@ -17,7 +17,7 @@ import type {
 import type { AmbientPageBridge } from "#shared/types/ambient-page.ts";
 import { earconForTransition, playEarcon } from "./earcons.ts";
 
-const IDLE: AmbientSnapshot = {
+const idle: AmbientSnapshot = {
   mode: "idle",
   latched: false,
   recording: false,
@@ -37,7 +37,7 @@ const IDLE: AmbientSnapshot = {
   triggerBadge: NEUTRAL_AMBIENT_BADGE,
 };
 
-const EMPTY_DISPLAY: AmbientDisplay = {
+const emptyDisplay: AmbientDisplay = {
   messages: [],
   tree: {
     isStreamingTail: false,
@@ -57,14 +57,14 @@ const longestAnswerMs = 10_000;
 
 /** What the assistant's window shows. The client decides; this page only goes ahead where the user would wait. */
 export class AmbientPage {
-  @observableRef accessor state = IDLE;
+  @observableRef accessor state = idle;
   /** Apart from the rest, so that a voice draws nothing but its meter. */
   @observableRef accessor levels: readonly number[] = [];
   readonly display = new ThreadDisplay();
 
   /** The state that the page has left ahead of the client. */
   private left: { mode: AmbientMode; timer: number } | null = null;
-  private newest = IDLE;
+  private newest = idle;
   private field: HTMLElement | null = null;
   /** At first the page before this one may have had the keyboard. */
   private isTyping = true;
@@ -128,7 +128,7 @@ export class AmbientPage {
 
   private get idle(): AmbientSnapshot {
     const { shelf, attentionCount, triggerBadge } = this.state;
-    return { ...IDLE, shelf, attentionCount, triggerBadge };
+    return { ...idle, shelf, attentionCount, triggerBadge };
   }
 
   private take(snapshot: AmbientSnapshot) {
@@ -150,7 +150,7 @@ export class AmbientPage {
     this.state = keepEqualParts(this.state, snapshot);
     if (!snapshot.showComposer) this.isTyping = false;
     if (snapshot.mode !== "listen") this.levels = [];
-    this.display.loadSnapshot(this.state.display ?? EMPTY_DISPLAY);
+    this.display.loadSnapshot(this.state.display ?? emptyDisplay);
   }
 
   @action private setLevels(levels: readonly number[]) {

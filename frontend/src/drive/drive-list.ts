@@ -29,7 +29,7 @@ export type KeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "met
 type Click = Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">;
 
 /** A page that was loaded comes to the rows by way of the cache; one that failed never does. */
-const PAGE_ARRIVAL_MS = 5000;
+const pageArrivalMs = 5000;
 
 /** What the rows of one list share: which of them the keys act on, and how each opens. */
 export class DriveList {
@@ -177,7 +177,7 @@ export class DriveList {
       const { rows } = this.drive;
       return rows[rows.findIndex(({ key }) => key === above?.key) + 1]?.key;
     };
-    const hasArrived = when(() => keyBelow() !== row.key, { timeout: PAGE_ARRIVAL_MS });
+    const hasArrived = when(() => keyBelow() !== row.key, { timeout: pageArrivalMs });
     // The keys go on where the reader was, not at the end of the page or at the top of the tree.
     await hasArrived.then(
       () => {

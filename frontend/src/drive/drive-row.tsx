@@ -6,9 +6,7 @@ import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import {
-  TreeChevronDown,
-  TreeChevronRight,
-  TreeRowGlyph,
+  TreeFoldIcon,
   TreeRowIcon,
   TreeRowLabel,
   TreeRowLabelText,
@@ -51,7 +49,6 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
     event.stopPropagation();
     list.toggle(row);
   };
-  const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
   const state = node.fsStatus === "cloning" && t`Cloning`;
   const tooltip = isUploading ? t`Uploading…` : rowTooltip(row);
@@ -78,12 +75,9 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
           <GuideLines row={row} />
           <TreeRowIcon onClick={isExpandable ? toggle : undefined}>
             {isExpandable ? (
-              <>
-                <TreeRowGlyph>
-                  <DriveTypeIcon icon={icon} size={16} />
-                </TreeRowGlyph>
-                <Chevron />
-              </>
+              <TreeFoldIcon isExpanded={isExpanded}>
+                <DriveTypeIcon icon={icon} size={16} />
+              </TreeFoldIcon>
             ) : (
               <DriveTypeIcon icon={icon} size={16} />
             )}

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import type { NameField } from "#shared/runtime/files/drive/changes/name-field.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { TreeRenameInput } from "../components/tree/tree-row.tsx";
 import type { DriveList } from "./drive-list.ts";
 
@@ -57,7 +57,7 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
       ref={input}
       aria-label={t`Name`}
       // Files have the limit of their disk.
-      maxLength={isItem ? MAX_NAME_LENGTH : undefined}
+      maxLength={isItem ? maxNameLength : undefined}
       value={field.value}
       onChange={({ target }) => field.update(target.value)}
       onClick={(event) => event.stopPropagation()}

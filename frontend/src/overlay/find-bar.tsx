@@ -14,7 +14,7 @@ import {
 } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
+import { type FindBarProps, findBarSize } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";
 import { raised } from "../components/tokens/colors.ts";
@@ -27,7 +27,7 @@ const Bar = styled.search`
   gap: 4px;
   box-sizing: border-box;
   width: 100%;
-  height: ${FIND_BAR_SIZE.height}px;
+  height: ${findBarSize.height}px;
   padding: 0 6px 0 10px;
   border: 1px solid var(--border-strong);
   border-radius: var(--radius-lg);

@@ -14,7 +14,7 @@ export * from "./rows/message-row-styles.ts";
 export {
   AssistantRowShell,
   RowPlaceholder,
-  TRANSCRIPT_COLUMN_PX,
+  transcriptColumnPx,
   UserRowShell,
 } from "./rows/row-shells.ts";
 export { TranscriptBlockContent, TranscriptBlockRow } from "./rows/transcript-block-row.tsx";

@@ -1,9 +1,9 @@
 import { refuseDrops } from "#shared/file-host-bridge/refuse-drops.ts";
 import {
-  PREVIEW_NEWS_PATH,
-  PROGRAM_KEY_MESSAGE,
-  PROGRAM_KEYS,
   type PreviewFile,
+  previewNewsPath,
+  programKeyMessage,
+  programKeys,
 } from "#shared/types/app-preview.ts";
 import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
@@ -91,9 +91,9 @@ const keyScript = `<script>
       const isCommand = /^Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey;
       const key = (isCommand ? "mod+" : "") + (event.shiftKey ? "shift+" : "") + event.key?.toLowerCase();
       if (parent === window || event.defaultPrevented || event.altKey) return;
-      if (!${JSON.stringify(PROGRAM_KEYS)}.includes(key)) return;
+      if (!${JSON.stringify(programKeys)}.includes(key)) return;
       event.preventDefault();
-      parent.postMessage({ type: "${PROGRAM_KEY_MESSAGE}", key }, "*");
+      parent.postMessage({ type: "${programKeyMessage}", key }, "*");
     });
   </script>`;
 
@@ -101,14 +101,14 @@ const keyScript = `<script>
 function previewScript(buildId: string): string {
   return `<script>{
     const follow = () => {
-      const news = new EventSource("${PREVIEW_NEWS_PATH}?build=${buildId}");
+      const news = new EventSource("${previewNewsPath}?build=${buildId}");
       news.onmessage = () => location.reload();
       // A refusal, as of a proxy whose service starts anew, ends it for good.
       news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
     };
     follow();
     const tell = (text) => {
-      if (!hasFailed) fetch("${PREVIEW_NEWS_PATH}?build=${buildId}", { method: "POST", body: text, keepalive: true });
+      if (!hasFailed) fetch("${previewNewsPath}?build=${buildId}", { method: "POST", body: text, keepalive: true });
       hasFailed = true;
     };
     let hasFailed = false;

@@ -12,10 +12,10 @@ import { readPieces } from "./read-file.ts";
 import { writeWhole } from "./write-file.ts";
 
 /** A text can't be much longer than what this gives in base64. */
-const MAX_BYTES_AT_ONCE = 256 * 2 ** 20;
+const maxBytesAtOnce = 256 * 2 ** 20;
 
 /** Whoever has typed a text waits for what is found. */
-const MAX_SEARCH_MS = 5_000;
+const maxSearchMs = 5_000;
 
 const ofFile = z.object({ filePath: z.string() });
 const ofNewContent = ofFile.extend({ data: z.base64(), replaces: z.string().nullish() });
@@ -52,7 +52,7 @@ export function fileMethods(places: Places): Methods {
         }
         pieces.push(piece);
         length += piece.length;
-        if (length > (MAX_BYTES_AT_ONCE * 4) / 3) throw new Error("The file is too large.");
+        if (length > (maxBytesAtOnce * 4) / 3) throw new Error("The file is too large.");
       }
       return sendPiece ? {} : { data: pieces.join("") };
     }),
@@ -60,7 +60,7 @@ export function fileMethods(places: Places): Methods {
     "fs.search": method(ofSearch, async ({ dirPath, ...search }, context) => {
       const folder = places.resolve(dirPath);
       await listFolder(folder, { limit: 1 });
-      const signal = AbortSignal.any([context.signal, AbortSignal.timeout(MAX_SEARCH_MS)]);
+      const signal = AbortSignal.any([context.signal, AbortSignal.timeout(maxSearchMs)]);
       const lines = await searchFolder(folder, { ...search, signal });
       return { lines, isWhole: !signal.aborted };
     }),

@@ -4,7 +4,7 @@ import { z } from "zod";
 import { entryAt, freePathIn } from "#shared/device/disk-paths.ts";
 import { stateOfTree } from "#shared/device/packed-tree.ts";
 import type { ComputerMethods, KeptEntry } from "#shared/types/computer-line.ts";
-import { CHANGED_MEANWHILE } from "#shared/types/file-changes.ts";
+import { changedMeanwhile } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
@@ -62,7 +62,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
           if ((await stateOfTree(away).catch(() => null)) === state) return;
           putBack(root, id, path);
           kept.delete(id);
-          throw new Error(CHANGED_MEANWHILE);
+          throw new Error(changedMeanwhile);
         });
         return { kept: [...kept.values()], refused };
       };

@@ -8,7 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
+import { entryAt, isSameDisk, keptFolder, statsAt } from "#shared/device/disk-paths.ts";
 import { removeTree } from "#shared/device/remove-tree.ts";
 import type { ArrivingTree } from "./arriving-tree.ts";
 
@@ -78,7 +78,7 @@ function foldersOfDisk(folder: string): string[] {
 
 /** Null where this user can have none, or somebody else has made one for them. */
 function privateFolderIn(folder: string): string | null {
-  const kept = basename(folder) === KEPT_FOLDER ? folder : join(folder, KEPT_FOLDER);
+  const kept = basename(folder) === keptFolder ? folder : join(folder, keptFolder);
   try {
     if (!entryAt(kept)) mkdirSync(kept, { mode: 0o700 });
     const stats = lstatSync(kept);

@@ -1,6 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { KEPT_FOLDER } from "#shared/device/disk-paths.ts";
+import { keptFolder } from "#shared/device/disk-paths.ts";
 import {
   compareFsEntries,
   type FsEntryType,
@@ -24,7 +24,7 @@ export async function listFolder(
   const named = await Promise.all(
     found.map(async (entry): Promise<{ name: string; type: FsEntryType } | null> => {
       const { name } = entry;
-      if (name === KEPT_FOLDER) return null;
+      if (name === keptFolder) return null;
       const kind = entry.isSymbolicLink()
         ? await stat(join(folder, name)).catch(() => null)
         : entry;

@@ -1,5 +1,5 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
-import { PIECE_BYTES } from "#shared/types/computer-line.ts";
+import { pieceBytes } from "#shared/types/computer-line.ts";
 import { orExplain } from "./file-errors.ts";
 
 /** Reads a file, or a part of it, in pieces of base64 that can be joined. */
@@ -13,9 +13,9 @@ export async function* readPieces(
   const file = await orExplain("file_not_found", open(path));
   try {
     for (let at = offset, end = offset + length; at < end; ) {
-      const bytes = await fill(file, at, Math.min(PIECE_BYTES, end - at));
+      const bytes = await fill(file, at, Math.min(pieceBytes, end - at));
       if (bytes.length > 0) yield bytes.toString("base64");
-      if (bytes.length < PIECE_BYTES) return;
+      if (bytes.length < pieceBytes) return;
       at += bytes.length;
     }
   } finally {

@@ -5,7 +5,7 @@ import { entryAt, followPath, namesInPath, statsAt } from "#shared/device/disk-p
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { packTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import type { PathInFolder } from "#shared/types/computer-line.ts";
-import { NAME_TAKEN } from "#shared/types/file-changes.ts";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { ArrivingTree } from "./arriving-tree.ts";
@@ -35,7 +35,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
   };
   const writerFor = async (id: string, to: PathInFolder) => {
     const place = await placeOf(to);
-    if (entryAt(place)) throw new Error(NAME_TAKEN);
+    if (entryAt(place)) throw new Error(nameTakenText);
     return new TreeWriter(keptEntries.placeFor(id, nearestFolder(dirname(place))));
   };
 
@@ -117,7 +117,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
 /** To be followed by the change at once, or others could take the place. */
 function requireRoom(place: string, folder: string) {
   if (!statsAt(folder)?.isDirectory()) throw new Error("This folder is no longer there.");
-  if (entryAt(place)) throw new Error(NAME_TAKEN);
+  if (entryAt(place)) throw new Error(nameTakenText);
 }
 
 function nearestFolder(folder: string): string {

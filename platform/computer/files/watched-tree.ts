@@ -4,12 +4,12 @@ import { basename, dirname, join } from "node:path";
 import type { ComputerFileChange } from "#shared/types/computer-line.ts";
 
 /** What changes within this time is looked at once: a file that is written in many steps has changed once. */
-const BURST_MS = 100;
+const burstMs = 100;
 /** The system has a limit for all programs together. What lies deeper than so many folders is not followed. */
-const MAX_FOLDERS = 8000;
-const AT_ONCE = 32;
+const maxFolders = 8000;
+const atOnce = 32;
 /** What lies above the root is not followed, so nothing tells when a lost one is there again. */
-const LOST_ROOT_MS = 1000;
+const lostRootMs = 1000;
 
 /** There one watcher serves a whole tree; elsewhere each folder needs its own. */
 const watchesTrees = process.platform === "darwin";
@@ -51,8 +51,8 @@ export class WatchedTree {
   /** Level by level, so that the nearest folders are followed in any case. */
   private async follow(level: string[], onFound: (folder: string, name: string) => void) {
     const waiting = [...level];
-    while (waiting.length > 0 && this.folders.size < MAX_FOLDERS) {
-      const folders = waiting.splice(0, AT_ONCE);
+    while (waiting.length > 0 && this.folders.size < maxFolders) {
+      const folders = waiting.splice(0, atOnce);
       const found = await Promise.all(folders.map((folder) => this.followOne(folder, onFound)));
       waiting.push(...found.flat());
     }
@@ -64,7 +64,7 @@ export class WatchedTree {
     onFound: (folder: string, name: string) => void,
   ): Promise<string[]> {
     const stats = await lstat(folder).catch(() => null);
-    const isFull = this.folders.size >= MAX_FOLDERS;
+    const isFull = this.folders.size >= maxFolders;
     if (!stats || isFull || this.isClosed || this.folders.has(folder)) return [];
     // First the watcher, so that nothing comes between.
     const watcher = watchesTrees && folder !== this.root ? null : this.watch(folder);
@@ -100,7 +100,7 @@ export class WatchedTree {
     const isFollowed = this.folders.has(dirname(path)) && !this.excludes.has(basename(path));
     if (!isFollowed && path !== this.root) return;
     this.touched.add(path);
-    if (!this.isLooking) this.timer ??= setTimeout(() => this.look(), BURST_MS);
+    if (!this.isLooking) this.timer ??= setTimeout(() => this.look(), burstMs);
   }
 
   private async look() {
@@ -113,7 +113,7 @@ export class WatchedTree {
     this.isLooking = false;
     this.timer = null;
     if (this.touched.size > 0 && !this.isClosed) {
-      this.timer = setTimeout(() => this.look(), BURST_MS);
+      this.timer = setTimeout(() => this.look(), burstMs);
     }
   }
 
@@ -149,7 +149,7 @@ export class WatchedTree {
     }
     this.leave(root);
     if (stats) return this.follow([root], this.tellNew);
-    this.rootTimer = setTimeout(() => this.touch(root), LOST_ROOT_MS);
+    this.rootTimer = setTimeout(() => this.touch(root), lostRootMs);
   }
 
   private readonly tellNew = (folder: string, name: string) => {

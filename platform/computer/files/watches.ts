@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { z } from "zod";
-import { KEPT_FOLDER } from "#shared/device/disk-paths.ts";
+import { keptFolder } from "#shared/device/disk-paths.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
@@ -41,7 +41,7 @@ export class Watches {
           return { success: true };
         }
         known?.tree.close();
-        const tree = new WatchedTree(root, new Set([...excludes, KEPT_FOLDER]), (event) => {
+        const tree = new WatchedTree(root, new Set([...excludes, keptFolder]), (event) => {
           caller.send({ type: "watch-event", watchId, event });
         });
         const opened = tree.open();

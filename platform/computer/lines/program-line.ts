@@ -1,7 +1,7 @@
 import type { Socket } from "node:net";
 import type { ComputerAnswer, ProgramToDevice } from "#shared/types/computer-line.ts";
 
-const BUSY_BYTES = 4 * 2 ** 20;
+const busyBytes = 4 * 2 ** 20;
 
 /** The end of a socket that leads to one program of this device. */
 export class ProgramLine {
@@ -12,7 +12,7 @@ export class ProgramLine {
   constructor(private readonly socket: Socket) {}
 
   get isBusy(): boolean {
-    return this.socket.writableLength > BUSY_BYTES;
+    return this.socket.writableLength > busyBytes;
   }
 
   send(message: ProgramToDevice) {

@@ -1,12 +1,12 @@
 import { EventEmitter, once } from "node:events";
 import { WebSocket } from "ws";
 import {
-  COMPUTER_PATH,
-  COMPUTER_REFUSED,
   type ComputerAnswer,
   type ComputerCall,
   type ComputerToService,
-  MAX_PIECES_AHEAD,
+  computerPath,
+  computerRefused,
+  maxPiecesAhead,
   type ServerLinkPhase,
   type ServerLinkState,
   type ServiceMethods,
@@ -16,12 +16,12 @@ import { answerCall, type Caller } from "../calls.ts";
 import type { Computer } from "../computer.ts";
 
 /** The service pings every 15 s. */
-const SILENCE_MS = 40_000;
-const MAX_RETRY_MS = 30_000;
-const CALL_MS = 10_000;
+const silenceMs = 40_000;
+const maxRetryMs = 30_000;
+const callMs = 10_000;
 /** A written file comes in one message, and no text can be much longer. */
-const MAX_MESSAGE_BYTES = 500 * 2 ** 20;
-const BUSY_BYTES = 2 ** 20;
+const maxMessageBytes = 500 * 2 ** 20;
+const busyBytes = 2 ** 20;
 
 export interface ServiceAddress {
   /** The service's own address, by http or as web socket. */
@@ -51,7 +51,7 @@ class RunningCall {
   /** Waits until one more piece may be on its way. */
   async nextPiece() {
     const { signal } = this.abort;
-    while (this.sent - this.taken >= MAX_PIECES_AHEAD) await once(this.events, "taken", { signal });
+    while (this.sent - this.taken >= maxPiecesAhead) await once(this.events, "taken", { signal });
     signal.throwIfAborted();
     this.sent++;
   }
@@ -87,7 +87,7 @@ export class ServiceLine implements Caller {
   }
 
   get isBusy(): boolean {
-    return (this.socket?.bufferedAmount ?? 0) > BUSY_BYTES;
+    return (this.socket?.bufferedAmount ?? 0) > busyBytes;
   }
 
   send(message: ComputerToService) {
@@ -123,7 +123,7 @@ export class ServiceLine implements Caller {
     const id = `computer-${++this.callCount}`;
     const answer = await new Promise<ComputerAnswer | null>((resolve) => {
       this.ownCalls.set(id, resolve);
-      setTimeout(resolve, CALL_MS, null).unref();
+      setTimeout(resolve, callMs, null).unref();
       this.send({ type: "rpc", id, method, params });
     });
     this.ownCalls.delete(id);
@@ -147,10 +147,10 @@ export class ServiceLine implements Caller {
     if (!this.address) return;
     const { url, computerId, token } = this.address;
     this.lastTryAt = performance.now();
-    const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + COMPUTER_PATH;
+    const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + computerPath;
     const socket = new WebSocket(address, {
       handshakeTimeout: 10_000,
-      maxPayload: MAX_MESSAGE_BYTES,
+      maxPayload: maxMessageBytes,
       perMessageDeflate: false,
       // JSON can't pass for a request to some proxy, and masking a large file would hold up both ends.
       generateMask: (mask) => void mask.fill(0),
@@ -171,16 +171,16 @@ export class ServiceLine implements Caller {
     socket.on("close", (code) => {
       if (this.socket !== socket) return;
       this.drop();
-      const isRefused = code === COMPUTER_REFUSED.token;
-      this.tryAfter(Math.min(1000 * 2 ** this.failures++, MAX_RETRY_MS));
+      const isRefused = code === computerRefused.token;
+      this.tryAfter(Math.min(1000 * 2 ** this.failures++, maxRetryMs));
       this.listener?.onPhase?.(isRefused ? "auth-failed" : "disconnected");
-      if (isRefused || code === COMPUTER_REFUSED.computer) this.listener?.onRefused?.();
+      if (isRefused || code === computerRefused.computer) this.listener?.onRefused?.();
     });
   }
 
   private expectNoSilence(socket: WebSocket) {
     clearTimeout(this.silenceTimer);
-    this.silenceTimer = setTimeout(() => socket.terminate(), SILENCE_MS);
+    this.silenceTimer = setTimeout(() => socket.terminate(), silenceMs);
   }
 
   /** Leaves the socket, and all that has begun on it. */

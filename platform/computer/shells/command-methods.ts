@@ -4,7 +4,7 @@ import { runProcess } from "#shared/device/run-process.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 
-const MAX_STREAM_BYTES = 2 ** 20;
+const maxStreamBytes = 2 ** 20;
 
 const command = z.object({
   cmd: z.string(),
@@ -23,7 +23,7 @@ export function commandMethods(places: Places, environment: Record<string, strin
         cwd: folder,
         env: { ...environment, ...env },
         timeoutMs: timeout,
-        maxBytes: MAX_STREAM_BYTES,
+        maxBytes: maxStreamBytes,
         signal,
       });
       if (timedOut) throw new Error(`The command took longer than ${timeout / 1000} s.`);

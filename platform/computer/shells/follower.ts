@@ -3,15 +3,15 @@ import type { Caller } from "../calls.ts";
 import { Allowance } from "./allowance.ts";
 
 /** So much may be on its way to a caller who says what they have taken. */
-const MAX_AHEAD = 100_000;
+const maxAhead = 100_000;
 
 /** Shorter pauses would have the screen drawn over and over while a program floods. */
-const CATCH_UP_MS = 100;
+const catchUpMs = 100;
 
 /** Who misses more than this from one look to the next can't follow yet. */
-const FLOOD = 25_000;
+const floodLength = 25_000;
 /** A program may pause in the midst of a flood. */
-const CALM_MS = 300;
+const calmMs = 300;
 
 /** What a follower needs of its shell. */
 interface Followed {
@@ -89,7 +89,7 @@ export class Follower {
   /** Much of what the caller was told is not taken yet. The shell's end does not wait for somebody who does not look. */
   private get isAhead(): boolean {
     const hasEnded = this.shell.finalCode !== null;
-    return !hasEnded && this.taken !== null && this.told - this.taken > MAX_AHEAD;
+    return !hasEnded && this.taken !== null && this.told - this.taken > maxAhead;
   }
 
   private canTake(): boolean {
@@ -100,7 +100,7 @@ export class Follower {
     this.isBehind = true;
     // Else it goes on when the caller has taken more.
     if (this.isAhead) return;
-    const waitMs = Math.max(CATCH_UP_MS, this.allowance.waitMs);
+    const waitMs = Math.max(catchUpMs, this.allowance.waitMs);
     this.catchingUp ??= setTimeout(() => this.catchUp(), waitMs);
   }
 
@@ -118,10 +118,10 @@ export class Follower {
   }
 
   private stillFloods(): boolean {
-    if (this.missed > FLOOD) this.floodedAt = performance.now();
+    if (this.missed > floodLength) this.floodedAt = performance.now();
     this.missed = 0;
     const hasEnded = this.shell.finalCode !== null;
-    return !hasEnded && performance.now() - this.floodedAt < CALM_MS;
+    return !hasEnded && performance.now() - this.floodedAt < calmMs;
   }
 
   private async showScreen() {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { replaceFile } from "#shared/device/flushed-files.ts";
 
 /** So long somebody may still open the tab of a shell that has ended with this program. */
-const KEPT_MS = 30 * 24 * 3_600_000;
+const keptMs = 30 * 24 * 3_600_000;
 
 /** What shells showed last: when this program ends, so do they, and their tabs open again later. */
 export class KeptScreens {
@@ -42,7 +42,7 @@ export class KeptScreens {
     for (const name of await readdir(this.folder).catch(() => [])) {
       const file = join(this.folder, name);
       const stats = await stat(file).catch(() => null);
-      if (stats && Date.now() - stats.mtimeMs > KEPT_MS) await rm(file, { force: true });
+      if (stats && Date.now() - stats.mtimeMs > keptMs) await rm(file, { force: true });
     }
   }
 

@@ -1,15 +1,15 @@
 import type { Terminal } from "@xterm/headless";
-import { COLOR_ASKED, COLOR_SET, insidesOf } from "#shared/terminal/emulator-insides.ts";
+import { colorAsked, colorSet, insidesOf } from "#shared/terminal/emulator-insides.ts";
 
 /** Text, background and cursor come after all colours that have numbers. */
-const NUMBERED = 256;
+const numberedColors = 256;
 /** So many of the numbered ones are up to the theme. */
-const NAMED = 16;
+const namedColors = 16;
 
 /** How many colours a theme has: the named ones, and those of text, background and cursor. */
-export const THEME_COLORS = NAMED + 3;
+export const themeColors = namedColors + 3;
 
-const CUBE_STEPS = [0, 95, 135, 175, 215, 255];
+const cubeSteps = [0, 95, 135, 175, 215, 255];
 
 type Color = readonly number[];
 
@@ -23,8 +23,8 @@ export class ScreenColors {
     insidesOf(terminal)._inputHandler.onColor((changes) => {
       for (const { type, index, color } of changes) {
         if (index === undefined) this.restoreNumbered();
-        else if (type === COLOR_SET && color) this.changed.set(index, color);
-        else if (type !== COLOR_ASKED) this.changed.delete(index);
+        else if (type === colorSet && color) this.changed.set(index, color);
+        else if (type !== colorAsked) this.changed.delete(index);
         else {
           const known = this.changed.get(index) ?? this.themeColor(index);
           if (known) answer(command(index, known));
@@ -45,12 +45,13 @@ export class ScreenColors {
   }
 
   private restoreNumbered() {
-    for (const index of [...this.changed.keys()]) if (index < NUMBERED) this.changed.delete(index);
+    for (const index of [...this.changed.keys()])
+      if (index < numberedColors) this.changed.delete(index);
   }
 
   private themeColor(index: number): Color | undefined {
-    if (index >= NUMBERED) return this.theme[NAMED + index - NUMBERED];
-    return index < NAMED ? this.theme[index] : fixedColor(index - NAMED);
+    if (index >= numberedColors) return this.theme[namedColors + index - numberedColors];
+    return index < namedColors ? this.theme[index] : fixedColor(index - namedColors);
   }
 }
 
@@ -58,12 +59,12 @@ export class ScreenColors {
 function fixedColor(index: number): Color {
   const grey = 8 + 10 * (index - 216);
   if (index >= 216) return [grey, grey, grey];
-  return [index / 36, index / 6, index].map((step) => CUBE_STEPS[Math.floor(step) % 6] ?? 0);
+  return [index / 36, index / 6, index].map((step) => cubeSteps[Math.floor(step) % 6] ?? 0);
 }
 
 /** Sets a colour, and is also how a question for it is answered. */
 function command(index: number, color: Color): string {
   const parts = color.map((part) => part.toString(16).padStart(2, "0").repeat(2));
-  const name = index < NUMBERED ? `4;${index}` : 10 + index - NUMBERED;
+  const name = index < numberedColors ? `4;${index}` : 10 + index - numberedColors;
   return `\x1b]${name};rgb:${parts.join("/")}\x1b\\`;
 }

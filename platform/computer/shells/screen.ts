@@ -1,7 +1,7 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
 import { drawScreen, drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
-import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
+import { scrollbackLines, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import { ScreenColors } from "./screen-colors.ts";
 
 /** An `import` of this package finds other names in each tool that runs this file. */
@@ -29,7 +29,7 @@ export class Screen {
   ): Screen {
     // It is large, and many a computer never has a shell.
     const headless: typeof import("@xterm/headless") = require("@xterm/headless");
-    const options = { cols, rows, scrollback: SCROLLBACK_LINES, allowProposedApi: true };
+    const options = { cols, rows, scrollback: scrollbackLines, allowProposedApi: true };
     return new Screen(new headless.Terminal(options), answer);
   }
 

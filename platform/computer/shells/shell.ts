@@ -11,9 +11,9 @@ import { keepLastOutput } from "./last-output.ts";
 import type { Screen } from "./screen.ts";
 
 /** What comes within this time goes out together: a program may write each sign by itself. */
-const BURST_MS = 4;
+const burstMs = 4;
 /** When so much has not been drawn yet, the shell's programs wait. */
-const MAX_WAITING = 2 ** 18;
+const maxWaiting = 2 ** 18;
 
 /** A shell that runs, with all who follow it. */
 export class Shell {
@@ -131,7 +131,7 @@ export class Shell {
   }
 
   private balance() {
-    const isFull = this.undrawn > MAX_WAITING;
+    const isFull = this.undrawn > maxWaiting;
     if (isFull === (this.pause !== undefined)) return;
     if (isFull && isAlive(this.process)) {
       this.process.pause();
@@ -151,7 +151,7 @@ export class Shell {
       this.timer = null;
       this.tell();
       if (this.exitCode !== null) this.end(this.exitCode);
-    }, BURST_MS);
+    }, burstMs);
   }
 
   private tell() {

@@ -7,10 +7,10 @@ import type { Places } from "../places.ts";
 import { isProgram } from "../report.ts";
 import type { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
-import { THEME_COLORS } from "./screen-colors.ts";
+import { themeColors } from "./screen-colors.ts";
 import { Shell } from "./shell.ts";
 
-const KEEP_MS = 15_000;
+const keepMs = 15_000;
 
 const size = { cols: 80, rows: 24 };
 
@@ -22,7 +22,7 @@ const input = ofSession.extend({
 });
 const colors = z
   .array(z.string().regex(/^#[\da-f]{6}$/i))
-  .length(THEME_COLORS)
+  .length(themeColors)
   .optional();
 const sideLength = z.int().min(1).max(10_000);
 const spawnParams = z.object({
@@ -129,7 +129,7 @@ export class Shells {
       process.off("exit", keepScreens);
     } else if (!this.keeping) {
       // This program may be killed.
-      this.keeping = setInterval(keepScreens, KEEP_MS);
+      this.keeping = setInterval(keepScreens, keepMs);
       process.on("exit", keepScreens);
       void this.keptScreens.forgetOld();
     }

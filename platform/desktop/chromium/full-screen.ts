@@ -1,5 +1,7 @@
 /** The page that fills the window, and what lies above it all the same. */
 export interface FullScreen {
+  /** Chromium has the frame of such a page fill it by itself, soon after the page has told of that. */
+  whenFilled(): Promise<void>;
   enter(frame: HTMLElement): Promise<void>;
   leave(): Promise<void>;
   isFilledBy(frame: HTMLElement): boolean;
@@ -23,6 +25,7 @@ export function installFullScreen() {
   // Chromium would end the full screen by an Escape that is for what lies above the page.
   const { keyboard } = navigator as unknown as { keyboard: KeyboardLock };
   const longestPressMs = 250;
+  const longestFillMs = 3000;
   let keepsEscape = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const shareEscape = () => {
@@ -55,12 +58,19 @@ export function installFullScreen() {
   };
 
   const fullScreen: FullScreen = {
+    async whenFilled() {
+      const end = performance.now() + longestFillMs;
+      // No event tells of it.
+      while (!document.fullscreenElement && performance.now() < end) {
+        await new Promise((resolve) => setTimeout(resolve, 10));
+      }
+    },
     arrange,
     shareEscape,
     isFilledBy: (frame) => frame === filling,
     async enter(frame) {
       filling = frame;
-      // Otherwise that page would still take the clicks of what lies above it.
+      // Otherwise that page would still take the clicks and keys of what lies above it.
       await document.documentElement.requestFullscreen();
       arrange();
     },

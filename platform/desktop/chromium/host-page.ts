@@ -110,7 +110,8 @@ export interface HostPage {
   answerQuestion(id: number, isAgreed: boolean, text?: string): PageQuestion | null;
   setMuted(id: number, isMuted: boolean): void;
   setZoom(id: number, factor: number): void;
-  /** Only as if the user had caused it. */
+  whenFilled(): Promise<void>;
+  /** Only as if the user had caused it, and once the frame fills the window: whatever does so last makes all else inert. */
   enterFullScreen(id: number): Promise<void>;
   leaveFullScreen(): Promise<void>;
   setName(id: number, name: string): void;
@@ -432,6 +433,7 @@ export function runHostPage() {
       const frame = frames.get(id);
       if (frame) zoomFrame(id, frame);
     },
+    whenFilled: () => fullScreen.whenFilled(),
     async enterFullScreen(id) {
       const frame = frames.get(id);
       if (frame) await fullScreen.enter(frame);

@@ -100,13 +100,17 @@ function runKeyHolder(x11Path: string, longestMs: number) {
   const locks = [0, 2, 16, 2 | 16];
   const [allModifiers, allKeys, allDevices, allMasters] = [0x8000, 0, 0, 1];
   const [byWindow, flowing, stopped] = [0, 1, 0];
-  const [presses, crossings, toInside] = [4, 0x30, 2];
-  const [now, firstButton, replayPointer] = [0, 1, 2];
+  const [presses, crossings, toInside, byPointer] = [4, 0x30, 2, 0];
+  const [now, firstButton, replayPointer, tellKeys] = [0, 1, 2, 3];
+  const heldModifiers = 1 | 4 | 8 | 64;
 
   process.on("disconnect", () => process.exit());
-  x11.createClient((failure, display) => {
-    if (failure) throw failure;
-    const { client, screen } = display;
+  const connect = () =>
+    new Promise<X11.Display>((resolve, reject) => {
+      x11.createClient((failure, display) => (failure ? reject(failure) : resolve(display)));
+    });
+  // Of two grabs by one connection, the later lets go of what the other has stopped.
+  Promise.all([connect(), connect()]).then(([{ client, screen }, { client: pointer }]) => {
     const root = screen[0]?.root ?? 0;
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
     const grab = (...values: unknown[]) =>
@@ -118,12 +122,23 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       });
     let lastPress = 0;
     let isAwaited = false;
-    let isAfterPress = false;
     let askedAt = 0;
     let keys: X11.Requests | undefined;
-    const windows = new Set<number>();
+    /** Each with its chords. */
+    const windows = new Map<number, Set<string>>();
     /** The window below the pointer, if it is one of the program's. */
     let below = 0;
+    /** The one that was pressed, while the keyboard is held for that. */
+    let pressed = 0;
+    /** The next press waits for what was typed before it. */
+    let stopsPresses = false;
+    let hasStopped = false;
+    let typedBefore: X11.XEvent[] = [];
+    /** The server tells what was typed before the press. */
+    let isTelling = false;
+    /** By the server's time, of which the numbers begin anew now and then. */
+    let typedAt = 0;
+    const isLater = (time: number, than: number) => ((time - than) | 0) > 0;
     const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -131,12 +146,17 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let returning = 0;
     const letGo = () => {
       clearTimeout(timer);
+      if (hasStopped && pressed) return void tell("GetInputFocus", passOn);
+      pressed = 0;
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", now);
-      if (isAfterPress) tell("UngrabButton", root, firstButton, allModifiers);
-      isAfterPress = false;
       returning++;
-      tell("GetInputFocus", () => void returning--);
+      tell("GetInputFocus", () => {
+        returning--;
+        if (!stopsPresses || pressed || isAwaited) return;
+        stopsPresses = false;
+        pointer.UngrabButton?.(root, firstButton, allModifiers);
+      });
     };
 
     const waitForProgram = () => {
@@ -157,40 +177,87 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         if (found && windows.has(found.child)) below = found.child;
         else if (found?.child) findBelow(found.child);
       });
-    const stopKeyboard = (pointer: number) =>
-      tell("GrabKeyboard", below, byWindow, now, pointer, stopped, () => {});
+    const stopKeyboard = () =>
+      tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {});
     /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
     const holdAfterPress = () => {
       if (!below || isAwaited) return;
-      isAfterPress = true;
-      stopKeyboard(flowing);
-      process.send?.({ number: ++lastPress, window: below, pressedAt: Date.now() });
+      pressed = below;
+      stopKeyboard();
+      process.send?.({ number: ++lastPress, window: pressed, pressedAt: Date.now() });
       waitForProgram();
     };
-    /** Else the next press would overtake what was typed before it. It stops what was typed after it in its turn. */
-    const stopPointer = () => {
-      if (!isAfterPress) return;
+    /**
+     * Else the next press would overtake what was typed before it. The pointer is not stopped before that: wherever it goes
+     * meanwhile, all that it has done would come with its last place.
+     */
+    const stopPresses = () => {
+      if (!pressed || stopsPresses) return;
+      stopsPresses = true;
       for (const lock of locks) {
-        tell("GrabButton", root, byWindow, presses, stopped, stopped, 0, 0, firstButton, lock);
+        pointer.GrabButton?.(root, byWindow, presses, stopped, flowing, 0, 0, firstButton, lock);
       }
-      stopKeyboard(stopped);
     };
+    /** What is typed from now on is for whatever was pressed just now, so the server hands out the rest. */
+    const takeTyped = () => {
+      typedBefore = [];
+      isTelling = true;
+      tell("AllowEvents", tellKeys, now);
+      stopKeyboard();
+      tell("GetInputFocus", () => {
+        isTelling = false;
+      });
+    };
+    /** To the window that was pressed before, as the server would. */
+    const passOn = () => {
+      // The answer of the program may come together with the end of its time.
+      if (!hasStopped) return;
+      hasStopped = false;
+      for (const key of typedBefore) {
+        const { name, keycode, buttons: state } = key;
+        const isChord = windows.get(pressed)?.has(`${state & heldModifiers} ${keycode}`);
+        if (!isChord) tell("SendEvent", pressed, 0, 0, key);
+        else if (name === "KeyPress") {
+          process.send?.({ number: ++lastPress, window: pressed, keycode, state, isRepeat: false });
+        }
+      }
+      holdAfterPress();
+      passPressOn();
+      // What is typed there is for another program.
+      if (!below) timer = setTimeout(letGo, shortHoldMs);
+    };
+    const passPressOn = () =>
+      tell("GetInputFocus", () => pointer.AllowEvents?.(replayPointer, now));
 
-    // A window may have gone.
-    client.on("error", () => {});
-    client.on("end", () => process.exit());
-    client.on("event", ({ name, wid: window, detail, keycode, buttons: state }) => {
+    for (const connection of [client, pointer]) {
+      // A window may have gone.
+      connection.on("error", () => {});
+      connection.on("end", () => process.exit());
+    }
+    pointer.on("event", ({ name, time }) => {
+      if (name !== "ButtonPress") return;
+      // To hand out anything later than the press would stop the pointer for good: the server then takes the answer of the
+      // window manager, which looks at each press too, for one that is out of date.
+      if (pressed && stopsPresses && !isLater(typedAt, time)) {
+        hasStopped = true;
+        return takeTyped();
+      }
+      if (stopsPresses) holdAfterPress();
+      passPressOn();
+    });
+    client.on("event", (event) => {
+      const { name, wid: window, detail, mode, keycode, buttons: state } = event;
       if (name === "XIRawKeyRelease" && detail === keyDown) keyDown = 0;
       if (name === "EnterNotify") below = window;
-      if (name === "LeaveNotify" && window === below && detail !== toInside) below = 0;
-      // The others are those of the wheel.
-      if (name === "XIRawButtonPress" && detail <= 3) holdAfterPress();
-      if (name === "XIRawKeyPress") stopPointer();
-      if (name === "ButtonPress") {
-        stopPointer();
-        tell("AllowEvents", replayPointer, now);
-      }
-      if (name !== "KeyPress") return;
+      const isLeft = name === "LeaveNotify" && mode === byPointer && detail !== toInside;
+      if (isLeft && window === below) below = 0;
+      // Those after the third are of the wheel. Only the first is ever stopped.
+      const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
+      if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
+      if (/^XIRawKey/.test(name) && isLater(event.time, typedAt)) typedAt = event.time;
+      if (name === "XIRawKeyPress") stopPresses();
+      if (isTelling && /^Key/.test(name)) typedBefore.push(event);
+      if (name !== "KeyPress" || isTelling) return;
       const isRepeat = keycode === keyDown;
       keyDown = keycode;
       process.send?.({ number: ++lastPress, window, keycode, state, isRepeat });
@@ -205,9 +272,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     });
     client.require("xinput", (_, input) =>
       input.XISelectEvents?.(root, [
-        { deviceId: allMasters, mask: ["RawKeyRelease", "RawButtonPress"] },
+        { deviceId: allMasters, mask: ["RawButtonPress"] },
         // Only these tell of a key while the keyboard is held.
-        { deviceId: allDevices, mask: ["RawKeyPress"] },
+        { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease"] },
       ]),
     );
     process.on("message", (request: Request) => {
@@ -219,10 +286,10 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       }
       const { window, grabs, number } = request;
       if (window !== root && !windows.has(window)) {
-        windows.add(window);
         tell("ChangeWindowAttributes", window, { eventMask: crossings });
         findBelow();
       }
+      windows.set(window, new Set(grabs.map((chord) => chord.join(" "))));
       tell("UngrabKey", window, allKeys, allModifiers);
       const asked = grabs.flatMap(([modifiers, keycode]) =>
         locks.map((lock) => grab(window, byWindow, modifiers | lock, keycode, flowing, stopped)),

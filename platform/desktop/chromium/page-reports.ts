@@ -283,8 +283,13 @@ export class PageReports {
     if (fillsWindow === this.fillsWindow) return;
     this.fillsWindow = fillsWindow;
     const { link } = this.page.place.window;
-    const change = fillsWindow ? `enterFullScreen(${this.page.id})` : "leaveFullScreen()";
-    link.evaluate(`hostPage.${change}`, true).catch(() => {});
+    const change = async () => {
+      if (fillsWindow) await link.call("whenFilled");
+      if (this.fillsWindow !== fillsWindow) return;
+      const call = fillsWindow ? `enterFullScreen(${this.page.id})` : "leaveFullScreen()";
+      await link.evaluate(`hostPage.${call}`, true);
+    };
+    change().catch(() => {});
     this.page.fire("filling-changed", fillsWindow);
   }
 

@@ -108,12 +108,26 @@ afterAll(async () => {
   await end();
 });
 
+const createWindow = () =>
+  host.windows.create({ width: 800, height: 600, show: true, page: { role: "shell", bridge } });
+
 /** It closes after its test: some of the pages would go on working as hard as they can. */
 function openWindow() {
-  const page = { role: "shell", bridge };
-  const window = host.windows.create({ width: 800, height: 600, show: true, page });
+  const window = createWindow();
   onTestFinished(() => window.destroy());
   return window;
+}
+
+let commonWindow: Window | null = null;
+
+/** For pages that only have to lie in one: a window of their own takes longer than most tests. They close after their test. */
+function windowForPages() {
+  commonWindow ??= createWindow();
+  const { page } = commonWindow;
+  onTestFinished(() => {
+    for (const other of host.windows.pages()) if (other !== page) other.close();
+  });
+  return commonWindow;
 }
 
 const siteAddress = (path = "/") =>
@@ -461,7 +475,7 @@ test("pictures are saved and copied, wherever they come from", async () => {
 });
 
 test("what the program saves for others is neither seen by the page in view, nor tells where that is", async () => {
-  const { page } = showView(openWindow());
+  const { page } = showView(windowForPages());
   page.session.onPermissionRequest(({ permission }) => permission === "download");
   await page.loadURL(siteAddress("/"));
   await page.executeJavaScript(`globalThis.seen = [];
@@ -474,7 +488,7 @@ test("what the program saves for others is neither seen by the page in view, nor
 });
 
 test("a right click tells the links of drawings and maps, and which fields can be written in", async () => {
-  const { page } = showView(openWindow());
+  const { page } = showView(windowForPages());
   await page.loadURL(siteAddress("/"));
   await page.executeJavaScript(`void (document.body.innerHTML = \`<base href="/docs/">
     <style>body { margin: 0 } svg, img, input { position: absolute; left: 0; width: 50px; height: 50px; margin: 0 }</style>
@@ -496,7 +510,7 @@ test("a right click tells the links of drawings and maps, and which fields can b
 });
 
 test("a site's workers run, and get nothing of the program's", async () => {
-  const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
+  const { page } = host.windows.createView(windowForPages(), { role: "guest", partition: "sites" });
   const { port } = site.address() as AddressInfo;
   await page.loadURL(`http://localhost:${port}/`);
   // Not even what no page would ask for may harm the program.
@@ -596,7 +610,7 @@ test.each([
   ["an embedded page", false],
   ["the page of a view", true],
 ])("%s opens one thing for each press in it, however often it tries", async (_, isView) => {
-  const window = openWindow();
+  const window = isView ? windowForPages() : openWindow();
   const page = isView ? showView(window).page : window.page;
   if (!isView) await page.loadURL("app://tovane/");
   const asked: { url: string; isPressed: boolean }[] = [];
@@ -635,7 +649,7 @@ test.each([
     }`,
   ],
 ])("a page that opens %s hears from it, and it can close itself", async (_, hostname, open) => {
-  const window = openWindow();
+  const window = windowForPages();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
   const closing = vi.fn();
@@ -674,7 +688,7 @@ test.each([
   ["a press, for a tab without a way back,", '_blank" rel="noopener', "document.forms[0].submit()"],
   ["a press, for a window with a name,", "payment", "document.querySelector('button').click()"],
 ])("a form that %s sends to a new window arrives there with its data", async (_, target, send) => {
-  const window = openWindow();
+  const window = windowForPages();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
   const opened = openedBy(page, window);
@@ -692,7 +706,7 @@ test.each([
 });
 
 test("a form by which another site acts in a new window has no cookies of the user's account there", async () => {
-  const window = openWindow();
+  const window = windowForPages();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
   await page.executeJavaScript(`for (const use of ["Lax", "Strict"])
@@ -712,7 +726,7 @@ test("a form by which another site acts in a new window has no cookies of the us
 test.each(["_blank", "payment"])(
   "a file that a form sends to a new window (%s) arrives there whole",
   async (target) => {
-    const window = openWindow();
+    const window = windowForPages();
     const { page } = showView(window);
     await page.loadURL(siteAddress());
     const opened = openedBy(page, window);
@@ -779,7 +793,7 @@ test("after a step back without a request the page still asks before it leaves",
 });
 
 test("a page that may hear the user doesn't see them", async () => {
-  const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
+  const { page } = host.windows.createView(windowForPages(), { role: "guest", partition: "sites" });
   await page.loadURL(siteAddress("/"));
   page.session.onPermissionRequest(({ permission }) => permission === "microphone");
   page.focus();
@@ -792,7 +806,7 @@ test("a page that may hear the user doesn't see them", async () => {
 });
 
 test("a page that lets another site's frame learn the place is told from one that asks for itself", async () => {
-  const { page } = showView(openWindow());
+  const { page } = showView(windowForPages());
   await page.loadURL(siteAddress("/"));
   const asked: (boolean | undefined)[] = [];
   page.session.onPermissionRequest(({ isShared }) => {
@@ -815,7 +829,7 @@ test("a page that lets another site's frame learn the place is told from one tha
 });
 
 test("a page that asks before it is left saves other addresses without a word, and its source has a tab's address", async () => {
-  const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
+  const { page } = host.windows.createView(windowForPages(), { role: "guest", partition: "sites" });
   await page.loadURL(siteAddress("/"));
   await page.executeJavaScript(
     `void (onbeforeunload = (event) => event.preventDefault(), document.title = "Typed")`,
@@ -842,7 +856,10 @@ test("a page that asks before it is left saves other addresses without a word, a
   expect(begun).not.toHaveBeenCalled();
   expect(await page.executeJavaScript("document.title")).toBe("Typed");
 
-  const other = host.windows.createView(openWindow(), { role: "guest", partition: "sites" }).page;
+  const other = host.windows.createView(windowForPages(), {
+    role: "guest",
+    partition: "sites",
+  }).page;
   const source = `view-source:${siteAddress("/")}`;
   await expect(other.loadURL(source)).rejects.toThrow("ERR_UNKNOWN_URL_SCHEME");
   await other.restoreHistory({ addresses: [source], position: 0 });

@@ -308,10 +308,11 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const field = "<body style='margin: 0'><textarea style='width: 240px; height: 290px'>";
     await view.page.loadURL(`data:text/html,${field}`);
     const working =
-      "onpointerdown = () => { for (const end = Date.now() + 200; Date.now() < end; ); }";
+      "onpointerdown = () => { for (const end = Date.now() + 300; Date.now() < end; ); }";
     await view.page.executeJavaScript(`void (${working})`);
+    // The pointer goes on at once, and what it has pressed stays.
     const type = (x: string, text: string) =>
-      `mousemove ${x} 150 click 1 type --args 1 --delay 20 ${text}`.split(" ");
+      `mousemove ${x} 150 click 1 mousemove 500 200 type --args 1 --delay 20 ${text}`.split(" ");
     const typing = [...type("140", "aaa"), ...type("500", "bbb"), ...type("140", "ccc")];
     await promisify(execFile)("xdotool", typing);
     const written = () =>
@@ -321,6 +322,31 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         ),
       );
     await vi.waitFor(async () => expect(await written()).toEqual(["aaaccc", "bbb"]), busyMs);
+  });
+
+  test("can be typed into while one of its pages fills the screen", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", partition: "other" });
+    window.content.add(view);
+    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+    view.page.session.onPermissionRequest(() => true);
+    await view.page.loadURL("data:text/html,<body onclick='document.body.requestFullscreen()'>");
+    const isFull = () => view.page.executeJavaScript("document.fullscreenElement !== null");
+    const takeKeyboard = async () => {
+      window.page.focus();
+      await wait(300);
+      expect(await window.page.executeJavaScript("document.hasFocus()")).toBe(true);
+    };
+    // Chromium takes the steps to that in no certain order.
+    for (let times = 0; times < 6; times++) {
+      readDisplay("mousemove", "500", "200", "click", "1");
+      await vi.waitFor(async () => expect(await isFull()).toBe(true), busyMs);
+      await vi.waitFor(takeKeyboard, 5000);
+      await view.page.executeJavaScript("document.exitFullscreen()");
+      await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+      await wait(500);
+    }
   });
 
   test("has the display hold the keyboard again after the process that asks for it was killed", async () => {

@@ -14,6 +14,8 @@ declare module "x11" {
     /** The same for events that have the changed window in `wid`. */
     event?: number;
     atom?: number;
+    /** Of what the user does. */
+    time: number;
     x: number;
     y: number;
     width: number;

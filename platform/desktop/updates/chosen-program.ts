@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 
 /** Beside the program that was installed first. */
-export const VERSIONS = "versions";
+export const versions = "versions";
 
 /** What is started, and the script that it runs of the newest version. */
 export const launchers = {
@@ -17,7 +17,7 @@ export interface Choice {
   base: string;
 }
 
-export const choiceFile = (root: string) => join(root, VERSIONS, "chosen.json");
+export const choiceFile = (root: string) => join(root, versions, "chosen.json");
 
 /** The version of the program which was installed first. `running` is the folder of the one that has this version. */
 export function baseVersionOf(root: string, running: string, version: string): string {
@@ -29,7 +29,7 @@ export function baseVersionOf(root: string, running: string, version: string): s
 export function chosenProgram(root: string, baseVersion: string): string {
   try {
     const { folder, base }: Choice = JSON.parse(readFileSync(choiceFile(root), "utf8"));
-    const program = join(root, VERSIONS, folder);
+    const program = join(root, versions, folder);
     return base === baseVersion && existsSync(program) ? program : root;
   } catch {
     return root;

@@ -7,10 +7,10 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Release } from "./release.ts";
 
 /** Without a byte for so long the line counts as broken. */
-const PATIENCE_MS = 30_000;
+const patienceMs = 30_000;
 
 /** Between two pieces of an archive, for the calls of pages that wait meanwhile. */
-const PAUSE_MS = 1;
+const pauseMs = 1;
 
 /**
  * Loads the archive of a release into a file, and goes on where it stopped the last time. Rejects for one that is not
@@ -39,7 +39,7 @@ async function load(url: URL, file: string, progress: Progress) {
   const { size, tellPercent } = progress;
   const line = new AbortController();
   const hangUp = () => line.abort(new Error("The server of the update has stopped answering."));
-  let timer = setTimeout(hangUp, PATIENCE_MS);
+  let timer = setTimeout(hangUp, patienceMs);
   try {
     const headers = progress.loaded ? { range: `bytes=${progress.loaded}-` } : undefined;
     const answer = await fetch(url, { headers, signal: line.signal });
@@ -49,13 +49,13 @@ async function load(url: URL, file: string, progress: Progress) {
     const count = async function* (chunks: AsyncIterable<Uint8Array>) {
       for await (const chunk of chunks) {
         clearTimeout(timer);
-        timer = setTimeout(hangUp, PATIENCE_MS);
+        timer = setTimeout(hangUp, patienceMs);
         loaded += chunk.byteLength;
         if (loaded > size)
           throw new Error("The archive of the update is larger than it should be.");
         tellPercent((100 * loaded) / size);
         yield chunk;
-        await wait(PAUSE_MS);
+        await wait(pauseMs);
       }
     };
     const target = createWriteStream(file, { flags: goesOn ? "a" : "w" });
@@ -69,7 +69,7 @@ async function digestOf(file: string): Promise<string> {
   const hash = createHash("sha512");
   for await (const chunk of createReadStream(file)) {
     hash.update(chunk);
-    await wait(PAUSE_MS);
+    await wait(pauseMs);
   }
   return hash.digest("hex");
 }

@@ -11,11 +11,11 @@ import {
   choiceFile,
   chosenProgram,
   launchers,
-  VERSIONS,
+  versions,
 } from "./chosen-program.ts";
 import type { Release } from "./release.ts";
 
-const UNFINISHED = ".unfinished";
+const unfinishedEnding = ".unfinished";
 
 /**
  * Puts new versions of a program beside the old one, each whole before it has its name. Which one starts is a file of
@@ -34,7 +34,7 @@ export class InstalledProgram {
 
   async unpack(release: Release, archive: string) {
     const folder = this.folderOf(release);
-    const unfinished = `${folder}${UNFINISHED}`;
+    const unfinished = `${folder}${unfinishedEnding}`;
     await removeFolder(unfinished);
     await mkdir(unfinished, { recursive: true });
     try {
@@ -65,12 +65,12 @@ export class InstalledProgram {
     const next = chosenProgram(this.root, base);
     if (![resourcesPath, next].includes(this.root) && this.isFirst(base)) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
-    const folder = join(this.root, VERSIONS);
+    const folder = join(this.root, versions);
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       if (!entry.isDirectory() || kept.includes(entry.name)) continue;
       const old = join(folder, entry.name);
       // Half of one must not pass for a whole one.
-      const unfinished = old.endsWith(UNFINISHED) ? old : `${old}${UNFINISHED}`;
+      const unfinished = old.endsWith(unfinishedEnding) ? old : `${old}${unfinishedEnding}`;
       if (old !== unfinished) await rename(old, unfinished);
       await removeFolder(unfinished);
     }
@@ -84,7 +84,7 @@ export class InstalledProgram {
 
   /** Of the version that was installed first, only what starts the others stays. */
   private async removeFirst(folder = "") {
-    const kept = [VERSIONS, ...Object.keys(launchers)];
+    const kept = [versions, ...Object.keys(launchers)];
     for (const name of await readdir(join(this.root, folder))) {
       const path = folder + name;
       if (kept.includes(path)) continue;
@@ -94,7 +94,7 @@ export class InstalledProgram {
   }
 
   private folderOf(release: Release): string {
-    return join(this.root, VERSIONS, nameOf(release));
+    return join(this.root, versions, nameOf(release));
   }
 }
 

@@ -1,6 +1,6 @@
 import {
-  AI_LIMIT_COUNTERS,
   type AiLimitCounter,
+  aiLimitCounters,
   isConditionsJsonValid,
   type PolicyDecision,
   type PolicyRule,
@@ -58,7 +58,7 @@ export class SpacePolicies {
   private limitsOf(spaceId: string): ReadonlyMap<AiLimitCounter, number> {
     const rows = this.selectLimits.all([spaceId]);
     return new Map(
-      AI_LIMIT_COUNTERS.flatMap((counter) => {
+      aiLimitCounters.flatMap((counter) => {
         const threshold = rows.find(({ counter_type }) => counter_type === counter)?.threshold;
         return typeof threshold === "number" ? [[counter, threshold] as const] : [];
       }),

@@ -4,7 +4,7 @@ import { refuseLongName } from "../long-names.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
-export const API_KEY_PREFIX = "tovane_";
+export const apiKeyPrefix = "tovane_";
 
 const dayMs = 86_400_000;
 
@@ -22,7 +22,7 @@ export class ApiKeys {
     const { clock, database, rows, vault } = this.parts;
     refuseLongName(name);
     const id = randomUUID();
-    const key = API_KEY_PREFIX + randomBytes(32).toString("base64url");
+    const key = apiKeyPrefix + randomBytes(32).toString("base64url");
     const now = clock.now();
     database.transaction(() => {
       vault.write(id, { key });

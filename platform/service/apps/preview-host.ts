@@ -1,7 +1,7 @@
 import { type Context, Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
-import { PREVIEW_NEWS_PATH } from "#shared/types/app-preview.ts";
+import { previewNewsPath } from "#shared/types/app-preview.ts";
 import {
   localPreviewAppId,
   PREVIEW_TOKEN_PARAM,
@@ -61,12 +61,12 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     const known = component && appPreviews.find(app.id, component);
     if (!known) throw new Refusal(503, "This preview does not run.");
     if (c.req.method === "POST") {
-      if (c.req.path !== PREVIEW_NEWS_PATH) throw new Refusal(404, "There is no such page.");
+      if (c.req.path !== previewNewsPath) throw new Refusal(404, "There is no such page.");
       const error = (await c.req.text()).slice(0, maxErrorChars);
       openPages.noteError(known.id, error, c.req.query("build"));
       return c.body(null, 204);
     }
-    if (c.req.path === PREVIEW_NEWS_PATH) {
+    if (c.req.path === previewNewsPath) {
       const news = openPages.follow(known.id, c.req.query("build") ?? "");
       return c.body(news.pipeThrough(new TextEncoderStream()), 200, {
         "Content-Type": "text/event-stream",

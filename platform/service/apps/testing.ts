@@ -38,6 +38,8 @@ export async function startWithApp(options: TestServiceOptions) {
     async restart() {
       await service.close();
       service = await startTestService(options);
+      // Programs start once the first pages had their time.
+      service.clock.advance(3000);
     },
     ask: (route: string, body: object | null = null) => {
       return ask(service.url, route.replace(":app", app.id), body, anna.token);

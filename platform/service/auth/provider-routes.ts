@@ -9,7 +9,7 @@ import { exchangeCode, type IdentityProvider, idTokenCheck } from "./providers.t
 import { SignInClaims } from "./sign-in-claims.ts";
 
 /** Begins the state of a sign-in that no page waits for, but the desktop program. */
-const CLAIM = "claim:";
+const claimPrefix = "claim:";
 
 const claimRequest = z.object({ nonce: z.string() });
 
@@ -35,7 +35,7 @@ export function providerRoutes({ clock, settings }: ServiceParts): Hono<ServiceE
 
   /** Where the answer goes. The nonce ties it to who has asked, so the state need say no more. */
   const stateOf = (c: Context, nonce: string) =>
-    c.req.query("claimToken") ? CLAIM + nonce : pageOrigin(c.req.query("returnOrigin"));
+    c.req.query("claimToken") ? claimPrefix + nonce : pageOrigin(c.req.query("returnOrigin"));
 
   const leadTo = (c: Context, provider: IdentityProvider, query: Record<string, string>) => {
     const nonce = required(c, "nonce");
@@ -74,8 +74,8 @@ export function providerRoutes({ clock, settings }: ServiceParts): Hono<ServiceE
     )
     .post("/apple/done", async (c) => {
       const { state, id_token: idToken } = await c.req.parseBody();
-      if (typeof state === "string" && state.startsWith(CLAIM)) {
-        const nonce = state.slice(CLAIM.length);
+      if (typeof state === "string" && state.startsWith(claimPrefix)) {
+        const nonce = state.slice(claimPrefix.length);
         const isSignedIn = typeof idToken === "string" && !!(await checkApple(idToken, nonce));
         if (isSignedIn) claims.keep(nonce, idToken);
         return c.html(returnPage(isSignedIn));

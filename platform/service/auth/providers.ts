@@ -2,9 +2,9 @@ import { createRemoteJWKSet, jwtVerify } from "jose";
 import type { Clock } from "../contract.ts";
 import { emailAddress } from "./users.ts";
 
-export const PROVIDER_NAMES = ["google", "apple"] as const;
+export const providerNames = ["google", "apple"] as const;
 
-export type ProviderName = (typeof PROVIDER_NAMES)[number];
+export type ProviderName = (typeof providerNames)[number];
 
 /** Somebody who vouches for people by OpenID Connect. */
 export interface IdentityProvider {

@@ -4,7 +4,7 @@ import type { ServiceEnv } from "../env.ts";
 import { refuseForeignPages } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { idTokenCheck, PROVIDER_NAMES } from "./providers.ts";
+import { idTokenCheck, providerNames } from "./providers.ts";
 import { bearerOf } from "./require-identity.ts";
 import { emailAddress, type User } from "./users.ts";
 
@@ -13,7 +13,7 @@ const codeRequest = z.object({ email: emailAddress });
 const codeSignIn = z.object({ email: emailAddress, otp: z.string() });
 
 const socialSignIn = z.object({
-  provider: z.enum(PROVIDER_NAMES),
+  provider: z.enum(providerNames),
   idToken: z.object({ token: z.string(), nonce: z.string().optional() }),
 });
 

@@ -12,8 +12,8 @@ import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
 import { addAutomation, configOf, mainThreadOf, promptsIn } from "./testing.ts";
 
-const MINUTE_MS = 60_000;
-const DAY_MS = 24 * 60 * MINUTE_MS;
+const minuteMs = 60_000;
+const dayMs = 24 * 60 * minuteMs;
 const question = { title: "Go on?", elements: [{ id: "yes" }] };
 
 let folder: string;
@@ -45,7 +45,7 @@ async function restart(env?: Environment) {
 
 const add = (prompt: string, values?: SqlRow, config?: object) =>
   addAutomation(main, prompt, values, config);
-const once = (wait = MINUTE_MS): SqlRow => {
+const once = (wait = minuteMs): SqlRow => {
   return { schedule_kind: "once", schedule: "", run_at: service.clock.time + wait };
 };
 const prompts = () => promptsIn(main).length;
@@ -54,13 +54,13 @@ test("each run is a message of the user in the main conversation, with its model
   const files = [{ path: "notes.md" }];
   const config = { modelId: "x-ai/grok-4.7", files };
   const { row } = await add("[mock:text-only,100] Good morning", {}, config);
-  service.clock.advance(MINUTE_MS + 1_000);
+  service.clock.advance(minuteMs + 1_000);
   expect(main.messages).toMatchObject([
     { role: "user", user_id: user.userId, model_id: "x-ai/grok-4.7", files: JSON.stringify(files) },
     { role: "assistant", turn_outcome: "completed" },
   ]);
   expect(row()).toMatchObject({ last_error: null, thread_id: main.id, consecutive_failures: 0 });
-  service.clock.advance(2 * MINUTE_MS);
+  service.clock.advance(2 * minuteMs);
   expect(prompts()).toBe(3);
 });
 
@@ -77,7 +77,7 @@ test("the user is told what has come of a run, unless they want it quiet", async
     { notification: { priority: "low" } },
   );
   await add('/play [{"fail": "x", "message": "No luck."}]', { name: "Loud", ...once() });
-  service.clock.advance(2 * MINUTE_MS);
+  service.clock.advance(2 * minuteMs);
   const { userId } = user;
   await vi.waitFor(() => {
     expect(told()).toEqual([{ userId, threadId: main.id, title: "Loud", body: "No luck." }]);
@@ -88,62 +88,62 @@ test("the user is told what has come of a run, unless they want it quiet", async
 test("a run waits behind a question, and later ones are skipped meanwhile", async () => {
   await add("[mock:text-only,100]");
   await main.play({ tool: "terminal", ask: question });
-  service.clock.advance(5 * MINUTE_MS);
+  service.clock.advance(5 * minuteMs);
   expect(main.row?.status).toBe("awaiting_action");
   expect(prompts()).toBe(2);
   await main.stop();
-  service.clock.advance(MINUTE_MS / 2);
+  service.clock.advance(minuteMs / 2);
   expect(main.replies).toHaveLength(2);
 });
 
 test("the third failure in a row pauses an automation until the user changes it", async () => {
   const { patch, row } = await add('/play [{"fail": "x", "message": "No luck."}]');
-  service.clock.advance(10 * MINUTE_MS);
+  service.clock.advance(10 * minuteMs);
   expect(prompts()).toBe(3);
   expect(row()).toMatchObject({ last_error: "No luck.", pause_kind: "failures", enabled: 1 });
   await patch({ enabled: 0 });
   await patch({ enabled: 1 });
   expect(row()).toMatchObject({ consecutive_failures: 0, paused_at: null, pause_kind: null });
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect(prompts()).toBe(4);
 });
 
 test("a one-off goes when it has run well, and waits for a new time when it has failed", async () => {
   const good = await add("[mock:text-only,100]", once());
   const bad = await add('/play [{"fail": "x"}]', once());
-  service.clock.advance(5 * MINUTE_MS);
+  service.clock.advance(5 * minuteMs);
   expect(good.row()).toBeUndefined();
   expect(bad.row()).toMatchObject({ pause_kind: "failures", last_error: "The reply failed." });
   await bad.patch({ enabled: 0 });
   await bad.patch({ enabled: 1 });
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect([prompts(), bad.row()?.enabled]).toEqual([2, 0]);
   await bad.patch({ ...once(), enabled: 1 });
-  service.clock.advance(2 * MINUTE_MS);
+  service.clock.advance(2 * minuteMs);
   expect(prompts()).toBe(3);
 });
 
 test("a one-off that is put off runs once, at its new time and as it is by then", async () => {
   const asked = await add(`/play ${JSON.stringify([{ tool: "terminal", ask: question }])}`, once());
-  const waiting = await add("Old", once(2 * MINUTE_MS));
-  service.clock.advance(5 * MINUTE_MS);
+  const waiting = await add("Old", once(2 * minuteMs));
+  service.clock.advance(5 * minuteMs);
   expect(promptsIn(main)).toHaveLength(2);
-  const tomorrow = service.clock.time + DAY_MS;
+  const tomorrow = service.clock.time + dayMs;
   await asked.patch({ run_at: tomorrow });
-  await waiting.patch({ run_at: tomorrow + MINUTE_MS });
+  await waiting.patch({ run_at: tomorrow + minuteMs });
   await waiting.patch({ name: "Renamed" });
   await waiting.patch({ config: configOf("[mock:text-only] New") });
   expect(promptsIn(main)).toHaveLength(1);
 
   await main.stop();
-  service.clock.advance(DAY_MS / 2);
+  service.clock.advance(dayMs / 2);
   expect([asked.row()?.pause_kind, waiting.row()?.name]).toEqual([null, "Renamed"]);
   expect(promptsIn(main)).toHaveLength(1);
-  service.clock.advance(DAY_MS);
+  service.clock.advance(dayMs);
   // The token of yesterday is no longer good.
   main = mainThreadOf(service, await signIn(service.url, "anna"));
   await main.stop();
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect(promptsIn(main).slice(1)).toEqual([expect.stringMatching("/play"), "New"]);
   expect(waiting.row()).toBeUndefined();
 });
@@ -154,7 +154,7 @@ test("a prompt that waits goes with its automation, and is the run also when it 
   const switchedOff = await add("[mock:text-only] Switched off");
   const edited = await add("[mock:text-only] Edited", once());
   const beside = await add("[mock:text-only] Beside", once());
-  service.clock.advance(2 * MINUTE_MS);
+  service.clock.advance(2 * minuteMs);
   expect(promptsIn(main).slice(1).sort()).toEqual(["Beside", "Deleted", "Edited", "Switched off"]);
   const state = { pause_kind: "question", thread_id: main.id };
   for (const { row } of [switchedOff, edited]) expect(row()).toMatchObject(state);
@@ -167,7 +167,7 @@ test("a prompt that waits goes with its automation, and is the run also when it 
   await main.finish(
     main.post("[mock:text-only] By hand", { truncateFromMessageId: String(prompt?.id) }),
   );
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect(promptsIn(main).slice(1)).toEqual(["By hand", "Beside"]);
   expect([edited.row(), beside.row()]).toEqual([undefined, undefined]);
   expect(switchedOff.row()).toMatchObject({ enabled: 0, pause_kind: null });
@@ -175,14 +175,14 @@ test("a prompt that waits goes with its automation, and is the run also when it 
 
 test("a quiet one only notes that it has run", async () => {
   const { row } = await add("Look around", {}, { quiet: true });
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect([main.messages, row()?.last_run_at]).toEqual([[], service.clock.time]);
 });
 
 test("what came due while no service ran is run once, and a run that was cut off has failed", async () => {
   const { row } = await add("[mock:text-only,100]");
   await restart();
-  service.clock.time += 5.5 * MINUTE_MS;
+  service.clock.time += 5.5 * minuteMs;
   service.clock.advance(0);
   expect(prompts()).toBe(1);
   await restart();
@@ -196,7 +196,7 @@ test("a run reaches no computer that whoever wrote its prompt may not reach", as
   await restart();
   main = mainThreadOf(service, await signIn(service.url, "anna"));
   await patch({ name: "Renamed by somebody who may" }, main.user);
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   const turns = service.select("SELECT obstacle FROM turns", []);
   expect(turns).toEqual([{ obstacle: expect.stringMatching(/switched off/) }]);
 });
@@ -206,7 +206,7 @@ test("nothing runs for a user who has left the space", async () => {
   const membership = "SELECT id FROM user_space_memberships WHERE user_id = ?";
   const [{ id } = {}] = service.select(membership, [user.userId]);
   service.writeRow("user_space_memberships", String(id), null);
-  service.clock.advance(MINUTE_MS);
+  service.clock.advance(minuteMs);
   expect(row()?.last_run_at).toBeNull();
 });
 

@@ -1,6 +1,6 @@
 import type { ImportedLogin } from "#shared/types/browser-import.ts";
 import type { SecretField, SecretValues } from "#shared/types/secret.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { linkHostname, webAddress } from "#shared/url/web-address.ts";
 import { Secrets } from "../vault/secrets.ts";
 import type { ImportParts, ImportPlace, ImportPlan } from "./import-plan.ts";
@@ -37,7 +37,7 @@ export function planLogins(
         secrets.create({
           type: "login",
           bodyMode: "fields",
-          name: linkHostname(url).slice(0, MAX_NAME_LENGTH),
+          name: linkHostname(url).slice(0, maxNameLength),
           payload: { url: origin, username, password },
           fields,
           collectionId: null,

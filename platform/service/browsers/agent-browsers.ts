@@ -9,7 +9,7 @@ import type { ComputerLine } from "../computers/computer-line.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
 import { computerOf } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
-import { BUILT_IN } from "./browser-rows.ts";
+import { builtIn } from "./browser-rows.ts";
 
 export interface ToolUser {
   spaceId: string;
@@ -175,7 +175,7 @@ export class AgentBrowsers {
   ) {
     const { browsers, rows } = this.parts;
     const shared = { computer_id: computerId, space_id: spaceId };
-    const parents = { ...shared, provider: BUILT_IN };
+    const parents = { ...shared, provider: builtIn };
     const windowId = deterministicUuid(sessionId, browserWindowId);
     if (!rows.read("browser_profiles", profileId)) {
       const name = "Tovane browser";

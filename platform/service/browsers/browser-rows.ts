@@ -13,11 +13,11 @@ export interface BrowserPlace {
 
 type BrowserTable = "browser_profiles" | "browser_sessions" | "browser_windows" | "browser_tabs";
 
-export const BUILT_IN = "tovane";
-const CLOUD = "kernel";
+export const builtIn = "tovane";
+const cloudProvider = "kernel";
 
 /** What clients call a browser whose name they don't know. */
-const UNNAMED = "Browser";
+const unnamed = "Browser";
 
 /** The browsers of a space, as rows that members see and change. Those that the service makes up run nowhere. */
 export class BrowserRows {
@@ -36,14 +36,14 @@ export class BrowserRows {
   /** A session of the browser that the computer brings along, with one window. */
   openSession(place: BrowserPlace, id: string = randomUUID(), tabCount = 1): SqlRow {
     return this.database.transaction(() => {
-      const profile = this.profileOn(place, BUILT_IN, "Tovane browser");
+      const profile = this.profileOn(place, builtIn, "Tovane browser");
       return this.openWindow(profile, id, tabCount);
     });
   }
 
   openCloudSession(spaceId: string, id: string, tabCount: number): SqlRow {
     return this.database.transaction(() => {
-      const profile = this.profileOn({ spaceId, computerId: null }, CLOUD, "Research");
+      const profile = this.profileOn({ spaceId, computerId: null }, cloudProvider, "Research");
       return this.openWindow(profile, id, tabCount);
     });
   }
@@ -52,7 +52,7 @@ export class BrowserRows {
   connect(place: BrowserPlace, browser: string): { profile: SqlRow; session: SqlRow } {
     return this.database.transaction(() => {
       const provider = /brave/i.test(browser) ? "brave" : "chrome";
-      const name = browser === UNNAMED ? "Chrome" : browser;
+      const name = browser === unnamed ? "Chrome" : browser;
       const profile = this.profileOn(place, provider, name);
       return { profile, session: this.addSession(profile, randomUUID()) };
     });
@@ -80,7 +80,7 @@ export class BrowserRows {
     this.database.transaction(() => {
       this.removeBelow("browser_tabs", "session_id", session);
       // The windows of a desktop program are still there, and open their next tab in the same session.
-      const isReal = session.provider === BUILT_IN && !session.url;
+      const isReal = session.provider === builtIn && !session.url;
       if (!isReal) this.removeBelow("browser_windows", "session_id", session);
       this.write("browser_sessions", String(session.id), { ended_at: this.clock.now() });
     });
@@ -133,13 +133,13 @@ export class BrowserRows {
       [spaceId, computerId, provider],
     );
     if (known) return known as SqlRow;
-    const isOurs = provider === BUILT_IN || provider === CLOUD;
+    const isOurs = provider === builtIn || provider === cloudProvider;
     return this.write("browser_profiles", randomUUID(), {
       computer_id: computerId,
       space_id: spaceId,
       name,
       provider,
-      provider_ref: provider === BUILT_IN ? spaceId : null,
+      provider_ref: provider === builtIn ? spaceId : null,
       proxy_state: "direct",
       automatic_verification_desired: 1,
       control_connection_state: isOurs ? "connected" : "disconnected",

@@ -3,7 +3,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { BUILT_IN } from "./browser-rows.ts";
+import { builtIn } from "./browser-rows.ts";
 
 /** The browsers that are more than rows: those of desktop programs, whose pages write their rows themselves. */
 export class DesktopBrowsers {
@@ -54,13 +54,13 @@ export class DesktopBrowsers {
 
   /** Until a desktop program has opened a page, "New session" has made up browsers of its computer. */
   private removeMadeUp({ computer_id, provider, space_id, url }: SqlRow) {
-    if (provider !== BUILT_IN || !computer_id || url) return;
+    if (provider !== builtIn || !computer_id || url) return;
     const { browsers, database } = this.parts;
     const madeUp = database.all(
       `SELECT * FROM browser_profiles
        WHERE space_id = ? AND computer_id = ? AND provider = ? AND id IN (
          SELECT profile_id FROM browser_sessions GROUP BY profile_id HAVING count(*) = count(url))`,
-      [String(space_id), String(computer_id), BUILT_IN],
+      [String(space_id), String(computer_id), builtIn],
     );
     for (const profile of madeUp) browsers.deleteProfile(profile as SqlRow);
   }
@@ -68,7 +68,7 @@ export class DesktopBrowsers {
   /** A browser has one session for good. Whoever has ended it may open a page there again. */
   private reopenSession({ session_id }: SqlRow) {
     const session = this.parts.rows.read("browser_sessions", String(session_id));
-    if (session?.provider !== BUILT_IN || session.ended_at === null) return;
+    if (session?.provider !== builtIn || session.ended_at === null) return;
     this.parts.browsers.write("browser_sessions", String(session_id), { ended_at: null });
   }
 }

@@ -1,7 +1,7 @@
 import { Hono } from "hono";
 import { html, raw } from "hono/html";
 import { readAppDefinition } from "#shared/types/app-definition.ts";
-import { APP_LOADER_PATH, appHostUrl, TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
+import { appHostUrl, appLoaderPath, TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
@@ -67,7 +67,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
 
   const framed = `frame-ancestors ${settings.pageOrigins.join(" ")}`;
 
-  host.get(APP_LOADER_PATH, (c) => {
+  host.get(appLoaderPath, (c) => {
     const { app } = itemOf(c.req.header("Host"));
     c.header("Content-Security-Policy", framed);
     const content = html`<p>Opening …</p><script>${raw(loaderScript)}</script>`;

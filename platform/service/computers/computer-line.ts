@@ -6,8 +6,8 @@ import type {
   ComputerFileChange,
   ComputerMethods,
   ComputerToService,
-  SET_ANSWER_METHOD,
   ServiceToComputer,
+  setAnswerMethod,
   UpdateMethods,
 } from "#shared/types/computer-line.ts";
 import type { AppUpdateMethods } from "#shared/types/updates.ts";
@@ -30,7 +30,7 @@ interface CalledMethods
     ComputerMethods,
     AppUpdateMethods,
     UpdateMethods {
-  [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
+  [setAnswerMethod]: { params: PlayedAnswer; result: null };
 }
 
 /** Pages of other spaces are hidden. */

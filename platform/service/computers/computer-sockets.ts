@@ -2,9 +2,9 @@ import type { IncomingMessage } from "node:http";
 import type { WebSocket } from "ws";
 import { z } from "zod";
 import {
-  COMPUTER_PATH,
-  COMPUTER_REFUSED,
   type ComputerHello,
+  computerPath,
+  computerRefused,
   type ServiceMethods,
   type ServiceToComputer,
 } from "#shared/types/computer-line.ts";
@@ -96,7 +96,7 @@ function readPiece(message: Buffer): Piece | null {
 
 /** The web sockets of the programs that are computers. The first message of each says which one it is. */
 export class ComputerSockets implements SocketRoute {
-  readonly path = COMPUTER_PATH;
+  readonly path = computerPath;
   /** A command may write 1 MiB to each of its streams, and JSON needs up to six signs for one. */
   readonly maxMessageBytes = 32_000_000;
   private readonly heartbeat: Heartbeat;
@@ -104,7 +104,7 @@ export class ComputerSockets implements SocketRoute {
   constructor(private readonly parts: ServiceParts) {
     this.heartbeat = new Heartbeat(parts.clock, silentForMs);
     parts.faults.onSet(({ breaks }) => {
-      if (breaks(COMPUTER_PATH)) this.heartbeat.endAll();
+      if (breaks(computerPath)) this.heartbeat.endAll();
     });
   }
 
@@ -139,7 +139,7 @@ export class ComputerSockets implements SocketRoute {
     const credential = data && (await this.credentialOf(data));
     if (socket.readyState !== socket.OPEN) return null;
     if (!credential || !computers.read(data.computerId)) {
-      socket.close(credential ? COMPUTER_REFUSED.computer : COMPUTER_REFUSED.token);
+      socket.close(credential ? computerRefused.computer : computerRefused.token);
       return null;
     }
     const send = (record: ServiceToComputer) => socket.send(JSON.stringify(record));

@@ -6,9 +6,9 @@ import { Refusal } from "../refusal.ts";
 import { computerIsOffline } from "./refusals.ts";
 
 /** Which of a computer's two programs. */
-export const UPDATE_KINDS = ["tovane", "daemon"] as const;
+export const updateKinds = ["tovane", "daemon"] as const;
 
-type UpdateKind = (typeof UPDATE_KINDS)[number];
+type UpdateKind = (typeof updateKinds)[number];
 
 /** A part of what pages read, which is as good as the whole. */
 interface UpdateState {

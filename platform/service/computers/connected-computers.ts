@@ -95,7 +95,7 @@ export class ConnectedComputers {
     this.computers.write(computerId, this.valuesOf(computerId, report));
   }
 
-  /** Ends the connection of a program, which comes back unless the code is one of `COMPUTER_REFUSED`. */
+  /** Ends the connection of a program, which comes back unless the code is one of `computerRefused`. */
   hangUp(computerId: string, code = restartCode): void {
     const line = this.find(computerId);
     line?.hangUp(code);

@@ -8,8 +8,8 @@ import {
   type ComputerMethods,
   lacksMethod,
 } from "#shared/types/computer-line.ts";
-import { NAME_TAKEN } from "#shared/types/file-changes.ts";
-import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
+import { nameTakenText } from "#shared/types/file-changes.ts";
+import { type ListedPage, maxPageSize, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
 import { fileNotFound } from "../files/not-found.ts";
@@ -43,9 +43,9 @@ const requireFrom = '[ -d "$FROM" ] || { echo "This folder is no longer there." 
 const takenCode = 17;
 
 /** What is read as a whole is also recorded, or goes to a model. */
-export const MAX_READ_BYTES = 100 * 2 ** 20;
+export const maxReadBytes = 100 * 2 ** 20;
 
-const IS_TOO_OLD = "The program on that computer has to be updated first.";
+const isTooOld = "The program on that computer has to be updated first.";
 
 /** How computers say what clients of the service know as a 404. */
 const notFound = [fileNotFound, "directory_not_found"];
@@ -69,14 +69,14 @@ export class DeviceFolders {
   async list(
     folder: DeviceFolder,
     path: string,
-    { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
+    { limit = maxPageSize, after }: { limit?: number; after?: NamedEntry } = {},
   ): Promise<ListedPage & { branch: string }> {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const dirPath = placeIn(folder, path);
     const answer = await askComputer(line, "fs.list", {
       dirPath,
-      limit: Math.min(limit, MAX_PAGE_SIZE),
+      limit: Math.min(limit, maxPageSize),
       ...(after && { cursor: fsCursorOf(after) }),
     });
     const page = Array.isArray(answer) ? { entries: answer, hasMore: false, cursor: null } : answer;
@@ -165,7 +165,7 @@ export class DeviceFolders {
     const stats = await this.stat(folder, path);
     if (!stats) return null;
     if (!stats.isFile) throw new Refusal(409, `"${path}" is a folder.`);
-    if (stats.size > MAX_READ_BYTES) throw new Refusal(413, `"${path}" is too large.`);
+    if (stats.size > maxReadBytes) throw new Refusal(413, `"${path}" is too large.`);
     const filePath = placeIn(folder, path);
     const { data } = await askComputer(this.reach(folder), "fs.read", { filePath });
     return Buffer.from(data, "base64");
@@ -257,8 +257,8 @@ export async function askComputer<Name extends keyof ComputerMethods>(
     return await line.call(method, params, options);
   } catch (error) {
     const { message } = error as Error;
-    if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
-    if (message === NAME_TAKEN) throw new Refusal(409, NAME_TAKEN);
+    if (message === lacksMethod(method)) throw new Refusal(422, isTooOld);
+    if (message === nameTakenText) throw new Refusal(409, nameTakenText);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }
@@ -273,7 +273,7 @@ async function* readBytes(
 }
 
 function nameTaken(): Refusal {
-  return new Refusal(409, NAME_TAKEN);
+  return new Refusal(409, nameTakenText);
 }
 
 function placeIn({ root }: DeviceFolder, path: string): string {

@@ -5,7 +5,7 @@ import type { ComputerMethods, KeptPath } from "#shared/types/computer-line.ts";
 import type { DeletionsReply, RestorationsReply, TrashedFile } from "#shared/types/file-changes.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import { TRASH_LASTS_MS } from "../files/entry-trash.ts";
+import { trashLastsMs } from "../files/entry-trash.ts";
 import { Refusal } from "../refusal.ts";
 import type { ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
@@ -14,7 +14,7 @@ import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-fol
 /** There may be very many, and a silent computer is noticed long before. */
 const patienceMs = 3_600_000;
 
-const NOT_IN_TRASH = "This is no longer in the trash.";
+const notInTrash = "This is no longer in the trash.";
 
 /** Of an entry and the folder of a device that it lay in, which is still connected to the space. */
 interface TrashRow {
@@ -92,10 +92,10 @@ export class DeviceTrash {
   async restoreOne(folder: DeviceFolder, path: string, id?: string): Promise<string> {
     const known = id ?? this.newestAt(folder, path);
     const rows = known ? this.withIds(folder.spaceId, [known]) : [];
-    if (rows.length === 0) throw new Refusal(404, NOT_IN_TRASH);
+    if (rows.length === 0) throw new Refusal(404, notInTrash);
     const { restored, refused } = await this.putBack(rows);
     if (restored[0]) return restored[0][1];
-    throw new Refusal(409, refused[0]?.[1] ?? NOT_IN_TRASH);
+    throw new Refusal(409, refused[0]?.[1] ?? notInTrash);
   }
 
   /** The files of a space that can be brought back, also while their device is offline. */
@@ -147,7 +147,7 @@ export class DeviceTrash {
 
   removeExpired(): void {
     const sql = "UPDATE device_trash SET is_unwanted = 1 WHERE deleted_at <= ? AND is_unwanted = 0";
-    this.database.run(sql, [this.clock.now() - TRASH_LASTS_MS]);
+    this.database.run(sql, [this.clock.now() - trashLastsMs]);
     this.discardUnwanted();
   }
 
@@ -189,7 +189,7 @@ export class DeviceTrash {
     this.forget(restored.map(([id]) => id));
     const answered = new Set([...restored, ...refused].map(([id]) => id));
     const missing = rows.filter(({ id }) => !answered.has(id));
-    return { restored, refused: [...refused, ...refusalsOf(missing, NOT_IN_TRASH)] };
+    return { restored, refused: [...refused, ...refusalsOf(missing, notInTrash)] };
   }
 
   /** `newIds` have rows already, which go when the computer has refused the whole. */

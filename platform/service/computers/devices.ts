@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import type { Database } from "../database.ts";
 import type { ComputerRows } from "./computer-rows.ts";
 
@@ -12,7 +12,7 @@ export const deviceDescription = z.object({
     .string()
     .trim()
     .min(1)
-    .transform((name) => name.slice(0, MAX_NAME_LENGTH)),
+    .transform((name) => name.slice(0, maxNameLength)),
   deviceId: z.string().min(1).optional(),
   /** What a device without an id of its own is known by. */
   computerId: z.string().min(1).optional(),

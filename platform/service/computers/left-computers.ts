@@ -1,4 +1,4 @@
-import { COMPUTER_REFUSED } from "#shared/types/computer-line.ts";
+import { computerRefused } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 
 type Parts = Pick<
@@ -48,7 +48,7 @@ export class LeftComputers {
       }
       computers.tell(computerId, { deleted_at: clock.now() });
     });
-    connectedComputers.hangUp(computerId, COMPUTER_REFUSED.computer);
+    connectedComputers.hangUp(computerId, computerRefused.computer);
     if (!hostedComputers.has(computerId)) return;
     void computerLifecycle.run(computerId, () => hostedComputers.remove(computerId));
   }

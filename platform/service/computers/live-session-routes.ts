@@ -4,7 +4,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { OFFICE_ID } from "./hosted/office.ts";
+import { officeId } from "./hosted/office.ts";
 import { refuseOutsiders } from "./reach.ts";
 import { requestedComputer } from "./refusals.ts";
 import { sessionHasEnded } from "./screens/live-desktops.ts";
@@ -29,7 +29,7 @@ export function liveSessionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   /** The id of a computer that shows a screen to this caller; null for one that has the static page. */
   const screenOf = async (c: Context<ServiceEnv>) => {
     // Scripts name it also where the space does not have it yet.
-    if (c.req.param("computerId") === OFFICE_ID) return null;
+    if (c.req.param("computerId") === officeId) return null;
     const computerId = requestedComputer(parts, c);
     if (!liveDesktops.serves(computerId)) return null;
     await refuseOutsiders(settings.computers, c);

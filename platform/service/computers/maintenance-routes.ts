@@ -5,12 +5,12 @@ import type { ServiceParts } from "../parts.ts";
 import { readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { endShell, reconcileShells } from "./computer-shells.ts";
-import { UPDATE_KINDS } from "./computer-updates.ts";
+import { updateKinds } from "./computer-updates.ts";
 import { machineStats } from "./machine-stats.ts";
 import { withinReach } from "./reach.ts";
 import { requestedComputer } from "./refusals.ts";
 
-const update = z.object({ kind: z.enum(UPDATE_KINDS) });
+const update = z.object({ kind: z.enum(updateKinds) });
 
 const settingsChange = z.object({ desktop_enabled: z.boolean() });
 

@@ -8,9 +8,9 @@ import { ownerOfPeer } from "./connection-owner.ts";
 import { hasKnownCaller, obstacleToCaller } from "./current-caller.ts";
 
 /** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */
-export const COMPUTER_ACCESS = ["local", "off", "anyone"] as const;
+export const computerAccess = ["local", "off", "anyone"] as const;
 
-export type ComputerAccess = (typeof COMPUTER_ACCESS)[number];
+export type ComputerAccess = (typeof computerAccess)[number];
 
 export const computersAreOff = "Computers are switched off (SERVICE_COMPUTERS=off).";
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, describe, expect, test } from "vitest";
-import { CANCELLED_TEXT } from "#shared/types/chat.ts";
+import { cancelledText } from "#shared/types/chat.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -124,11 +124,11 @@ describe("a Stop", () => {
     await thread.stop();
     const saved = thread.segmentsOf(thread.replies[0]);
     expect(saved.map(({ status }) => status)).toEqual(["success", "success", "error"]);
-    expect(saved[2]?.errorText).toBe(CANCELLED_TEXT);
+    expect(saved[2]?.errorText).toBe(cancelledText);
     expect(thread.row).toMatchObject({ status: "idle", desired_stream: "stopped" });
 
     await thread.finish(line);
-    expect(line.all("tool_result")[2]).toMatchObject({ status: "error", content: CANCELLED_TEXT });
+    expect(line.all("tool_result")[2]).toMatchObject({ status: "error", content: cancelledText });
     expect([line.all("segment_start").length, outcomes()]).toEqual([3, ["stopped"]]);
   });
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { CANCELLED_TEXT, REJECTED_TEXT, SUPERSEDED_TEXT } from "#shared/types/chat.ts";
+import { cancelledText, rejectedText, supersededText } from "#shared/types/chat.ts";
 import type { TestService } from "../contract.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -57,9 +57,9 @@ test.each([{ elementId: "reject" }, { elementId: "__cancel__", input: { decision
   async (decision) => {
     const { toolCallId } = await thread.ask("Hello");
     const line = await thread.resume({ toolCallId, ...decision });
-    expect(askedCall()).toMatchObject({ status: "error", errorText: REJECTED_TEXT });
+    expect(askedCall()).toMatchObject({ status: "error", errorText: rejectedText });
     await thread.finish(line);
-    expect(line.all("tool_result")).toMatchObject([{ status: "error", content: REJECTED_TEXT }]);
+    expect(line.all("tool_result")).toMatchObject([{ status: "error", content: rejectedText }]);
     expect(thread.replies).toMatchObject([{ segment_count: 5, turn_outcome: "completed" }]);
   },
 );
@@ -82,8 +82,8 @@ test("a question that nobody answers in its time is refused, and the turn goes o
 });
 
 test.each([
-  [CANCELLED_TEXT, () => thread.stop()],
-  [SUPERSEDED_TEXT, () => thread.post("[mock:text-only,50]")],
+  [cancelledText, () => thread.stop()],
+  [supersededText, () => thread.post("[mock:text-only,50]")],
 ])("a question can end as '%s', and a late answer starts nothing", async (errorText, end) => {
   const { toolCallId } = await thread.ask("Hello");
   await end();

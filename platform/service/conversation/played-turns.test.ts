@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { REJECTED_TEXT } from "#shared/types/chat.ts";
+import { rejectedText } from "#shared/types/chat.ts";
 import type { TestService } from "../contract.ts";
 import { openTestPage } from "../realtime/testing.ts";
 import { signIn } from "../sync/testing.ts";
@@ -77,8 +77,8 @@ test("a failure ends the turn after its pause, and a resume plays the rest", asy
 
 test.each([
   ["approve", "approve", { status: "success" }],
-  ["reject", "reject", { status: "error", errorText: REJECTED_TEXT }],
-  ["__cancel__", "cancel", { status: "error", errorText: REJECTED_TEXT }],
+  ["reject", "reject", { status: "error", errorText: rejectedText }],
+  ["__cancel__", "cancel", { status: "error", errorText: rejectedText }],
 ])("an approval that is answered with %s names the decision", async (elementId, decision, call) => {
   const postedAt = service.clock.time;
   const { line, toolCallId } = await thread.ask("[mock:approval,90000]");

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { type JsonRecord, STREAM_STILL_ACTIVE_TEXT } from "#shared/types/chat.ts";
+import { type JsonRecord, streamStillActiveText } from "#shared/types/chat.ts";
 import type { TestService } from "../contract.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -150,7 +150,7 @@ test("messages wait for the turn before them, and a reader of that one finds the
   const first = await thread.post("[mock:text-only,100]");
   const second = await (await thread.post("[mock:text-only,200]")).read();
   const third = await thread.post("[mock:text-only,50]", {}, "application/json");
-  expect(second.events).toEqual([{ event: "error", data: { text: STREAM_STILL_ACTIVE_TEXT } }]);
+  expect(second.events).toEqual([{ event: "error", data: { text: streamStillActiveText } }]);
   expect(third.response.status).toBe(202);
   expect(thread.messages.map(({ seen_at }) => seen_at !== null)).toEqual([true, false, false]);
 

@@ -6,9 +6,9 @@ import type { RowWrite } from "../sync/synced-rows.ts";
 import type { Admission, AdmissionParts } from "./turns/admission.ts";
 
 /** What the agent can be told of. */
-export const SUBSCRIPTION_EVENTS = ["terminal.exited", "thread.finished"] as const;
+export const subscriptionEvents = ["terminal.exited", "thread.finished"] as const;
 
-export type SubscriptionEvent = (typeof SUBSCRIPTION_EVENTS)[number];
+export type SubscriptionEvent = (typeof subscriptionEvents)[number];
 
 interface News {
   text: string;

@@ -18,7 +18,7 @@ interface Options {
 }
 
 /** How long a client may take to say who it is. */
-const SIGN_IN_MS = 60_000;
+const signInMs = 60_000;
 
 /** Where any Postgres client reaches the databases, by their ids. Each runs while it is in use. */
 export class DatabaseServer {
@@ -37,7 +37,7 @@ export class DatabaseServer {
     return this.port;
   }
 
-  /** Has its files made, which takes longer than most clients wait. */
+  /** Has it begin before its first client comes, who may not wait that long. */
   async prepare(databaseId: string): Promise<void> {
     if (this.options.script) await this.open(databaseId, this.options.script);
   }
@@ -66,7 +66,7 @@ export class DatabaseServer {
 
   private async letIn(socket: Socket) {
     socket.on("error", () => {});
-    socket.setTimeout(SIGN_IN_MS, () => socket.destroy());
+    socket.setTimeout(signInMs, () => socket.destroy());
     const greeting = await readGreeting(socket);
     if (greeting?.kind === "cancel") {
       for (const postgres of this.running.values()) postgres.cancel(greeting.key);

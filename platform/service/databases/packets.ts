@@ -1,11 +1,11 @@
 // What Postgres and its clients send each other: a letter, the length of the rest, and the rest.
 
-const HEAD = 5;
+const headLength = 5;
 
 export function packet(letter: string, body: Uint8Array | string): Buffer {
   const content = Buffer.from(body);
-  const head = Buffer.alloc(HEAD, letter);
-  head.writeUInt32BE(content.length + HEAD - 1, 1);
+  const head = Buffer.alloc(headLength, letter);
+  head.writeUInt32BE(content.length + headLength - 1, 1);
   return Buffer.concat([head, content]);
 }
 
@@ -26,7 +26,7 @@ export function letterOf(packet: Uint8Array | undefined): string {
 export class PacketReader {
   private chunks: Buffer[] = [];
   private size = 0;
-  private needed = HEAD;
+  private needed = headLength;
 
   *read(chunk: Buffer): Generator<Buffer> {
     this.chunks.push(chunk);
@@ -34,7 +34,7 @@ export class PacketReader {
     if (this.size < this.needed) return;
     let rest = this.chunks.length === 1 ? chunk : Buffer.concat(this.chunks);
     for (;;) {
-      this.needed = rest.length < HEAD ? HEAD : 1 + rest.readUInt32BE(1);
+      this.needed = rest.length < headLength ? headLength : 1 + rest.readUInt32BE(1);
       if (rest.length < this.needed) break;
       yield rest.subarray(0, this.needed);
       rest = rest.subarray(this.needed);

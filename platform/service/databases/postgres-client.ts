@@ -6,21 +6,21 @@ import type { Guest, SharedPostgres } from "./shared-postgres.ts";
 import { StatementNames } from "./statement-names.ts";
 
 /** How long a client may say nothing in its turn while others wait. */
-const SILENCE_MS = 10_000;
+const silenceMs = 10_000;
 
 /** A query, a function call, and the ends of other batches and of rows. */
-const ENDS_BATCH = "QFSHcf";
-const CHANGES_SETTINGS = /\bset\b|set_config|\breset\b|\bdiscard\b/i;
-const SYNC = packet("S", "");
-const MAKES_TEMPORARY = /\btemp(orary)?\b/i;
-const COPIES_BINARY = /\bstdin\b.*\bbinary\b/is;
+const endsBatch = "QFSHcf";
+const changesSettings = /\bset\b|set_config|\breset\b|\bdiscard\b/i;
+const syncPacket = packet("S", "");
+const makesTemporary = /\btemp(orary)?\b/i;
+const copiesBinary = /\bstdin\b.*\bbinary\b/is;
 /** "There are no more rows." Where none were expected it means nothing. */
-const NO_ROWS = packet("c", "");
-const NO_BINARY_ROWS = Buffer.concat([
+const noRows = packet("c", "");
+const noBinaryRows = Buffer.concat([
   packet("d", Buffer.from(`PGCOPY\n\xff\r\n${"\0".repeat(9)}\xff\xff`, "latin1")),
-  NO_ROWS,
+  noRows,
 ]);
-const READY_FOR_ANYBODY = packet("Z", "I");
+const readyForAnybody = packet("Z", "I");
 
 /** A client at work. In a transaction, or between the messages of one statement, it keeps its turn. */
 export class PostgresClient {
@@ -33,7 +33,7 @@ export class PostgresClient {
   private batch: Buffer[] = [];
   /** What has asked for rows that are on their way: Postgres can't wait for them, and is asked again with them. */
   private copying: Buffer[] | null = null;
-  private noRows = NO_ROWS;
+  private noRows = noRows;
   private working: Promise<void> = Promise.resolve();
   private isRunning = false;
   private endTurn: (() => void) | null = null;
@@ -78,7 +78,7 @@ export class PostgresClient {
       return;
     }
     this.batch.push(message);
-    if (!ENDS_BATCH.includes(letter)) return;
+    if (!endsBatch.includes(letter)) return;
     const { batch } = this;
     this.batch = [];
     this.working = this.working.then(() => this.run(batch));
@@ -100,7 +100,7 @@ export class PostgresClient {
       this.endTurn = null;
     } else {
       const isWanted = () => this.postgres.isWanted;
-      this.watch(SILENCE_MS, isWanted, () => {
+      this.watch(silenceMs, isWanted, () => {
         const reason = "others were waiting for the end of your transaction, which has been undone";
         void this.dismiss("25P03", reason);
       });
@@ -123,7 +123,7 @@ export class PostgresClient {
     // The first packet says that the lost statement is there again.
     this.socket.write(answer.subarray(lost.length && letterOf(answer) === "1" ? 5 : 0, copy?.end));
     // It has taken the end of the batch for one of the rows.
-    if (copy && letterOf(batch.at(-1)) === "S") answer = await this.postgres.ask(SYNC);
+    if (copy && letterOf(batch.at(-1)) === "S") answer = await this.postgres.ask(syncPacket);
     return letterOf(batch.at(-1)) !== "H" && isReadyForAnybody(answer);
   }
 
@@ -131,9 +131,9 @@ export class PostgresClient {
     for (const message of batch) {
       if (!"QP".includes(letterOf(message))) continue;
       const sql = message.toString("latin1");
-      this.guest.hasSet ||= CHANGES_SETTINGS.test(sql);
-      if (MAKES_TEMPORARY.test(sql)) this.postgres.temporaryTables.add(this.guest);
-      this.noRows = COPIES_BINARY.test(sql) ? NO_BINARY_ROWS : NO_ROWS;
+      this.guest.hasSet ||= changesSettings.test(sql);
+      if (makesTemporary.test(sql)) this.postgres.temporaryTables.add(this.guest);
+      this.noRows = copiesBinary.test(sql) ? noBinaryRows : noRows;
     }
   }
 
@@ -165,13 +165,15 @@ export class PostgresClient {
     if (!this.endTurn && leftovers.length === 0) return;
     this.endTurn ??= await this.postgres.takeTurn();
     // The first ends a statement that is half sent.
-    await this.postgres.ask(Buffer.concat([SYNC, query("ROLLBACK"), ...leftovers, SYNC]));
+    await this.postgres.ask(
+      Buffer.concat([syncPacket, query("ROLLBACK"), ...leftovers, syncPacket]),
+    );
     this.endTurn();
   }
 }
 
 function isReadyForAnybody(answer: Buffer): boolean {
-  return answer.subarray(-READY_FOR_ANYBODY.length).equals(READY_FOR_ANYBODY);
+  return answer.subarray(-readyForAnybody.length).equals(readyForAnybody);
 }
 
 /** Where Postgres has asked for rows, and whether it had done anything before. */

@@ -1,6 +1,9 @@
-import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { dirname } from "node:path";
+import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
+
+/** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
+const emptyDatabase = join(import.meta.dirname, "empty-database");
 
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
@@ -16,6 +19,7 @@ export async function runPostgres(): Promise<void> {
   if (!existsSync(folder)) {
     mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
     writeFileSync(unfinishedMark, "");
+    if (existsSync(emptyDatabase)) cpSync(emptyDatabase, folder, { recursive: true });
   }
   const postgres = await PGlite.create(folder);
   rmSync(unfinishedMark, { force: true });

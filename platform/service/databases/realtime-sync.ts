@@ -4,8 +4,8 @@ import { type DatabaseConfig, readConfig } from "./database-config.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
 
-const STEP_MS = 1000;
-const FAILING_NAME = "mock-fail";
+const stepMs = 1000;
+const failingName = "mock-fail";
 
 /** Plays how the realtime sync of a database is set up. No changes are ever sent. */
 export class RealtimeSync {
@@ -39,7 +39,7 @@ export class RealtimeSync {
     this.cancels.delete(databaseId);
     const status = this.statusOf(databaseId);
     if (status !== "pending" && status !== "deploying") return;
-    const cancel = this.parts.clock.after(STEP_MS, () => {
+    const cancel = this.parts.clock.after(stepMs, () => {
       this.write(databaseId, status === "pending" ? { status: "deploying" } : this.end(databaseId));
       this.goOn(databaseId);
     });
@@ -48,7 +48,7 @@ export class RealtimeSync {
 
   private end(databaseId: string): DatabaseConfig["sync"] {
     const name = String(this.parts.rows.read("databases", databaseId)?.name);
-    if (name.startsWith(FAILING_NAME)) {
+    if (name.startsWith(failingName)) {
       return { status: "error", error: "The changes of this database can't be followed." };
     }
     return { status: "ready", url: `${this.parts.settings.url}/database-changes/${databaseId}` };

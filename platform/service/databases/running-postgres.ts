@@ -5,7 +5,7 @@ import type { TimerClock } from "../contract.ts";
 import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
 
 /** Its start takes seconds, so it stays for who comes again. */
-const IDLE_MS = 60_000;
+const idleMs = 60_000;
 
 /** The Postgres of one database, in a process that also serves its clients: nothing they do reaches the service. */
 export class RunningPostgres {
@@ -87,7 +87,7 @@ export class RunningPostgres {
 
   private endWhenIdle() {
     this.cancelEnd();
-    if (this.clients === 0) this.cancelEnd = this.clock.after(IDLE_MS, () => this.close());
+    if (this.clients === 0) this.cancelEnd = this.clock.after(idleMs, () => this.close());
   }
 
   private tell(order: PostgresOrder, socket?: Socket) {

@@ -9,8 +9,8 @@ export interface Guest {
   hasSet: boolean;
 }
 
-const RESET = query("RESET SESSION AUTHORIZATION; RESET ALL");
-const READ_SETTINGS = query(
+const resetPacket = query("RESET SESSION AUTHORIZATION; RESET ALL");
+const readSettings = query(
   `SELECT json_object_agg(name, setting) FROM (
     SELECT name, setting FROM pg_settings WHERE source = 'session' AND name NOT LIKE 'transaction%'
     UNION ALL SELECT 'role', current_setting('role')
@@ -82,7 +82,7 @@ export class SharedPostgres {
   }
 
   private async readSettings(): Promise<string> {
-    for (const packet of new PacketReader().read(await this.ask(READ_SETTINGS))) {
+    for (const packet of new PacketReader().read(await this.ask(readSettings))) {
       // Behind the number of columns, and the length of the first.
       if (letterOf(packet) === "D") return packet.toString("utf8", 11);
     }
@@ -95,5 +95,5 @@ function settingsQuery(settings: string): Buffer {
   const text = settings.replaceAll("'", "''");
   const sql = `SELECT set_config(key, value, false) FROM json_each_text('${text}')
     WHERE key = 'role' OR lower(key) IN (SELECT lower(name) FROM pg_settings)`;
-  return Buffer.concat([RESET, query(sql)]);
+  return Buffer.concat([resetPacket, query(sql)]);
 }

@@ -2,13 +2,13 @@ import type { Socket } from "node:net";
 import { packet } from "./packets.ts";
 
 /** Longer ones are no Postgres client's. */
-const MAX_LENGTH = 10_000;
+const maxLength = 10_000;
 
-const VERSION_3 = 196_608;
-const CANCEL = 80_877_102;
+const version3 = 196_608;
+const cancelCode = 80_877_102;
 /** Encryption, by TLS or by GSSAPI. */
-const ENCRYPT = [80_877_103, 80_877_104];
-const ASK_PASSWORD = packet("R", "\0\0\0\x03");
+const encryptionCodes = [80_877_103, 80_877_104];
+const passwordRequest = packet("R", "\0\0\0\x03");
 
 export type Greeting =
   { kind: "start"; parameters: Record<string, string> } | { kind: "cancel"; key: string };
@@ -20,15 +20,15 @@ export async function readGreeting(socket: Socket): Promise<Greeting | null> {
     if (!content || content.length < 4) return null;
     const code = content.readUInt32BE();
     const rest = content.subarray(4);
-    if (code === CANCEL) return { kind: "cancel", key: rest.toString("hex") };
-    if (code >> 16 === VERSION_3 >> 16) return { kind: "start", parameters: readPairs(rest) };
-    if (!ENCRYPT.includes(code)) return null;
+    if (code === cancelCode) return { kind: "cancel", key: rest.toString("hex") };
+    if (code >> 16 === version3 >> 16) return { kind: "start", parameters: readPairs(rest) };
+    if (!encryptionCodes.includes(code)) return null;
     socket.write("N");
   }
 }
 
 export async function askPassword(socket: Socket): Promise<string> {
-  socket.write(ASK_PASSWORD);
+  socket.write(passwordRequest);
   const letter = await read(socket, 1);
   const content = letter?.toString() === "p" ? await readContent(socket) : null;
   return content?.toString("utf8", 0, content.length - 1) ?? "";
@@ -58,7 +58,7 @@ function readPairs(bytes: Buffer): Record<string, string> {
 
 async function readContent(socket: Socket): Promise<Buffer | null> {
   const length = (await read(socket, 4))?.readUInt32BE() ?? 0;
-  return length > 4 && length <= MAX_LENGTH ? read(socket, length - 4) : null;
+  return length > 4 && length <= maxLength ? read(socket, length - 4) : null;
 }
 
 /** Reads no more than that. Null once the client has left. */

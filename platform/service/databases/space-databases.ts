@@ -25,9 +25,9 @@ type Parts = Pick<
 >;
 
 /** Whoever deletes a database is told so. */
-const KEPT_DELETED_MS = 14 * 86_400_000;
+const keptDeletedMs = 14 * 86_400_000;
 
-const QUERY_TIMEOUT_MS = 60_000;
+const queryTimeoutMs = 60_000;
 
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
@@ -89,7 +89,7 @@ export class SpaceDatabases {
   delete(spaceId: string, id: string): void {
     if (this.find(spaceId, id).deleted_at !== null) return;
     const now = this.parts.clock.now();
-    this.write(id, { deleted_at: now, delete_permanently_after: now + KEPT_DELETED_MS });
+    this.write(id, { deleted_at: now, delete_permanently_after: now + keptDeletedMs });
     this.server.cut(id);
   }
 
@@ -132,7 +132,7 @@ export class SpaceDatabases {
       user: "postgres",
       password: this.ownPassword,
       database: String(database),
-      statement_timeout: QUERY_TIMEOUT_MS,
+      statement_timeout: queryTimeoutMs,
     });
     client.on("error", () => {});
     try {

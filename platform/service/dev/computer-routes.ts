@@ -1,7 +1,7 @@
 import { Hono } from "hono";
 import { z } from "zod";
 import { PlayedAnswers } from "#shared/device/played-answers.ts";
-import { SET_ANSWER_METHOD } from "#shared/types/computer-line.ts";
+import { setAnswerMethod } from "#shared/types/computer-line.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
@@ -56,7 +56,7 @@ export function computerReportRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       // A program also answers the pages of its own device.
       const line = connectedComputers.find(computerId);
       if (line) {
-        await line.call(SET_ANSWER_METHOD, answer);
+        await line.call(setAnswerMethod, answer);
       } else {
         const answers = playedAnswers.get(computerId) ?? new PlayedAnswers();
         playedAnswers.set(computerId, answers);

@@ -49,7 +49,7 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.route("/", connectionStateRoute(parts));
   routes.route("/", catalogRoute(parts.appCatalog));
 
-  // The rest of `PROOF_PATH`.
+  // The rest of `proofPath`.
   routes.get("/proof/:challenge", (c) => {
     const socket = c.env?.incoming.socket;
     const proof = socket && proofFor(dataFolder, socket, c.req.param("challenge"));

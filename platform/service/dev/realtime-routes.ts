@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { z } from "zod";
-import { BROADCAST_EVENTS } from "#shared/types/realtime.ts";
+import { broadcastEvents } from "#shared/types/realtime.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { readBody } from "../refusal.ts";
@@ -15,7 +15,7 @@ const toolCall = z.object({
 
 const pushedEvent = z.object({
   spaceId: z.string(),
-  event: z.enum(BROADCAST_EVENTS),
+  event: z.enum(broadcastEvents),
   payload: z.unknown().default({}),
 });
 

@@ -5,7 +5,7 @@ import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Containers } from "../files/containers.ts";
-import { type EntryTrash, TRASH_LASTS_MS } from "../files/entry-trash.ts";
+import { type EntryTrash, trashLastsMs } from "../files/entry-trash.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
 /**
@@ -31,7 +31,7 @@ export class DriveItems {
     const item = { ...inFolder, ...this.placeFor(before, inFolder) };
     item.delete_permanently_after = isLive(item)
       ? null
-      : (before?.delete_permanently_after ?? this.clock.now() + TRASH_LASTS_MS);
+      : (before?.delete_permanently_after ?? this.clock.now() + trashLastsMs);
     this.database.transaction(() => {
       const below = before ? this.itemsBelow(before) : [];
       this.put(item);
@@ -70,7 +70,7 @@ export class DriveItems {
       if (!item) continue;
       if (item.delete_permanently_after !== null) this.remove(item);
       // It was deleted when nobody noted the time yet.
-      else this.put({ ...item, delete_permanently_after: now + TRASH_LASTS_MS });
+      else this.put({ ...item, delete_permanently_after: now + trashLastsMs });
     }
   }
 

@@ -1,7 +1,7 @@
 import { posix } from "node:path";
 import type { Container } from "../files/containers.ts";
 import type { ServiceParts } from "../parts.ts";
-import { SKILLS_FOLDER } from "./skill-rows.ts";
+import { skillsFolder } from "./skill-rows.ts";
 
 type Needed = "broadcasts" | "containers" | "files" | "folderWatches" | "skills";
 
@@ -23,11 +23,11 @@ export function findLooseSkills(parts: Pick<ServiceParts, Needed>) {
       const container = containers.main(spaceId);
       if (followed.has(container.id)) continue;
       followed.add(container.id);
-      for (const path of ["", SKILLS_FOLDER]) void lookAt(container, path);
+      for (const path of ["", skillsFolder]) void lookAt(container, path);
     }
   });
   folderWatches.onNews((container, path) => {
-    const isSkill = path.split("/")[0] === SKILLS_FOLDER;
+    const isSkill = path.split("/")[0] === skillsFolder;
     if (isSkill && followed.has(container.id)) void lookAt(container, path);
   });
 }

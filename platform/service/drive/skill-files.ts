@@ -3,7 +3,7 @@ import { isUuid } from "#shared/sync/row-id.ts";
 import { refuseLongName } from "../long-names.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { SKILLS_FOLDER } from "./skill-rows.ts";
+import { skillsFolder } from "./skill-rows.ts";
 
 interface NewSkill {
   spaceId: string;
@@ -37,12 +37,12 @@ export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewS
   refuseLongName(name, skill?.name);
   const { id: containerId } = containers.main(spaceId);
   const placeOf = (path: string) => ({ spaceId, containerId, computerId: null, path });
-  const isTaken = (name: string) => files.exists(placeOf(`${SKILLS_FOLDER}/${name}`));
+  const isTaken = (name: string) => files.exists(placeOf(`${skillsFolder}/${name}`));
   const wished = folderNameOf(name);
   const folder = firstFreeName(wished, isTaken);
   // Two skills of one name could not be told apart.
   const ownName = folder === wished ? name : folder;
-  const filePath = `${SKILLS_FOLDER}/${folder}/SKILL.md`;
+  const filePath = `${skillsFolder}/${folder}/SKILL.md`;
   const now = clock.now();
   const row = skill ?? { space_id: spaceId, enabled: 1, always_active: 1, created_at: now };
   database.transaction(() => {

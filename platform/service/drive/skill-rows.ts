@@ -3,7 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseFrontmatter, withFrontmatterField } from "#shared/sync/frontmatter.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Container, Containers } from "../files/containers.ts";
@@ -13,11 +13,11 @@ import type { SyncedRows } from "../sync/synced-rows.ts";
 const maxDescriptionLength = 10_000;
 
 /** Of a space's storage. What lies in it with a file that describes it is a skill. */
-export const SKILLS_FOLDER = "skills";
+export const skillsFolder = "skills";
 
-export const SKILL_FILE = "SKILL.md";
+export const skillFile = "SKILL.md";
 
-const ACTIVATION = "alwaysActive";
+const activationKey = "alwaysActive";
 
 interface Place {
   containerId: string;
@@ -51,7 +51,7 @@ export class SkillRows {
     // A command may have written what stood there before, and nobody has chosen it by changing something else.
     const isActive = isAlwaysActive(content);
     if (!before || isActive !== isAlwaysActive(before)) values.always_active = Number(isActive);
-    const name = fieldNamed("name").trim().slice(0, MAX_NAME_LENGTH);
+    const name = fieldNamed("name").trim().slice(0, maxNameLength);
     if (name) values.name = name;
     this.write(skill, values);
   }
@@ -71,7 +71,7 @@ export class SkillRows {
       this.read(place, content, content);
       // Its page shows what the file says.
       if (!isAlwaysActive(content)) continue;
-      writeFileSync(file, withFrontmatterField(content.toString(), ACTIVATION, "false"));
+      writeFileSync(file, withFrontmatterField(content.toString(), activationKey, "false"));
     }
   }
 
@@ -89,7 +89,7 @@ export class SkillRows {
     const places = skills.map(({ container_drive_item_id, file_path }) =>
       placeOf(String(container_drive_item_id), String(file_path)),
     );
-    return [placeOf(this.containers.main(spaceId).id, SKILLS_FOLDER), ...places].some((skill) => {
+    return [placeOf(this.containers.main(spaceId).id, skillsFolder), ...places].some((skill) => {
       return skill !== null && (liesIn(skill, place) || liesIn(place, skill));
     });
   }
@@ -117,7 +117,7 @@ export class SkillRows {
   /** The skill that was deleted there is itself again. */
   private newSkillAt({ spaceId, containerId, path }: SpacePlace): SqlRow | null {
     const [folder, name, ...rest] = path.split("/");
-    const isSkill = folder === SKILLS_FOLDER && rest.length === 1 && rest[0] === SKILL_FILE;
+    const isSkill = folder === skillsFolder && rest.length === 1 && rest[0] === skillFile;
     if (!isSkill || containerId !== this.containers.main(spaceId).id) return null;
     const [deleted] = this.database.all(
       `SELECT id FROM skills WHERE container_drive_item_id = ? AND file_path = ?
@@ -131,7 +131,7 @@ export class SkillRows {
       { id },
       {
         ...(!deleted && made),
-        name: name?.slice(0, MAX_NAME_LENGTH) ?? "",
+        name: name?.slice(0, maxNameLength) ?? "",
         always_active: 0,
         deleted_at: null,
       },
@@ -164,7 +164,7 @@ function fieldsIn(content: Uint8Array): (key: string) => string {
 }
 
 function isAlwaysActive(content: Uint8Array): boolean {
-  return fieldsIn(content)(ACTIVATION).trim().toLowerCase() === "true";
+  return fieldsIn(content)(activationKey).trim().toLowerCase() === "true";
 }
 
 /** Some disks ignore letter case. */
@@ -181,8 +181,8 @@ function placeAfter({ file_path }: SqlRow, from: Place, to: Place): SqlRow {
 function skillFilesAt(root: string, path: string): string[] {
   const [top, name, file, ...rest] = path.split("/");
   // What else changes in the folder of a deleted skill does not bring that back.
-  if (top !== SKILLS_FOLDER || (file ?? SKILL_FILE) !== SKILL_FILE || rest.length > 0) return [];
-  const folder = name ? null : followPath(root, [SKILLS_FOLDER]);
+  if (top !== skillsFolder || (file ?? skillFile) !== skillFile || rest.length > 0) return [];
+  const folder = name ? null : followPath(root, [skillsFolder]);
   const names = folder && statsAt(folder)?.isDirectory() ? readdirSync(folder) : [name ?? ""];
-  return names.filter(Boolean).map((one) => posix.join(SKILLS_FOLDER, one, SKILL_FILE));
+  return names.filter(Boolean).map((one) => posix.join(skillsFolder, one, skillFile));
 }

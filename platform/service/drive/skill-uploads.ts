@@ -4,7 +4,7 @@ import type { EntryAddress } from "../files/container-entries.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
-import { SKILLS_FOLDER } from "./skill-rows.ts";
+import { skillsFolder } from "./skill-rows.ts";
 
 /** The folder of a skill goes into the trash with it, and comes back with it. */
 export class SkillUploads implements UploadRules {
@@ -69,7 +69,7 @@ export class SkillUploads implements UploadRules {
     const spaceId = String(space_id);
     const { id: containerId } = this.parts.containers.main(spaceId);
     const path = posix.dirname(String(file_path ?? ""));
-    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === SKILLS_FOLDER;
+    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === skillsFolder;
     return isOwn ? { spaceId, containerId, path } : null;
   }
 }

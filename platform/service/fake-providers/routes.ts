@@ -2,8 +2,8 @@ import { Hono } from "hono";
 import {
   type IdentityProvider,
   type IdentityProviders,
-  PROVIDER_NAMES,
   type ProviderName,
+  providerNames,
 } from "../auth/providers.ts";
 import type { Clock } from "../contract.ts";
 import { refuseForeigners } from "../origins.ts";
@@ -33,7 +33,7 @@ export function fakeProviderRoutes(parts: {
   settings: { providers: IdentityProviders };
 }): Hono {
   const routes = new Hono().use(refuseForeigners);
-  for (const name of PROVIDER_NAMES) {
+  for (const name of providerNames) {
     const provider = parts.settings.providers[name];
     routes.route(`/${name}`, fakeProvider(titles[name], provider, parts.clock));
   }

@@ -6,9 +6,9 @@ import { packTree, stateOfTree, TreeChanged, TreeWriter } from "#shared/device/p
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
-  CHANGED_MEANWHILE,
+  changedMeanwhile,
   type DeletionsReply,
-  NAME_TAKEN,
+  nameTakenText,
   type RestorationsReply,
   type TrashedFile,
 } from "#shared/types/file-changes.ts";
@@ -45,9 +45,9 @@ interface FoundEntry {
 }
 
 /** No disk takes longer names. */
-const MAX_NAME_BYTES = 255;
+const maxNameBytes = 255;
 
-const NOT_DELETED = "This could not be deleted.";
+const notDeleted = "This could not be deleted.";
 
 /**
  * Changes the files and folders of containers as members ask for it. Each change is one step of the disk,
@@ -178,7 +178,7 @@ export class ContainerEntries {
     const isLink = copied?.stats.isSymbolicLink();
     if (copied && !isLink && (await stateOfTree(copied.place)) !== state) {
       this.restore(address, id);
-      throw new Refusal(409, CHANGED_MEANWHILE);
+      throw new Refusal(409, changedMeanwhile);
     }
     this.trash.removeForGood([id]);
   }
@@ -188,7 +188,7 @@ export class ContainerEntries {
     const entry = this.find(address);
     const ids = this.putIntoTrash(entry.container, [{ entry, stats: requireThere(entry) }]);
     const id = ids.get(entry.path);
-    if (!id) throw new Refusal(409, NOT_DELETED);
+    if (!id) throw new Refusal(409, notDeleted);
     return id;
   }
 
@@ -207,7 +207,7 @@ export class ContainerEntries {
     const ids = this.putIntoTrash(container, there);
     const reasons = new Map(refused);
     for (const { entry } of there) {
-      if (!ids.has(entry.path)) reasons.set(entry.path, NOT_DELETED);
+      if (!ids.has(entry.path)) reasons.set(entry.path, notDeleted);
     }
     const trashed = paths.flatMap((path): DeletionsReply["trashed"] => {
       const id = ids.get(path) ?? this.trash.newestAt(container.id, path)?.id;
@@ -323,7 +323,7 @@ export class ContainerEntries {
     const names = namesInPath(path) ?? [];
     const name = names.pop();
     if (!name) throw noPath(path);
-    if (Buffer.byteLength(name) > MAX_NAME_BYTES) throw new Refusal(400, "This name is too long.");
+    if (Buffer.byteLength(name) > maxNameBytes) throw new Refusal(400, "This name is too long.");
     const container = this.containers.reach(spaceId, containerId);
     const folder = folderAt(container.folder, names);
     if (!folder) throw folderIsGone();
@@ -382,5 +382,5 @@ function requireRoom(entry: Entry) {
 }
 
 function requireFree({ place }: Entry) {
-  if (entryAt(place)) throw new Refusal(409, NAME_TAKEN);
+  if (entryAt(place)) throw new Refusal(409, nameTakenText);
 }

@@ -14,12 +14,12 @@ import { folderName, followPath, namesInPath } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** The agent writes here when a call names no container. Older links and changes call it so too. */
-const MAIN_CONTAINER = "main";
+const mainContainer = "main";
 
-const STORAGE_NAME = "Files";
+const storageName = "Files";
 
 /** The folder with the disks of the computers that the service plays. */
-const COMPUTERS = "computers";
+const computers = "computers";
 
 /** A drive item that holds files. */
 export interface Container {
@@ -84,7 +84,7 @@ export class Containers {
 
   /** The storage that every space has. */
   main(spaceId: string): Container {
-    const id = idOfEarlierName(spaceId, MAIN_CONTAINER);
+    const id = idOfEarlierName(spaceId, mainContainer);
     if (!this.rows.read("drive_items", id)) this.addMain(spaceId, id);
     return this.read(spaceId, id) as Container;
   }
@@ -117,7 +117,7 @@ export class Containers {
 
   /** The disk of a computer that belongs to the service. Each space has a part of it. */
   computerHome(computerId: string): string {
-    return join(this.dataFolder, COMPUTERS, folderName(computerId));
+    return join(this.dataFolder, computers, folderName(computerId));
   }
 
   /** The part of a space of the disk of a computer that the service plays. */
@@ -131,7 +131,7 @@ export class Containers {
    * are for those who may reach computers.
    */
   refuseChange(path: string): void {
-    const names = relative(join(realpathSync(this.dataFolder), COMPUTERS), path).split(sep);
+    const names = relative(join(realpathSync(this.dataFolder), computers), path).split(sep);
     if (names[0] === "..") return;
     if (names.some((name) => name.toLowerCase() === ".git")) {
       throw new Refusal(403, "Only git may change this.");
@@ -158,7 +158,7 @@ export class Containers {
         managed: 1,
         ...times,
       });
-      this.addStorage(spaceId, id, STORAGE_NAME, { storage_id: id });
+      this.addStorage(spaceId, id, storageName, { storage_id: id });
     });
   }
 
@@ -191,14 +191,14 @@ export class Containers {
     if (!["app", "mount", "storage"].includes(type)) return null;
     const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
     const branch = ownBranch || (type === "app" ? "main" : "");
-    const isMain = id === idOfEarlierName(spaceId, MAIN_CONTAINER);
+    const isMain = id === idOfEarlierName(spaceId, mainContainer);
     return {
       id,
       spaceId,
       name: String(item.name ?? ""),
       branch,
       folder: this.folderOf(item),
-      names: isMain ? [id, MAIN_CONTAINER] : [id],
+      names: isMain ? [id, mainContainer] : [id],
     };
   }
 

@@ -6,7 +6,7 @@ import { Refusal } from "../refusal.ts";
 import { followPath } from "./disk-paths.ts";
 
 /** A page has no more entries than this. */
-export const MAX_PAGE_SIZE = 1000;
+export const maxPageSize = 1000;
 
 export type NamedEntry = Pick<FsEntry, "name" | "type">;
 
@@ -72,7 +72,7 @@ export async function readTree(
       });
       // It has gone meanwhile.
       if (!entries) continue;
-      const page = await readPage(folder, entries, MAX_PAGE_SIZE);
+      const page = await readPage(folder, entries, maxPageSize);
       listings[path] = page;
       count += page.entries.length;
       for (const { name, type } of page.entries) {

@@ -7,7 +7,7 @@ import type { Database } from "../database.ts";
 type Place = FsMove["to"];
 
 /** Who comes back later finds the file where it was looked for, or not at all. */
-const REMEMBERED_MS = 30 * 86_400_000;
+const rememberedMs = 30 * 86_400_000;
 
 /** Remembers where members have moved files and folders, for pages that did not hear of it. */
 export class EntryMoves {
@@ -18,7 +18,7 @@ export class EntryMoves {
 
   note(from: Place, to: Place): void {
     const now = this.clock.now();
-    this.database.run("DELETE FROM moved_entries WHERE moved_at < ?", [now - REMEMBERED_MS]);
+    this.database.run("DELETE FROM moved_entries WHERE moved_at < ?", [now - rememberedMs]);
     this.database.run(
       `INSERT INTO moved_entries (container_id, path, new_container_id, new_path, moved_at)
        VALUES (?, ?, ?, ?, ?)`,

@@ -15,7 +15,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Methods } from "#platform/computer/calls.ts";
-import { NAME_TAKEN } from "#shared/types/file-changes.ts";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import { openTestDisk, registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -117,7 +117,7 @@ test.each(["copy", "move"] as const)(
     for (const to of ["laptop", "main"]) {
       if (to === "main") await carry("copy", "tower-2", "main", "work");
       const { status, body } = await carry(operation, "tower-2", to, "work");
-      expect([status, body.error]).toEqual([409, NAME_TAKEN]);
+      expect([status, body.error]).toEqual([409, nameTakenText]);
     }
     expect(treeAt(join(tower, "tower-2/work"))).toEqual(tree);
     await vi.waitFor(() => expect(service.select("SELECT id FROM device_trash")).toEqual([]));

@@ -4,7 +4,7 @@ import type { DeviceTrash } from "../computers/device-trash.ts";
 import { Refusal } from "../refusal.ts";
 import type { ContainerEntries, EntryAddress } from "./container-entries.ts";
 
-const LEFT_BEHIND = "It was copied, but the original could not be removed.";
+const leftBehind = "It was copied, but the original could not be removed.";
 
 /**
  * Copies and moves files and folders between containers of a space, or within one, wherever these lie. What arrives
@@ -38,7 +38,7 @@ export class EntryTransfers {
       else await this.entries.removeCopied(from, state);
     } catch (error) {
       const isUnsure = !(error instanceof Refusal) || error.status >= 500;
-      if (isUnsure) throw new Refusal(503, LEFT_BEHIND);
+      if (isUnsure) throw new Refusal(503, leftBehind);
       this.entries.noteMove(to, from);
       // By now somebody may have written there.
       if (target) await this.trash.deleteOne(target.folder, target.path);

@@ -8,7 +8,7 @@ import { entryAt } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** How long what was deleted can be brought back. */
-export const TRASH_LASTS_MS = 7 * 86_400_000;
+export const trashLastsMs = 7 * 86_400_000;
 
 export interface DeletedEntry {
   id: string;
@@ -114,7 +114,7 @@ export class EntryTrash {
   }
 
   removeExpired(): void {
-    this.remove("deleted_at <= ?", this.clock.now() - TRASH_LASTS_MS);
+    this.remove("deleted_at <= ?", this.clock.now() - trashLastsMs);
   }
 
   private select(condition: string, values: string[]): DeletedEntry[] {

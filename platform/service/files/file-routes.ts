@@ -33,7 +33,7 @@ const treeQuery = directoryQuery.extend({
   minDepth: count.positive().default(2),
 });
 
-const MAX_FOUND_LINES = 500;
+const maxFoundLines = 500;
 
 const textFile = z.object({
   path: z.string(),
@@ -70,7 +70,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!query) throw new Refusal(400, "There is no text to search for.");
     if (!/^[1-9]\d*$/.test(maxResults)) throw new Refusal(400, "maxResults is no count.");
     const { signal } = c.req.raw;
-    const search = { query, limit: Math.min(Number(maxResults), MAX_FOUND_LINES), signal };
+    const search = { query, limit: Math.min(Number(maxResults), maxFoundLines), signal };
     const requireReach = () => refuseOutsiders(settings.computers, c);
     return c.json(await searchSpace(parts, c.req.param("spaceId"), search, requireReach));
   });

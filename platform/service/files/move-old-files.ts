@@ -3,7 +3,7 @@ import type { ServiceParts } from "../parts.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 
 /** Characters of a name that any disk takes. */
-const MAX_NAME_LENGTH = 60;
+const maxNameLength = 60;
 
 /**
  * Files once lay in a table. It goes when all of them are safely on the disk, so a start that is cut off
@@ -42,7 +42,7 @@ export function moveOldFiles(parts: ServiceParts): void {
 /** Answers the path at which it lies: that of a table may be none on a disk, or lead through another file. */
 function putDown({ files }: ServiceParts, place: FilePlace, content: Bytes): string {
   const characters = [...place.path.replaceAll(/[/\\\0]+/g, " ").trim()];
-  const plainName = characters.slice(-MAX_NAME_LENGTH).join("");
+  const plainName = characters.slice(-maxNameLength).join("");
   for (let number = 1; ; number++) {
     const path = number === 1 ? place.path : `${number} ${plainName}`;
     const candidate = { ...place, path };

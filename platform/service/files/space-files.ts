@@ -1,12 +1,12 @@
 import { readFileSync, rmdirSync } from "node:fs";
 import { dirname, posix } from "node:path";
-import { SKILL_FILE, type SkillRows } from "../drive/skill-rows.ts";
+import { type SkillRows, skillFile } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import {
   directoryNotFound,
   type ListedPage,
-  MAX_PAGE_SIZE,
+  maxPageSize,
   type NamedEntry,
   readPage,
   readTree,
@@ -45,11 +45,11 @@ export class SpaceFiles {
     spaceId: string,
     containerId: string,
     path: string,
-    { limit = MAX_PAGE_SIZE, after }: { limit?: number; after?: NamedEntry } = {},
+    { limit = maxPageSize, after }: { limit?: number; after?: NamedEntry } = {},
   ): Promise<ListedPage & Branched> {
     const found = this.directoryAt(spaceId, containerId, path);
     const entries = await this.watches.read(found.container, path, found);
-    const page = await readPage(found.folder, entries, Math.min(limit, MAX_PAGE_SIZE), after);
+    const page = await readPage(found.folder, entries, Math.min(limit, maxPageSize), after);
     return { ...page, branch: found.container.branch };
   }
 
@@ -143,7 +143,7 @@ export class SpaceFiles {
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.containers.refuseChange(file);
-    const before = posix.basename(place.path) === SKILL_FILE ? this.read(place) : null;
+    const before = posix.basename(place.path) === skillFile ? this.read(place) : null;
     this.staged.write(file, content, () => {
       afterwards(file);
       this.tell(place);

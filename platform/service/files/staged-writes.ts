@@ -20,7 +20,7 @@ import type { Database } from "../database.ts";
 import { entryAt, statsAt } from "./disk-paths.ts";
 
 /** Of what waits on another disk, and of the link to it. */
-const PREFIX = ".unfinished-";
+const stagedPrefix = ".unfinished-";
 
 interface StagedWrite {
   target: string;
@@ -63,7 +63,7 @@ export class StagedWrites {
     let folder = dirname(target);
     while (!statsAt(folder)) folder = dirname(folder);
     if (isSameDisk(this.folder, folder)) return this.newPlace();
-    const name = `${PREFIX}${randomUUID()}`;
+    const name = `${stagedPrefix}${randomUUID()}`;
     symlinkSync(relative(this.folder, join(folder, name)), join(this.folder, name));
     return join(folder, name);
   }
@@ -159,7 +159,7 @@ export class StagedWrites {
     mkdirSync(this.folder, { recursive: true });
     for (const name of readdirSync(this.folder)) {
       // Others may be links of users on their way.
-      if (!name.startsWith(PREFIX)) continue;
+      if (!name.startsWith(stagedPrefix)) continue;
       const elsewhere = join(this.folder, readlinkSync(join(this.folder, name)));
       removeTreeNow(elsewhere);
     }

@@ -6,9 +6,9 @@ import { type NamedEntry, readEntries, withDetails } from "./directory-listing.t
 import { statsAt } from "./disk-paths.ts";
 
 /** What changes within this time is told at once; after a rest, a client hears of it within half a second. */
-const BURST_MS = 300;
+const burstMs = 300;
 /** Where files never stop to come, each look would cost every client a write and a listing. */
-const SPACING_MS = 1000;
+const spacingMs = 1000;
 
 /** What a space has not been told of yet. */
 export interface DirectoryNews {
@@ -96,9 +96,9 @@ export class WatchedDirectory {
   }
 
   private untilNextLookMs(): number {
-    const restMs = this.lastLookAt + SPACING_MS - this.clock.now();
+    const restMs = this.lastLookAt + spacingMs - this.clock.now();
     // The clock may have been set back.
-    return Math.min(Math.max(BURST_MS, restMs), SPACING_MS);
+    return Math.min(Math.max(burstMs, restMs), spacingMs);
   }
 
   private async look() {

@@ -1,7 +1,7 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 
 /** In tokens, of a model whose endpoint does not tell. A refusal teaches a smaller one. */
-export const CONTEXT_WINDOW = 64_000;
+export const contextWindow = 64_000;
 
 /** What the service knows of a model: what the endpoint has told, and what it has learned by asking. */
 export interface KnownModel {

@@ -4,14 +4,14 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { KnownModel } from "./known-model.ts";
 import playedModels from "./models.json" with { type: "json" };
-import { AUTO_MODEL } from "./models.ts";
+import { autoModel } from "./models.ts";
 
 /** The models that clients may offer; the same for every space. */
 export function modelRoutes({ models, tokens }: ServiceParts): Hono<ServiceEnv> {
   return new Hono<ServiceEnv>().get("/", requireIdentity(tokens), async (c) => {
     if (!models) return c.json({ models: playedModels });
     const listed = (await models.list()).map(offeredModel);
-    return c.json({ models: [{ id: AUTO_MODEL, provider: "tovane" }, ...listed] });
+    return c.json({ models: [{ id: autoModel, provider: "tovane" }, ...listed] });
   });
 }
 

@@ -7,12 +7,12 @@ import type { Clock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
-import { CONTEXT_WINDOW, type KnownModel, knownModelOf } from "./known-model.ts";
+import { contextWindow, type KnownModel, knownModelOf } from "./known-model.ts";
 import { failureOf, isRefusedRequest, isTooLong, namedLength } from "./model-failure.ts";
 import { isOfEndpoint, ModelLine } from "./model-line.ts";
 
 /** The user leaves the choice to whoever runs the service. */
-export const AUTO_MODEL = "auto";
+export const autoModel = "auto";
 
 export interface Question {
   threadId: string;
@@ -64,8 +64,8 @@ export class Models {
   /** The model that answers when the user has chosen this one, or none, as far as is known. */
   answering(chosenId: string | null): string {
     const isThere = this.known.length === 0 || this.known.some(({ id }) => id === chosenId);
-    if (chosenId && chosenId !== AUTO_MODEL && isThere) return chosenId;
-    return this.settings.name ?? this.known[0]?.id ?? AUTO_MODEL;
+    if (chosenId && chosenId !== autoModel && isThere) return chosenId;
+    return this.settings.name ?? this.known[0]?.id ?? autoModel;
   }
 
   /** Ends without a piece of the kind "end" when the line has broken. */
@@ -186,7 +186,7 @@ function lessonOf(
   effort: string | null,
 ): Lesson | null {
   if (isTooLong(error)) {
-    const assumed = model.contextWindow ?? CONTEXT_WINDOW;
+    const assumed = model.contextWindow ?? contextWindow;
     const named = namedLength(error);
     if (named && named < assumed) return { traits: { contextWindow: named }, isSure: true };
     // Four characters are a token, more or less. A summary has been too long when nothing was written yet.

@@ -1,8 +1,8 @@
 import type { IncomingMessage } from "node:http";
 import type { WebSocket } from "ws";
 import { z } from "zod";
-import { AUTH_CHANNEL, MUX_PATH, REQUEST_CHANNEL, TOOL_CHANNEL } from "#shared/types/realtime.ts";
-import { TERMINAL_CHANNEL } from "#shared/types/terminal.ts";
+import { authChannel, muxPath, requestChannel, toolChannel } from "#shared/types/realtime.ts";
+import { terminalChannel } from "#shared/types/terminal.ts";
 import { obstacleToComputers } from "../computers/reach.ts";
 import { FaultyLine } from "../dev/faulty-line.ts";
 import { parseJson } from "../parse-json.ts";
@@ -15,7 +15,7 @@ import type { MuxPage } from "./tool-channel.ts";
 const silentForMs = 60_000;
 
 const handshake = z.object({
-  ch: z.literal(AUTH_CHANNEL),
+  ch: z.literal(authChannel),
   token: z.string(),
   spaceId: z.string(),
   computerId: z.string().optional(),
@@ -23,7 +23,7 @@ const handshake = z.object({
 
 /** The sockets on which pages talk in named channels. The first frame of each says whose it is. */
 export class MuxSockets implements SocketRoute {
-  readonly path = MUX_PATH;
+  readonly path = muxPath;
   /** The answer of a tool may hold screenshots. */
   readonly maxMessageBytes = 32_000_000;
   private readonly heartbeat: Heartbeat;
@@ -34,7 +34,7 @@ export class MuxSockets implements SocketRoute {
   ) {
     this.heartbeat = new Heartbeat(parts.clock, silentForMs);
     parts.faults.onSet(({ breaks }) => {
-      if (breaks(MUX_PATH)) this.heartbeat.endAll();
+      if (breaks(muxPath)) this.heartbeat.endAll();
     });
   }
 
@@ -51,9 +51,9 @@ export class MuxSockets implements SocketRoute {
       const frame = isBinary ? null : (parseJson(String(data)) as { ch?: unknown } | null);
       accepted ??= this.accept(socket, request, frame);
       const page = await accepted;
-      if (page && frame?.ch === TOOL_CHANNEL) tools.receive(page, frame);
-      if (page && frame?.ch === TERMINAL_CHANNEL) void terminals.receive(page, frame);
-      if (page && frame?.ch === REQUEST_CHANNEL) this.requests.receive(page, frame);
+      if (page && frame?.ch === toolChannel) tools.receive(page, frame);
+      if (page && frame?.ch === terminalChannel) void terminals.receive(page, frame);
+      if (page && frame?.ch === requestChannel) this.requests.receive(page, frame);
     });
   }
 
@@ -63,13 +63,13 @@ export class MuxSockets implements SocketRoute {
     frame: unknown,
   ): Promise<MuxPage | null> {
     const { faults, settings, spaces, terminals, tokens, tools } = this.parts;
-    const line = new FaultyLine(socket, MUX_PATH, faults);
+    const line = new FaultyLine(socket, muxPath, faults);
     const send = (ch: string, message: object) => line.send(JSON.stringify({ ch, ...message }));
     const { data: hello } = handshake.safeParse(frame);
     const claims = hello && (await tokens.verify(hello.token));
     if (socket.readyState !== socket.OPEN) return null;
     if (!hello || !claims || !spaces.hasMember(hello.spaceId, claims.identity)) {
-      await send(AUTH_CHANNEL, { ok: false });
+      await send(authChannel, { ok: false });
       socket.close();
       return null;
     }
@@ -89,7 +89,7 @@ export class MuxSockets implements SocketRoute {
       terminals.remove(page);
       this.requests.remove(page);
     });
-    void send(AUTH_CHANNEL, { ok: true });
+    void send(authChannel, { ok: true });
     return page;
   }
 }

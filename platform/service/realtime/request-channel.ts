@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { REQUEST_CHANNEL, type RequestChannelMessage } from "#shared/types/realtime.ts";
+import { type RequestChannelMessage, requestChannel } from "#shared/types/realtime.ts";
 import type { MuxPage } from "./tool-channel.ts";
 
 const pageMessage = z.discriminatedUnion("type", [
@@ -39,7 +39,7 @@ export class RequestChannel {
   }
 
   private async carry(page: MuxPage, { id, path, ...init }: Question) {
-    const send = (message: RequestChannelMessage) => page.send(REQUEST_CHANNEL, message);
+    const send = (message: RequestChannelMessage) => page.send(requestChannel, message);
     const reading = new AbortController();
     const readings = this.open.get(page) ?? new Map();
     this.open.set(page, readings.set(id, reading));

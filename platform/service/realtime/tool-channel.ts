@@ -2,8 +2,8 @@ import { z } from "zod";
 import {
   type ClientToolInvocation,
   type ClientToolResult,
-  TOOL_CHANNEL,
   type ToolChannelMessage,
+  toolChannel,
 } from "#shared/types/realtime.ts";
 import type { Devices } from "../computers/devices.ts";
 import type { TimerClock } from "../contract.ts";
@@ -115,7 +115,7 @@ export class ToolChannel {
     if (!page) throw new Refusal(409, "No page of this computer is connected.");
     const { toolCallId } = request;
     const key = keyOf(page, toolCallId);
-    const tell = (message: ToolChannelMessage) => void page.send(TOOL_CHANNEL, message);
+    const tell = (message: ToolChannelMessage) => void page.send(toolChannel, message);
     const cancel = () => tell({ type: "cancel", toolCallId });
     signal?.addEventListener("abort", cancel);
     return new Promise<ClientToolResult>((resolve, reject) => {

@@ -1,6 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
-import { MEMBER_ROLES } from "#shared/types/member.ts";
+import { memberRoles } from "#shared/types/member.ts";
 import { askingUser, requireIdentity } from "../auth/require-identity.ts";
 import { emailAddress } from "../auth/users.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -8,7 +8,7 @@ import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember, requirePerson } from "./require-member.ts";
 
-const role = z.enum(MEMBER_ROLES, "A role is “admin” or “member”.");
+const role = z.enum(memberRoles, "A role is “admin” or “member”.");
 const membership = z.object({ role });
 const invitation = z.object({ email: emailAddress, role });
 

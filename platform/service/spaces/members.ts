@@ -5,7 +5,7 @@ import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
 /** A longer absence than most holidays. After it an invitation lets nobody in. */
-const INVITATION_MS = 14 * 86_400_000;
+const invitationMs = 14 * 86_400_000;
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "spaces" | "users">;
 
@@ -31,7 +31,7 @@ export class Members {
       role,
       invited_by: invitedBy,
       status: "pending",
-      expires_at: now + INVITATION_MS,
+      expires_at: now + invitationMs,
       updated_at: now,
     });
     return id;

@@ -3,7 +3,7 @@ import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
-import { CLOSE_UNAUTHORIZED } from "#shared/sync/protocol.ts";
+import { closeUnauthorized } from "#shared/sync/protocol.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import type { TestService } from "../contract.ts";
 import { startTestService } from "../testing.ts";
@@ -237,7 +237,7 @@ test("refuses a stream that there is not, or that lacks a parameter", async () =
 
 test("ends a connection whose token is false or has run out, unless a newer one came", async () => {
   const refused = await anna.follow({ bookmarks: {} }, { token: `${anna.token}x` });
-  expect(await refused.closed).toBe(CLOSE_UNAUTHORIZED);
+  expect(await refused.closed).toBe(closeUnauthorized);
 
   const [renewed, forgotten] = [await anna.follow({}), await anna.follow({ bookmarks: {} })];
   await forgotten.caughtUp();
@@ -247,7 +247,7 @@ test("ends a connection whose token is false or has run out, unless a newer one 
   await renewed.caughtUp();
   service.clock.time += 60_000;
   service.writeRow("bookmarks", randomUUID(), { user_id: anna.userId, space_id: anna.spaceId });
-  expect(await forgotten.closed).toBe(CLOSE_UNAUTHORIZED);
+  expect(await forgotten.closed).toBe(closeUnauthorized);
   expect(forgotten.sentRows).toBe(roots);
   await renewed.caughtUp();
 });

@@ -1,12 +1,12 @@
 import { setImmediate } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
-  CLOSE_UNAUTHORIZED,
+  closeUnauthorized,
   type HelloMessage,
   type ServerMessage,
   type StreamRequest,
-  SYNC_PATH,
-  UPLOADED_ROWS_STREAM,
+  syncPath,
+  uploadedRowsStream,
 } from "#shared/sync/protocol.ts";
 import type { TokenClaims, Tokens } from "../auth/tokens.ts";
 import type { Clock } from "../contract.ts";
@@ -17,7 +17,7 @@ import { parseClientMessage } from "./client-messages.ts";
 import type { Bucket, SyncStreams } from "./streams.ts";
 import type { SyncedRows } from "./synced-rows.ts";
 
-export const CONNECTION_PATH = `/${SYNC_PATH}`;
+export const connectionPath = `/${syncPath}`;
 
 /** A message carries so many rows at most, as the client applies it in one go; fewer long ones. */
 const messageRows = 1_000;
@@ -67,7 +67,7 @@ export class SyncConnection {
     private readonly socket: WebSocket,
     private readonly parts: ConnectionParts,
   ) {
-    this.line = new FaultyLine(socket, CONNECTION_PATH, parts.faults);
+    this.line = new FaultyLine(socket, connectionPath, parts.faults);
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => {
       this.lastMessage = this.lastMessage
@@ -128,14 +128,14 @@ export class SyncConnection {
   private async authorize(token: string) {
     const claims = await this.parts.tokens.verify(token);
     const isOther = this.claims && this.claims.identity !== claims?.identity;
-    if (!claims || isOther) return this.socket.close(CLOSE_UNAUTHORIZED);
+    if (!claims || isOther) return this.socket.close(closeUnauthorized);
     this.claims = claims;
   }
 
   private follow({ key, name, params, priority, position }: StreamRequest) {
     const { streams } = this.parts;
     const { identity } = this.claims as TokenClaims;
-    const allParams = name === UPLOADED_ROWS_STREAM ? { database_id: this.databaseId } : params;
+    const allParams = name === uploadedRowsStream ? { database_id: this.databaseId } : params;
     const bucket = streams.open(identity, name, allParams);
     if (typeof bucket === "string") {
       this.send({ type: "refused", key, message: bucket });
@@ -278,7 +278,7 @@ export class SyncConnection {
   private isOpen(): boolean {
     if (!this.claims || this.socket.readyState !== this.socket.OPEN) return false;
     if (this.claims.expiresAt > this.parts.clock.now()) return true;
-    this.socket.close(CLOSE_UNAUTHORIZED);
+    this.socket.close(closeUnauthorized);
     return false;
   }
 

@@ -1,11 +1,11 @@
 import type { WebSocket } from "ws";
-import { HEARTBEAT_MS } from "#shared/sync/protocol.ts";
+import { heartbeatMs } from "#shared/sync/protocol.ts";
 import type { SocketRoute } from "../web-sockets.ts";
-import { CONNECTION_PATH, type ConnectionParts, SyncConnection } from "./connection.ts";
+import { type ConnectionParts, connectionPath, SyncConnection } from "./connection.ts";
 
 /** The web sockets of all sync engines. */
 export class SyncConnections implements SocketRoute {
-  readonly path = CONNECTION_PATH;
+  readonly path = connectionPath;
   /** An engine's first message is its longest, and names some hundred streams at most. */
   readonly maxMessageBytes = 1_000_000;
   private readonly connections = new Set<SyncConnection>();
@@ -20,7 +20,7 @@ export class SyncConnections implements SocketRoute {
     };
     // A fault thereby shows at once, also on connections that have nothing to tell.
     parts.faults.onSet(beat);
-    this.heartbeat = setInterval(beat, HEARTBEAT_MS);
+    this.heartbeat = setInterval(beat, heartbeatMs);
   }
 
   close() {

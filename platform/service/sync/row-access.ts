@@ -1,6 +1,6 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
-import { SYNC_STREAMS } from "#shared/sync/streams.ts";
+import { syncStreams } from "#shared/sync/streams.ts";
 import type { Caller } from "./callers.ts";
 
 /** Who may see and write the rows of a table. */
@@ -12,7 +12,7 @@ interface RowAccess {
 }
 
 const personalTables = new Set(
-  SYNC_STREAMS.flatMap(({ tablePolicies, queries }) =>
+  syncStreams.flatMap(({ tablePolicies, queries }) =>
     tablePolicies
       .filter((_, index) => queries[index]?.sql.includes("user_id = auth.user_id()"))
       .map(({ table }) => table),

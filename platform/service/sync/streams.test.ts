@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { StreamQuery } from "#shared/sync/definitions/stream.ts";
-import { SYNC_STREAMS } from "#shared/sync/streams.ts";
+import { syncStreams } from "#shared/sync/streams.ts";
 import { Database } from "../database.ts";
 import { Callers } from "./callers.ts";
 import { type Bucket, SyncStreams } from "./streams.ts";
@@ -64,7 +64,7 @@ test("misses no change after a transaction that failed and a restart", () => {
 });
 
 test("selects anew when the SQL of a stream is another one after a restart", () => {
-  const { queries } = SYNC_STREAMS.find(({ name }) => name === "user_settings") ?? {};
+  const { queries } = syncStreams.find(({ name }) => name === "user_settings") ?? {};
   const [query] = queries as [StreamQuery];
   const { sql } = query;
   rows.write("settings", "s", { user_id: "ben" });

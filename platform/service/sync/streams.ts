@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "#shared/sync/definitions/stream.ts";
 import type { SqlValue, StreamParams } from "#shared/sync/engine.ts";
-import { UPLOADED_ROWS_STREAM } from "#shared/sync/protocol.ts";
-import { SYNC_STREAMS } from "#shared/sync/streams.ts";
+import { uploadedRowsStream } from "#shared/sync/protocol.ts";
+import { syncStreams } from "#shared/sync/streams.ts";
 import { SYNCED_TABLE_WRITES } from "#shared/sync/write-catalogue.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -71,7 +71,7 @@ export interface BucketEntry {
 
 /** Rows that a local database has uploaded stay with it, also while no other stream selects them. */
 const uploadedRows: SyncStreamSpec = {
-  name: UPLOADED_ROWS_STREAM,
+  name: uploadedRowsStream,
   priority: 1,
   tablePolicies: SYNCED_TABLE_WRITES.map(({ name }) =>
     tablePolicy(name, "recent", "The other streams may take up a new row later."),
@@ -100,7 +100,7 @@ export class SyncStreams {
     private readonly clock: Clock,
   ) {
     this.streams = new Map(
-      [...SYNC_STREAMS, uploadedRows].map((spec) => [
+      [...syncStreams, uploadedRows].map((spec) => [
         spec.name,
         {
           name: spec.name,
@@ -159,7 +159,7 @@ export class SyncStreams {
    * step; much work takes more, so that others get their turn in between.
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
-    if (bucket.stream.name === UPLOADED_ROWS_STREAM) this.forgetUploads(bucket);
+    if (bucket.stream.name === uploadedRowsStream) this.forgetUploads(bucket);
     const spaces = this.callers.get(bucket.identity).spaceList;
     const isAnew = spaces !== bucket.spaces;
     const since = bucket.evaluatedTo;

@@ -1,6 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
-import { IDEMPOTENCY_HEADER, type SyncUploadOp } from "#shared/sync/upload.ts";
+import { idempotencyHeader, type SyncUploadOp } from "#shared/sync/upload.ts";
 import { requireIdentity } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -32,7 +32,7 @@ export function syncRoutes(parts: ServiceParts, rules: readonly UploadRules[]): 
   return new Hono<ServiceEnv>()
     .post("/", requireIdentity(tokens), async (c) => {
       const { ops } = await readBody(c, uploadRequest, "This is no list of changes.");
-      return c.json(uploads.apply(c.get("identity"), ops, c.req.header(IDEMPOTENCY_HEADER)));
+      return c.json(uploads.apply(c.get("identity"), ops, c.req.header(idempotencyHeader)));
     })
     .get("/generation", requireIdentity(tokens), (c) => c.json({ generation: database.identity }));
 }

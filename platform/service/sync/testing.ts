@@ -6,10 +6,10 @@ import {
   type ClientMessage,
   type HelloMessage,
   type ServerMessage,
-  SYNC_PATH,
+  syncPath,
 } from "#shared/sync/protocol.ts";
 import {
-  IDEMPOTENCY_HEADER,
+  idempotencyHeader,
   type SyncUploadOp,
   type SyncUploadResponse,
 } from "#shared/sync/upload.ts";
@@ -49,7 +49,7 @@ export async function signIn(url: string, name: string): Promise<TestUser> {
         headers: {
           Authorization: `Bearer ${token}`,
           "Content-Type": "application/json",
-          ...(key && { [IDEMPOTENCY_HEADER]: key }),
+          ...(key && { [idempotencyHeader]: key }),
         },
         body: JSON.stringify({ ops }),
       });
@@ -57,7 +57,7 @@ export async function signIn(url: string, name: string): Promise<TestUser> {
       return answer.json() as Promise<SyncUploadResponse>;
     },
     async follow(streams, { from, ...hello } = {}) {
-      const socket = new WebSocket(`${url.replace("http", "ws")}/${SYNC_PATH}`);
+      const socket = new WebSocket(`${url.replace("http", "ws")}/${syncPath}`);
       const follower = new TestFollower(socket, Object.keys(streams), from);
       await once(socket, "open");
       follower.say({

@@ -1,5 +1,5 @@
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
-import { KEPT_FOR_MS } from "../conversation/rows/deleted-threads.ts";
+import { keptForMs } from "../conversation/rows/deleted-threads.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
@@ -27,7 +27,7 @@ export class LeftFiles {
 
   removeExpired(): void {
     const { clock, database } = this.parts;
-    const until = [clock.now() - KEPT_FOR_MS];
+    const until = [clock.now() - keptForMs];
     database.transaction(() => {
       const ofSpaces = "space_id IN (SELECT id FROM spaces WHERE deleted_at < ?)";
       database.run(`DELETE FROM thread_files WHERE ${ofSpaces}`, until);

@@ -1,11 +1,11 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
 import {
-  AUTOFILL_FIELD_TYPES,
-  SECRET_BODY_MODES,
-  SECRET_FIELD_SOURCES,
-  SECRET_KINDS,
+  autofillFieldTypes,
   type SecretValues,
+  secretBodyModes,
+  secretFieldSources,
+  secretKinds,
 } from "#shared/types/secret.ts";
 import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -31,8 +31,8 @@ const content = z.object({
     .array(
       z.object({
         key: z.string(),
-        source: z.enum(SECRET_FIELD_SOURCES),
-        type: z.enum(AUTOFILL_FIELD_TYPES),
+        source: z.enum(secretFieldSources),
+        type: z.enum(autofillFieldTypes),
       }),
     )
     .optional(),
@@ -44,8 +44,8 @@ const scope = z.object({ collectionId: groupId, environmentId: groupId });
 const newSecret = content.extend({
   ...scope.shape,
   name,
-  type: z.enum(SECRET_KINDS).exclude(["app_credential"]),
-  bodyMode: z.enum(SECRET_BODY_MODES).default("fields"),
+  type: z.enum(secretKinds).exclude(["app_credential"]),
+  bodyMode: z.enum(secretBodyModes).default("fields"),
   payload: values.default({}),
 });
 

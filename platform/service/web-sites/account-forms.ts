@@ -1,7 +1,7 @@
 import { html, raw } from "hono/html";
 import type { Markup, PageContent } from "./site-page.ts";
 
-const LONGEST_NEW_PASSWORD = 16;
+const longestNewPassword = 16;
 
 const noteOf = (note = "") => html`<p role="alert">${note}</p>`;
 
@@ -121,7 +121,7 @@ export const stepsPage: PageContent = {
 
 export const signUpPage = (name = "", note?: string): PageContent => ({
   title: "Sign up",
-  lead: `A password has at most ${LONGEST_NEW_PASSWORD} characters here.`,
+  lead: `A password has at most ${longestNewPassword} characters here.`,
   content: html`${noteOf(note)}
     <form method="post">
       <label>Name <input name="username" autocomplete="username" value="${name}" required /></label>
@@ -206,5 +206,5 @@ export const challengeFrames = {
 
 const newPasswordField = (name: string, label: string): Markup =>
   html`<label>${label}
-    <input name="${name}" type="password" autocomplete="new-password" maxlength="${LONGEST_NEW_PASSWORD}" required />
+    <input name="${name}" type="password" autocomplete="new-password" maxlength="${longestNewPassword}" required />
   </label>`;

@@ -1,6 +1,6 @@
 import { raw } from "hono/html";
 
-const YEARS = 5000;
+const years = 5000;
 
 const events = [
   "The first snow came early, and the sheep were brought down before the bridge was closed.",
@@ -18,7 +18,7 @@ const events = [
 
 /** A paragraph for each year. */
 export const chronicle = raw(
-  Array.from({ length: YEARS }, (_, index) => {
+  Array.from({ length: years }, (_, index) => {
     const year = index + 1;
     return `<p id="${year}"><b>Year ${year}.</b> ${events[year % events.length]}</p>`;
   }).join("\n"),

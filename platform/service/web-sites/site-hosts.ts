@@ -15,7 +15,7 @@ import { type Site, type SiteFile, siteIcon, sitePage } from "./site-page.ts";
 import { villagePages, waitOf } from "./village-pages.ts";
 import { type Village, villagesByName } from "./villages.ts";
 
-const YEAR_S = 365 * 24 * 3600;
+const yearS = 365 * 24 * 3600;
 
 /** The part before ".localhost" in a request's `Host`, by which a web site is found. */
 export function localName(host: string): string {
@@ -77,7 +77,7 @@ function villageSite(
   for (const [path, describe] of Object.entries(villagePages)) {
     host.get(path, (c) => {
       const count = (Number(getCookie(c, "visits")) || 0) + 1;
-      if (path === "/form") setCookie(c, "visits", String(count), { maxAge: YEAR_S });
+      if (path === "/form") setCookie(c, "visits", String(count), { maxAge: yearS });
       const village = villageOf(c);
       const sent = new URL(c.req.url).searchParams;
       return c.html(sitePage(village.site, describe({ ...village, count, sent })));

@@ -79,10 +79,10 @@ setInterval(() => {
   last = now;
 }, 250);`;
 
-const MAX_WAIT_MS = 600_000;
+const maxWaitMs = 600_000;
 
 export function waitOf(sent: URLSearchParams): number {
-  return Math.min(Math.max(Number(sent.get("ms") ?? 3000) || 0, 0), MAX_WAIT_MS);
+  return Math.min(Math.max(Number(sent.get("ms") ?? 3000) || 0, 0), maxWaitMs);
 }
 
 /** The pages of both villages, by their paths. */

@@ -7,7 +7,7 @@ export interface Village {
   other: Site;
 }
 
-const FURTHER_SITES = 40;
+const furtherSites = 40;
 
 /** The neighbours "one" and "two", a second host of the first, and "site1" to "site40", of which each leads to the next. */
 export function villagesByName(originOf: (name: string) => string): Map<string, Village> {
@@ -26,7 +26,7 @@ export function villagesByName(originOf: (name: string) => string): Map<string, 
     colour: "#a4502c",
     picture: ["image/png", picturePng],
   });
-  const further = Array.from({ length: FURTHER_SITES }, (_, index) =>
+  const further = Array.from({ length: furtherSites }, (_, index) =>
     villageSite(`site${index + 1}`, {
       name: `Site ${index + 1}`,
       colour: `hsl(${index * 47} 45% 35%)`,

@@ -1,5 +1,5 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
-import { type EngineAccess, type EngineSession, type EngineWindow, NOTICES } from "../session.ts";
+import { type EngineAccess, type EngineSession, type EngineWindow, notices } from "../session.ts";
 import { type BoardMessage, type Edition, fileName, isOutdated, windowLock } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
 import { hostInTurn } from "./host-turn.ts";
@@ -55,7 +55,7 @@ export class HostAccess implements EngineAccess {
     for (;;) {
       const host = this.host ?? (await new Promise<Host>((found) => this.waiting.push(found)));
       const line = host.openLine();
-      const calls = new CallLine<EngineSession>(line, NOTICES);
+      const calls = new CallLine<EngineSession>(line, notices);
       const opened = new Promise<"opened">((resolve) => {
         line.onmessage = () => {
           calls.serve({ ...window, databaseCleared });

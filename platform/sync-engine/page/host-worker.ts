@@ -1,5 +1,5 @@
 import { SyncCore } from "../core.ts";
-import { type EngineWindow, NOTICES } from "../session.ts";
+import { type EngineWindow, notices } from "../session.ts";
 import { prepareTables } from "../tables.ts";
 import {
   type BoardMessage,
@@ -98,7 +98,7 @@ async function serveWindow(running: SyncCore, windowId: string, lineName: string
 }
 
 function openSession(running: SyncCore, windowId: string, line: Line) {
-  const calls = new CallLine<EngineWindow>(line, NOTICES);
+  const calls = new CallLine<EngineWindow>(line, notices);
   line.postMessage("opened");
   const session = running.openSession(windowId, calls.remote);
   calls.serve(session);

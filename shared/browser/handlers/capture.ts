@@ -9,8 +9,8 @@ import { BrowserToolError, failed, said } from "../tool-result.ts";
 
 export const EVAL_RESULT_MAX_CHARS = 2_000_000;
 /** What a model still reads. */
-const SHOWN_CHARS = 30_000;
-const PDF_LIMIT_MS = 60_000;
+const shownChars = 30_000;
+const pdfLimitMs = 60_000;
 
 export type EvalTarget = { type: "page" } | { type: "element" | "frame"; ref: string };
 
@@ -46,7 +46,7 @@ export const captureHandlers: BrowserActionHandlers = {
     const { pdf } = hand.facet("capture");
     const landscape = input.landscape === true;
     const { bytes } = await whileCovered(hand, () =>
-      hand.ask(() => pdf(hand.context, { landscape }), PDF_LIMIT_MS),
+      hand.ask(() => pdf(hand.context, { landscape }), pdfLimitMs),
     );
     const data = bytes.__tovaneRpcBytes;
     const sizeBytes = Math.floor((data.replace(/=+$/, "").length * 3) / 4);
@@ -66,9 +66,9 @@ export const captureHandlers: BrowserActionHandlers = {
     if (json.length > EVAL_RESULT_MAX_CHARS)
       throw new BrowserToolError("browser_resource_limit", "Eval result exceeds size limit");
     const shown = await hand.withoutSecrets(json);
-    const rest = shown.length - SHOWN_CHARS;
+    const rest = shown.length - shownChars;
     return said(
-      rest > 0 ? `${shown.slice(0, SHOWN_CHARS)}\n… ${rest} more characters. Return less.` : shown,
+      rest > 0 ? `${shown.slice(0, shownChars)}\n… ${rest} more characters. Return less.` : shown,
     );
   }),
 };

@@ -6,7 +6,7 @@ import { requireTarget } from "../page-hand.ts";
 import { failed, said } from "../tool-result.ts";
 
 /** The service gives up on a call soon after. */
-const DOWNLOAD_LIMIT_MS = 55_000;
+const downloadLimitMs = 55_000;
 
 /** The last word of a path, whichever system it comes from. */
 export function uploadFileName(path: string): string {
@@ -37,7 +37,7 @@ export const fileHandlers: BrowserActionHandlers = {
     const url = textOf(input.url);
     if (!url) throw new Error("url is required");
     const { download } = hand.facet("files");
-    const saved = await hand.ask(() => download(hand.context, { url }), DOWNLOAD_LIMIT_MS);
+    const saved = await hand.ask(() => download(hand.context, { url }), downloadLimitMs);
     return said(JSON.stringify(saved, null, 2), { row: { ...saved } });
   }),
 };

@@ -5,8 +5,8 @@ import { dialogIsOpen, targetOf } from "../page-hand.ts";
 import { placeOf } from "../page-words.ts";
 import { failed, said } from "../tool-result.ts";
 
-const MAX_WAIT_S = 30;
-const POLL_MS = 250;
+const maxWaitS = 30;
+const pollMs = 250;
 
 /** What lies around a page: its questions, its time, and how it stands. */
 export const hostHandlers: BrowserActionHandlers = {
@@ -34,7 +34,7 @@ export const hostHandlers: BrowserActionHandlers = {
     const given = typeof input.seconds === "number" ? input.seconds : undefined;
     const seconds = Math.min(
       Math.max(given ?? (target || input.forChallenge ? 10 : 2), 0),
-      MAX_WAIT_S,
+      maxWaitS,
     );
     const end = Date.now() + seconds * 1000;
     const isThere = async () => {
@@ -44,7 +44,7 @@ export const hostHandlers: BrowserActionHandlers = {
     };
     let hasCome = await isThere();
     while (!hasCome && Date.now() < end) {
-      await hand.pause(Math.min(POLL_MS, Math.max(0, end - Date.now())));
+      await hand.pause(Math.min(pollMs, Math.max(0, end - Date.now())));
       hasCome = await isThere();
     }
     const place = placeOf(await hand.status());

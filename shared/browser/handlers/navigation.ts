@@ -6,7 +6,7 @@ import type { PageHand } from "../page-hand.ts";
 import { placeOf } from "../page-words.ts";
 import { BrowserToolError, type BrowserToolResult, failed, said } from "../tool-result.ts";
 
-const AWAKE_MS = 2000;
+const awakeMs = 2000;
 
 type Way = "back" | "forward" | "reload";
 
@@ -43,7 +43,7 @@ async function lead(
 ): Promise<BrowserToolResult> {
   const { page } = hand;
   // From a page that stands still nothing leads on.
-  await hand.run(isAwake, undefined, undefined, AWAKE_MS).catch(async (error) => {
+  await hand.run(isAwake, undefined, undefined, awakeMs).catch(async (error) => {
     if (error instanceof BrowserToolError && error.code === "browser_page_busy")
       await page.interrupt(hand.context);
   });

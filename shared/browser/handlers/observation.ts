@@ -7,14 +7,14 @@ import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
 import { type BrowserToolResult, failed, limited, said } from "../tool-result.ts";
 
 /** Some 6,000 words of a model. */
-const MAX_SNAPSHOT_CHARS = 24_000;
-const MAX_EMBEDDED_CHARS = 6_000;
-const MAX_TEXT_CHARS = 30_000;
-const MAX_MATCHES = 20;
-const MAX_LOADS = 60;
+const maxSnapshotChars = 24_000;
+const maxEmbeddedChars = 6_000;
+const maxTextChars = 30_000;
+const maxMatches = 20;
+const maxLoads = 60;
 /** Of so few it tells all. */
-const MAX_WHOLE_REQUESTS = 3;
-const MAX_LINES = 60;
+const maxWholeRequests = 3;
+const maxLines = 60;
 
 export const observationHandlers: BrowserActionHandlers = {
   snapshot: reading(async (hand, input) => {
@@ -23,17 +23,17 @@ export const observationHandlers: BrowserActionHandlers = {
     const sections: string[] = [];
     if (after) {
       const frameId = hand.frameOf(after);
-      const given = { after: after.replace(/^f\d+/, ""), maxLength: MAX_SNAPSHOT_CHARS };
+      const given = { after: after.replace(/^f\d+/, ""), maxLength: maxSnapshotChars };
       const taken = await hand.run(takeSnapshot, given, frameId);
       sections.push(linesOf(taken, hand.prefixOf(frameId, !frameId)));
     } else {
-      const taken = await hand.runInFrames(takeSnapshot, { maxLength: MAX_SNAPSHOT_CHARS });
+      const taken = await hand.runInFrames(takeSnapshot, { maxLength: maxSnapshotChars });
       for (const [index, { frameId, value }] of taken.entries()) {
         const isOwn = index === 0;
         if (!isOwn && value.lines.length === 0) continue;
         const prefix = hand.prefixOf(frameId, isOwn);
         const head = `${value.title}\n${value.url}`.trim();
-        const lines = isOwn ? value : { ...value, ...cutAt(value, MAX_EMBEDDED_CHARS) };
+        const lines = isOwn ? value : { ...value, ...cutAt(value, maxEmbeddedChars) };
         sections.push(
           `${isOwn ? head : `Embedded page ${prefix}: ${head}`}\n${linesOf(lines, prefix)}`,
         );
@@ -48,10 +48,10 @@ export const observationHandlers: BrowserActionHandlers = {
     const text = parts.map(({ value }) => value ?? "").join("\n\n");
     const from = typeof input.offset === "number" ? input.offset : 0;
     const rest = tidy(text).slice(from);
-    const way = `Go on with {"offset": ${from + MAX_TEXT_CHARS}}.`;
+    const way = `Go on with {"offset": ${from + maxTextChars}}.`;
     return shown(
       hand,
-      limited(rest, MAX_TEXT_CHARS, way) ||
+      limited(rest, maxTextChars, way) ||
         'The page shows no text. A "screenshot" shows how it looks.',
     );
   }),
@@ -60,23 +60,20 @@ export const observationHandlers: BrowserActionHandlers = {
     const target = requireTarget(input);
     const { frameId } = await hand.locate(target);
     const text = tidy((await hand.run(readText, target, frameId)) ?? "");
-    return shown(
-      hand,
-      limited(text, MAX_TEXT_CHARS, "Name a smaller part.") || "It holds no text.",
-    );
+    return shown(hand, limited(text, maxTextChars, "Name a smaller part.") || "It holds no text.");
   }),
 
   dom: reading(async (hand, input) => {
     const target = targetOf(input);
     const frameId = target ? (await hand.locate(target)).frameId : undefined;
     const markup = (await hand.run(readMarkup, target ?? {}, frameId)) ?? "";
-    return shown(hand, limited(markup, MAX_TEXT_CHARS, 'Name a part of the page by "selector".'));
+    return shown(hand, limited(markup, maxTextChars, 'Name a part of the page by "selector".'));
   }),
 
   find: reading(async (hand, input) => {
     const query = textOf(input.query)?.trim() || textOf(input.text)?.trim();
     if (!query) return failed("failed", 'Give the words to look for as "query".');
-    const found = await hand.runInFrames(findText, { query, max: MAX_MATCHES });
+    const found = await hand.runInFrames(findText, { query, max: maxMatches });
     const total = found.reduce((sum, { value }) => sum + value.total, 0);
     if (total === 0) {
       return said(
@@ -88,7 +85,7 @@ export const observationHandlers: BrowserActionHandlers = {
       return value.matches.map(({ ref, excerpt }) => `${prefix}${ref} ${excerpt}`);
     });
     const head = total === 1 ? "1 place:" : `${total} places:`;
-    return shown(hand, [head, ...lines.slice(0, MAX_MATCHES)].join("\n"));
+    return shown(hand, [head, ...lines.slice(0, maxMatches)].join("\n"));
   }),
 
   options: onPage(async (hand, input) => {
@@ -102,7 +99,7 @@ export const observationHandlers: BrowserActionHandlers = {
     }
     return shown(
       hand,
-      limited(options.join("\n"), MAX_TEXT_CHARS, 'Choose by "select" with its name.'),
+      limited(options.join("\n"), maxTextChars, 'Choose by "select" with its name.'),
     );
   }),
 
@@ -118,17 +115,17 @@ export const observationHandlers: BrowserActionHandlers = {
     const earlier = others.filter(isWanted).map(({ url, type, status, ms }) => {
       return `${addressText(url)}: ${status || "unknown"}, ${type} (${ms} ms)`;
     });
-    const isFew = recorded.length <= MAX_WHOLE_REQUESTS;
-    const requests = recorded.slice(-MAX_LOADS).map(isFew ? wholeRequest : requestLine);
+    const isFew = recorded.length <= maxWholeRequests;
+    const requests = recorded.slice(-maxLoads).map(isFew ? wholeRequest : requestLine);
     if (earlier.length + requests.length === 0)
       return said("The page has loaded nothing of that kind.");
     const sections = [
       earlier.length > 0 &&
-        `Not recorded, so the page alone tells of them ("reload" records all):\n${earlier.slice(-MAX_LOADS).join("\n")}`,
+        `Not recorded, so the page alone tells of them ("reload" records all):\n${earlier.slice(-maxLoads).join("\n")}`,
       requests.length > 0 &&
         `The last ${requests.length} of ${recorded.length} recorded:\n${requests.join(isFew ? "\n\n" : "\n")}`,
       !isFew &&
-        `Name a part of an address by "filter": of ${MAX_WHOLE_REQUESTS} or fewer you see headers and bodies.`,
+        `Name a part of an address by "filter": of ${maxWholeRequests} or fewer you see headers and bodies.`,
     ];
     return shown(hand, sections.filter(Boolean).join("\n\n"));
   }),
@@ -137,7 +134,7 @@ export const observationHandlers: BrowserActionHandlers = {
     const { console: readConsole } = hand.facet("observe");
     const lines = await hand.ask(() => readConsole(hand.context));
     if (lines.length === 0) return said("The console is empty.");
-    const texts = lines.slice(-MAX_LINES).map(({ level, text, source, line }) => {
+    const texts = lines.slice(-maxLines).map(({ level, text, source, line }) => {
       const place = source ? ` (${source.slice(-80)}:${line})` : "";
       return `${level}: ${text.slice(0, 500)}${place}`;
     });

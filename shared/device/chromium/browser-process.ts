@@ -9,8 +9,8 @@ const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-s
 /** How Chromium ends where another one uses its folder: it has told that one, or could not. */
 const inUseCodes = [0, 21];
 /** The browser of a program that was killed still writes what its pages have stored. */
-const PREDECESSOR_MS = 30_000;
-const PAUSE_MS = 100;
+const predecessorMs = 30_000;
+const pauseMs = 100;
 
 export interface BrowserProcess {
   devTools: DevTools;
@@ -23,11 +23,11 @@ export async function startBrowser(
   args: string[],
   environment: Record<string, string>,
 ): Promise<BrowserProcess> {
-  const giveUpAt = Date.now() + PREDECESSOR_MS;
+  const giveUpAt = Date.now() + predecessorMs;
   while (Date.now() < giveUpAt) {
     const started = await startOnce(program, args, environment);
     if (started) return started;
-    await wait(PAUSE_MS);
+    await wait(pauseMs);
   }
   throw new Error(`Another Chromium (${program}) uses the folder of this program.`);
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import {
   canCloneGit,
   hasDeviceMethod,
-  NO_CAPABILITIES,
+  noCapabilities,
   parseComputerCapabilities,
 } from "./computer-capabilities.ts";
 import { deriveComputerCapabilities } from "./derive-capabilities.ts";
@@ -14,7 +14,7 @@ test.each([undefined, null, "", "{", "null", "[]"])("%j is no record", (config) 
 });
 
 test.each([
-  [{}, { ...NO_CAPABILITIES, health: undefined }],
+  [{}, { ...noCapabilities, health: undefined }],
   [{ canRunProcesses: true }, { canHostRepos: true, canHostAppWorkspace: true }],
   [
     { canHostRepos: true, git: { clone: false } },
@@ -22,7 +22,7 @@ test.each([
   ],
   [
     { desktop: { view: { screenshot: true } } },
-    { desktop: { ...NO_CAPABILITIES.desktop, view: { screenshot: true, displays: false } } },
+    { desktop: { ...noCapabilities.desktop, view: { screenshot: true, displays: false } } },
   ],
   [{ health: { status: "ill", reason: "low_disk", checkedAt: 1 } }, { health: undefined }],
   [{ health: { status: "unhealthy", reason: "low_disk" } }, { health: undefined }],

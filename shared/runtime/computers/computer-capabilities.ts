@@ -45,7 +45,7 @@ export interface ComputerCapabilities {
 }
 
 /** What a record says that names no ability. */
-export const NO_CAPABILITIES: ComputerCapabilities = {
+export const noCapabilities: ComputerCapabilities = {
   canRunProcesses: false,
   canHostRepos: false,
   canHostAppWorkspace: false,
@@ -78,7 +78,7 @@ export const NO_CAPABILITIES: ComputerCapabilities = {
 export function parseComputerCapabilities(config: unknown): ComputerCapabilities | null {
   const stored = parseRecord(config);
   if (!stored) return null;
-  const none = NO_CAPABILITIES;
+  const none = noCapabilities;
   const group = <Name extends keyof ComputerCapabilities>(name: Name) =>
     (isRecord(stored[name]) ? stored[name] : none[name]) as ComputerCapabilities[Name];
   const canRunProcesses = stored.canRunProcesses === true;
@@ -127,12 +127,6 @@ export function canHostAppWorkspace(config: unknown): boolean {
 /** Whether a computer with this `config` can be started from here. */
 export function canWakeComputer(config: unknown): boolean {
   return parseComputerCapabilities(config)?.lifecycle.canWake === true;
-}
-
-/** What the service does with computers of a kind, whatever their own record says. */
-export function lifecycleCapabilitiesFor(kind: string | null | undefined) {
-  const isCloud = kind === "vorn-sandbox";
-  return { canWake: isCloud || kind === "kernel-computer", canStop: isCloud };
 }
 
 /** `base` with what `given` has of it, also in the records of both. */

@@ -14,3 +14,9 @@ export function displayStateOf(
   if (connection !== "online") return "offline";
   return isUpdating ? "updating" : "online";
 }
+
+/** What the service does with computers of a kind, whatever their own record says. */
+export function lifecycleCapabilitiesFor(kind: string | null | undefined) {
+  const isCloud = kind === "vorn-sandbox";
+  return { canWake: isCloud || kind === "kernel-computer", canStop: isCloud };
+}

@@ -38,9 +38,9 @@ export type DeviceComputerRow = SqlRow & {
   lifecycle_operation_error: string | null;
 };
 
-const EXEC_MS = 30_000;
+const execMs = 30_000;
 /** Leaves the computer the time to tell of a command that it has ended. */
-const EXEC_ANSWER_MS = 5_000;
+const execAnswerMs = 5_000;
 
 /**
  * The one door to the computers of the open space. In a browser the service leads to all of them, and the page is
@@ -123,10 +123,10 @@ export class ComputerStore extends EmptyModule {
   async exec(
     computerId: string,
     cmd: string,
-    { timeout = EXEC_MS, ...options }: ExecOptions = {},
+    { timeout = execMs, ...options }: ExecOptions = {},
   ): Promise<ExecResult> {
     const params = { cmd, timeout, ...options };
-    const limitMs = timeout + EXEC_ANSWER_MS;
+    const limitMs = timeout + execAnswerMs;
     const answer = await this.deviceRpc(computerId, "process.exec", params, limitMs);
     const { stdout, stderr, exitCode } = recordOf(answer);
     if (typeof stdout !== "string" || typeof stderr !== "string" || typeof exitCode !== "number") {

@@ -1,4 +1,4 @@
-import { type ComputerCapabilities, NO_CAPABILITIES, overlaid } from "./computer-capabilities.ts";
+import { type ComputerCapabilities, noCapabilities, overlaid } from "./computer-capabilities.ts";
 
 interface Feature {
   available: boolean;
@@ -32,7 +32,7 @@ export function deriveComputerCapabilities(
   const hasTerminal = report.terminal?.available === true;
   const clone = report.git?.clone ?? (runsProcesses && hasFiles && isMachine);
   const isCloud = kind === "vorn-sandbox";
-  const desktop = overlaid(NO_CAPABILITIES.desktop, report.desktop);
+  const desktop = overlaid(noCapabilities.desktop, report.desktop);
   const { physical } = desktop.input;
   return {
     canRunProcesses: runsProcesses,
@@ -53,7 +53,7 @@ export function deriveComputerCapabilities(
       sourceKind: mobile ?? (desktop.available ? "desktop" : undefined),
       ...report.liveSession,
     },
-    snapshots: NO_CAPABILITIES.snapshots,
+    snapshots: noCapabilities.snapshots,
     workspacePath: { show: hasFiles && isMachine, canEdit: isMachine },
     deviceMethods: report.deviceMethods,
   };

@@ -18,7 +18,7 @@ export type StorageEntry = {
   created_at: number;
 };
 
-const PROVIDER_LABELS: Record<string, string> = {
+const providerLabels: Record<string, string> = {
   tigris: "S3",
   s3: "AWS S3",
   r2: "Cloudflare R2",
@@ -61,7 +61,7 @@ export function storageTitle({ bucket, prefix }: StorageEntry): string {
 }
 
 export function storageDetails({ provider, region, endpoint }: StorageEntry): string {
-  return [PROVIDER_LABELS[provider] ?? provider, region, endpoint].filter(Boolean).join(" · ");
+  return [providerLabels[provider] ?? provider, region, endpoint].filter(Boolean).join(" · ");
 }
 
 /** Makes it with the first view that shows storages. */

@@ -3,7 +3,7 @@ import { type ActiveSession, actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readJsonResponse } from "../ground/api/responses.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
-import { type AuthTokenResult, TRANSIENT_ERROR } from "./auth/auth-token.ts";
+import { type AuthTokenResult, transientError } from "./auth/auth-token.ts";
 import { bootStopwatch } from "./session-reports.ts";
 
 /** Sync connects only after this answer, so it must end on a line that has gone silent. */
@@ -44,7 +44,7 @@ export class SessionRun {
       if (ok && !this.isStopped) void this.fetchGeneration();
     });
     await opening;
-    if (this.isStopped) return TRANSIENT_ERROR;
+    if (this.isStopped) return transientError;
     sinceStart("db.openLocal");
 
     const sinceOpen = bootStopwatch(analytics);
@@ -55,7 +55,7 @@ export class SessionRun {
 
     const sinceStatus = bootStopwatch(analytics);
     const result = await token;
-    if (this.isStopped) return TRANSIENT_ERROR;
+    if (this.isStopped) return transientError;
     sinceStatus("auth.initTokenResult", {
       ok: result.ok,
       reason: result.ok ? null : result.reason,

@@ -1,4 +1,4 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -14,7 +14,7 @@ const catalogPolicy = tablePolicy(
 );
 
 export const appsOwned: SyncStreamSpec = {
-  ...STREAM_HEADS.appsOwned,
+  ...streamHeads.appsOwned,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [catalogPolicy],
@@ -22,7 +22,7 @@ export const appsOwned: SyncStreamSpec = {
 };
 
 export const appsInstalled: SyncStreamSpec = {
-  ...STREAM_HEADS.appsInstalled,
+  ...streamHeads.appsInstalled,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [catalogPolicy],
@@ -32,7 +32,7 @@ export const appsInstalled: SyncStreamSpec = {
 };
 
 export const appsStoreListed: SyncStreamSpec = {
-  ...STREAM_HEADS.appsStoreListed,
+  ...streamHeads.appsStoreListed,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [

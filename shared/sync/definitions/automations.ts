@@ -1,8 +1,8 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import { type SyncStreamSpec, selectOfSpaces, tablePolicy, USER_SPACES_CTE } from "./stream.ts";
 
 export const automations: SyncStreamSpec = {
-  ...STREAM_HEADS.automations,
+  ...streamHeads.automations,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("automations", "firstOpen", "Small current configuration.")],

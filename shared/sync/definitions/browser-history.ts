@@ -1,4 +1,4 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import { type SyncStreamSpec, selectOwn, syncSql, tablePolicy } from "./stream.ts";
 
 const visitsPolicy = tablePolicy(
@@ -9,7 +9,7 @@ const visitsPolicy = tablePolicy(
 );
 
 export const browserHistoryUrlsByMonth: SyncStreamSpec = {
-  ...STREAM_HEADS.browserHistoryUrlsByMonth,
+  ...streamHeads.browserHistoryUrlsByMonth,
   tablePolicies: [
     tablePolicy("browser_history_urls", "firstOpen", "The newest month is needed on open."),
   ],
@@ -21,7 +21,7 @@ export const browserHistoryUrlsByMonth: SyncStreamSpec = {
 };
 
 export const browserHistoryVisitsByWeek: SyncStreamSpec = {
-  ...STREAM_HEADS.browserHistoryVisitsByWeek,
+  ...streamHeads.browserHistoryVisitsByWeek,
   tablePolicies: [visitsPolicy],
   queries: [
     syncSql(`
@@ -31,7 +31,7 @@ export const browserHistoryVisitsByWeek: SyncStreamSpec = {
 };
 
 export const browserHistoryVisitsForUrl: SyncStreamSpec = {
-  ...STREAM_HEADS.browserHistoryVisitsForUrl,
+  ...streamHeads.browserHistoryVisitsForUrl,
   tablePolicies: [visitsPolicy],
   queries: [
     syncSql(`

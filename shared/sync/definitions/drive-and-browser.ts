@@ -1,4 +1,4 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -9,7 +9,7 @@ import {
 } from "./stream.ts";
 
 export const driveIndex: SyncStreamSpec = {
-  ...STREAM_HEADS.driveIndex,
+  ...streamHeads.driveIndex,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("drive_items", "firstOpen", "The drive tree is needed on open.")],
@@ -17,7 +17,7 @@ export const driveIndex: SyncStreamSpec = {
 };
 
 export const driveItemById: SyncStreamSpec = {
-  ...STREAM_HEADS.driveItemById,
+  ...streamHeads.driveItemById,
   tablePolicies: [
     tablePolicy("drive_items", "onDemand", "Open path downloads one drive item by id."),
   ],
@@ -29,7 +29,7 @@ export const driveItemById: SyncStreamSpec = {
 };
 
 export const bookmarks: SyncStreamSpec = {
-  ...STREAM_HEADS.bookmarks,
+  ...streamHeads.bookmarks,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("bookmarks", "firstOpen", "The bookmarks bar is needed on open.")],
@@ -37,7 +37,7 @@ export const bookmarks: SyncStreamSpec = {
 };
 
 export const browserDownloads: SyncStreamSpec = {
-  ...STREAM_HEADS.browserDownloads,
+  ...streamHeads.browserDownloads,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [

@@ -5,7 +5,7 @@ export interface StreamHead {
   priority: 1 | 2 | 3;
 }
 
-export const STREAM_HEADS = {
+export const streamHeads = {
   spaceInfo: { name: "space_info", priority: 1 },
   userSpacesStream: { name: "user_spaces_stream", priority: 1 },
   computerRegistry: { name: "computer_registry", priority: 1 },

@@ -1,8 +1,8 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import { type SyncStreamSpec, selectOfSpaces, tablePolicy, USER_SPACES_CTE } from "./stream.ts";
 
 export const spaceData: SyncStreamSpec = {
-  ...STREAM_HEADS.spaceData,
+  ...streamHeads.spaceData,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [

@@ -1,5 +1,5 @@
 import { SYNC_SCHEMA } from "../schema.ts";
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import {
   type SyncStreamSpec,
   selectOfSpaces,
@@ -12,7 +12,7 @@ import {
 const spaceColumns = ["id", ...Object.keys(SYNC_SCHEMA.spaces.columns)].join(", ");
 
 export const spaceInfo: SyncStreamSpec = {
-  ...STREAM_HEADS.spaceInfo,
+  ...streamHeads.spaceInfo,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [tablePolicy("spaces", "firstOpen", "The space list is needed on open.")],
@@ -22,7 +22,7 @@ export const spaceInfo: SyncStreamSpec = {
 };
 
 export const userSpacesStream: SyncStreamSpec = {
-  ...STREAM_HEADS.userSpacesStream,
+  ...streamHeads.userSpacesStream,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
@@ -32,7 +32,7 @@ export const userSpacesStream: SyncStreamSpec = {
 };
 
 export const computerRegistry: SyncStreamSpec = {
-  ...STREAM_HEADS.computerRegistry,
+  ...streamHeads.computerRegistry,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
@@ -54,7 +54,7 @@ export const computerRegistry: SyncStreamSpec = {
 };
 
 export const computerLiveState: SyncStreamSpec = {
-  ...STREAM_HEADS.computerLiveState,
+  ...streamHeads.computerLiveState,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
@@ -78,7 +78,7 @@ export const computerLiveState: SyncStreamSpec = {
 };
 
 export const userSettings: SyncStreamSpec = {
-  ...STREAM_HEADS.userSettings,
+  ...streamHeads.userSettings,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [

@@ -1,5 +1,5 @@
 import type { TableName } from "../schema.ts";
-import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE, STREAM_HEADS } from "./heads.ts";
+import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE, streamHeads } from "./heads.ts";
 import {
   type StreamQuery,
   type SyncStreamSpec,
@@ -10,7 +10,7 @@ import {
 } from "./stream.ts";
 
 export const threadSidebarHeads: SyncStreamSpec = {
-  ...STREAM_HEADS.threadSidebarHeads,
+  ...streamHeads.threadSidebarHeads,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
@@ -30,7 +30,7 @@ export const threadSidebarHeads: SyncStreamSpec = {
 };
 
 export const threadUserState: SyncStreamSpec = {
-  ...STREAM_HEADS.threadUserState,
+  ...streamHeads.threadUserState,
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
@@ -40,7 +40,7 @@ export const threadUserState: SyncStreamSpec = {
 };
 
 export const threadMeta: SyncStreamSpec = {
-  ...STREAM_HEADS.threadMeta,
+  ...streamHeads.threadMeta,
   tablePolicies: [
     tablePolicy(
       "threads",
@@ -57,7 +57,7 @@ export const threadMeta: SyncStreamSpec = {
 };
 
 export const threadDetail: SyncStreamSpec = {
-  ...STREAM_HEADS.threadDetail,
+  ...streamHeads.threadDetail,
   tablePolicies: [
     tablePolicy(
       "messages",
@@ -83,7 +83,7 @@ export const threadDetail: SyncStreamSpec = {
 };
 
 export const threadActivity: SyncStreamSpec = {
-  ...STREAM_HEADS.threadActivity,
+  ...streamHeads.threadActivity,
   tablePolicies: [
     tablePolicy("segments", "onDemand", "Nested segment-order pages sync any type."),
     tablePolicy("tool_calls", "onDemand", "Tool calls belong to the message that is open."),

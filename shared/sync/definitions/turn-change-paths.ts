@@ -1,8 +1,8 @@
-import { STREAM_HEADS } from "./heads.ts";
+import { streamHeads } from "./heads.ts";
 import { type SyncStreamSpec, syncSql, tablePolicy } from "./stream.ts";
 
 export const turnChangePathDetail: SyncStreamSpec = {
-  ...STREAM_HEADS.turnChangePathDetail,
+  ...streamHeads.turnChangePathDetail,
   tablePolicies: [
     tablePolicy("turn_change_paths", "onDemand", "Path history syncs when a file is opened."),
   ],

@@ -1,4 +1,4 @@
-import { type Maybe, NO_QUERY, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
+import { type Maybe, noQuery, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 export function selectApps(): Statement {
   return sql`SELECT * FROM apps`;
@@ -32,7 +32,7 @@ export function selectNewestProcessRun(driveItemId: Maybe): Query {
 }
 
 export function selectDeployJobs(driveItemId: Maybe, limit: number): Query {
-  if (!driveItemId) return NO_QUERY;
+  if (!driveItemId) return noQuery;
   if (!Number.isInteger(limit) || limit < 1) {
     throw new Error("Deploy job limit must be a positive integer");
   }

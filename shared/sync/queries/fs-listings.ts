@@ -1,4 +1,4 @@
-import { NO_QUERY, type Query, sql } from "./sql.ts";
+import { noQuery, type Query, sql } from "./sql.ts";
 
 export interface Directory {
   containerId: string;
@@ -11,7 +11,7 @@ export interface Directory {
  * after every change.
  */
 export function selectListings(directories: readonly Directory[]): Query {
-  if (directories.length === 0) return NO_QUERY;
+  if (directories.length === 0) return noQuery;
   const asked = directories.map(({ containerId, path }) => [containerId, path]);
   return sql`
     SELECT asked.value ->> 0 AS container_id, asked.value ->> 1 AS path, m.has_more, m.status,

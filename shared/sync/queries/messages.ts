@@ -5,7 +5,7 @@ import {
   fragment,
   jsonOrNull,
   type Maybe,
-  NO_QUERY,
+  noQuery,
   type Query,
   type Statement,
   sql,
@@ -30,7 +30,7 @@ export function selectThreadWindowMessages(
   segmentRequests?: readonly SegmentRequest[] | null,
   messageIds?: readonly Maybe[] | null,
 ): Query {
-  if (!threadId || turnOrders?.length === 0) return NO_QUERY;
+  if (!threadId || turnOrders?.length === 0) return noQuery;
 
   const wholeMessageIds = (messageIds ?? []).filter((id): id is string => Boolean(id));
   const isWanted = anyOf([

@@ -13,7 +13,7 @@ import * as messages from "./messages.ts";
 import * as search from "./search.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
-import { type Fragment, NO_QUERY, type Query } from "./sql.ts";
+import { type Fragment, noQuery, type Query } from "./sql.ts";
 import { createStreamStateTable, isReplacedMirror } from "./stream-mirror.ts";
 import * as threads from "./threads.ts";
 import { selectPendingPathChanges } from "./turn-changes.ts";
@@ -99,7 +99,7 @@ test.each<[string, Query]>([
   ["no session", selectSessionSpaces(null)],
   ["no app, whatever the limit", selectDeployJobs(null, 0)],
 ])("there is no query for %s", (_, query) => {
-  expect(query).toEqual(NO_QUERY);
+  expect(query).toEqual(noQuery);
 });
 
 test.each([0, 1.5])("%d is no limit for deploy jobs", (limit) => {
@@ -264,7 +264,7 @@ test.each([
   }
   expect(idsOf(find("s", "%prufung%"))).toHaveLength(2);
   expect(idsOf(find("s", "%100\\%%"))).toEqual(["Prüfung 100%"]);
-  expect(find("s", null)).toEqual(NO_QUERY);
+  expect(find("s", null)).toEqual(noQuery);
 });
 
 test("a page of the history is found by any form of the letters in its title", () => {

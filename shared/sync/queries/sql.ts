@@ -9,7 +9,7 @@ export type Query = readonly [sql: string | null, params: readonly SqlValue[]];
 /** An input that may be missing: null, nothing or the empty text. */
 export type Maybe = string | null | undefined;
 
-export const NO_QUERY: Query = [null, []];
+export const noQuery: Query = [null, []];
 
 /** A piece of a statement, to be put into another. */
 export interface Fragment {
@@ -38,7 +38,7 @@ export function sql(texts: TemplateStringsArray, ...inputs: Input[]): Statement 
 export function sqlIfGiven(texts: TemplateStringsArray, ...inputs: Input[]): Query {
   const isMissing = (input: Input) =>
     Array.isArray(input) ? input.length === 0 : (input ?? "") === "";
-  return inputs.some(isMissing) ? NO_QUERY : sql(texts, ...inputs);
+  return inputs.some(isMissing) ? noQuery : sql(texts, ...inputs);
 }
 
 /** Holds when one of the conditions does. */

@@ -1,7 +1,7 @@
 import {
   escapeLike,
   type Maybe,
-  NO_QUERY,
+  noQuery,
   type Query,
   type Statement,
   sql,
@@ -25,7 +25,7 @@ export function selectTurnChangePaths(spaceId: Maybe): Query {
 
 /** The changes of one file that wait for review. In a storage, paths begin with its prefix. */
 export function selectPendingPathChanges(containerId: Maybe, path: Maybe): Query {
-  if (!path) return NO_QUERY;
+  if (!path) return noQuery;
   return sqlIfGiven`
     SELECT tcp.id, tcp.turn_change_id, tcp.thread_id, tcp.space_id, tcp.user_id, tcp.message_id,
       tcp.type, tcp.path, tcp.destination_path, tcp.kind, tcp.status, tcp.change_id,

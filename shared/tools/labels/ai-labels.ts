@@ -13,7 +13,7 @@ interface MediaTexts {
   noun: MessageDescriptor;
 }
 
-const MEDIA_TEXTS: Record<string, MediaTexts> = {
+const mediaTexts: Record<string, MediaTexts> = {
   image_generate: {
     present: msg`Generate image`,
     past: msg`Generated image`,
@@ -42,7 +42,7 @@ const MEDIA_TEXTS: Record<string, MediaTexts> = {
 
 /** A row for each action, which says what is done to which file. */
 function rowsOf(wording: (texts: MediaTexts, target: string) => string): Record<string, Label> {
-  const rows = Object.entries(MEDIA_TEXTS).map(([action, texts]): [string, Label] => [
+  const rows = Object.entries(mediaTexts).map(([action, texts]): [string, Label] => [
     action,
     (input, context) => {
       const path = labelText(input.target_path || input.path);

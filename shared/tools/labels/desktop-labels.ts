@@ -3,7 +3,7 @@ import type { JsonRecord } from "../../types/chat.ts";
 import { labelText, truncateShort } from "../label-text.ts";
 import { about, awaited, byAction, type Label, onComputer, otherAction } from "./label-table.ts";
 
-const CURSOR_ACTIONS = [
+const cursorActions = [
   "input_click",
   "input_double_click",
   "input_mouse_down",
@@ -12,7 +12,7 @@ const CURSOR_ACTIONS = [
   "input_drag",
   "input_scroll",
 ];
-const KEYBOARD_ACTIONS = ["input_type", "input_key"];
+const keyboardActions = ["input_type", "input_key"];
 
 export const DESKTOP_ACTION_LABELS: Record<string, Label> = {
   live_session_create: msg`Start live session`,
@@ -20,8 +20,8 @@ export const DESKTOP_ACTION_LABELS: Record<string, Label> = {
   live_session_list: msg`List live sessions`,
   screen_capture: msg`Take desktop screenshot`,
   list_displays: msg`List displays`,
-  ...Object.fromEntries(CURSOR_ACTIONS.map((action) => [action, msg`Needs real cursor`])),
-  ...Object.fromEntries(KEYBOARD_ACTIONS.map((action) => [action, msg`Needs real keyboard`])),
+  ...Object.fromEntries(cursorActions.map((action) => [action, msg`Needs real cursor`])),
+  ...Object.fromEntries(keyboardActions.map((action) => [action, msg`Needs real keyboard`])),
   screen_info: msg`Get screen size`,
   window_get_active: msg`Get active window`,
   permissions_check: msg`Check desktop permissions`,

@@ -102,7 +102,7 @@ const docsLabel: LabelBuilder = ({ source }) => {
 const searched = (length: number) => about(({ query }) => truncateLabel(query, length));
 const waited = about(({ seconds }) => labelText(seconds || ""));
 
-const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
+const displays: Record<ToolNamespace, ToolDisplay> = {
   browser: display(msg`Browser`, onComputer(browserActionLabel), {
     formatSubtitle: byAction({ nav: ({ url }) => labelText(url) }, ""),
   }),
@@ -221,5 +221,5 @@ const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
 };
 
 export const TOOL_DISPLAY_CONFIG = Object.fromEntries(
-  TOOL_NAMESPACES.map((tool) => [tool, { ...DISPLAYS[tool], ...TOOL_EXECUTION_TABLE[tool] }]),
+  TOOL_NAMESPACES.map((tool) => [tool, { ...displays[tool], ...TOOL_EXECUTION_TABLE[tool] }]),
 ) as Record<ToolNamespace, ToolDisplayConfig>;

@@ -13,14 +13,14 @@ import { about, byAction, type LabelBuilder } from "./label-table.ts";
 export type CallPhase = "call" | "success" | "error";
 export type MediaKind = "image" | "audio" | "video" | "pdf";
 
-const MEDIA_ENDINGS: [MediaKind, RegExp][] = [
+const mediaEndings: [MediaKind, RegExp][] = [
   ["image", /\.(png|jpe?g|gif|webp|svg|bmp|ico|avif)$/i],
   ["audio", /\.(mp3|wav|m4a|aac|ogg|opus|flac)$/i],
   ["video", /\.(mp4|mov|webm|mkv|avi)$/i],
   ["pdf", /\.pdf$/i],
 ];
 
-const READ_LABELS: Record<MediaKind | "text", Record<CallPhase, (path: string) => string>> = {
+const readLabels: Record<MediaKind | "text", Record<CallPhase, (path: string) => string>> = {
   image: {
     call: (path) => t`View image ${path}`,
     success: (path) => t`Viewed image ${path}`,
@@ -50,11 +50,11 @@ const READ_LABELS: Record<MediaKind | "text", Record<CallPhase, (path: string) =
 
 export function fileMediaKind(path: unknown): MediaKind | undefined {
   if (typeof path !== "string") return undefined;
-  return MEDIA_ENDINGS.find(([, ending]) => ending.test(displayFilePath(path)))?.[0];
+  return mediaEndings.find(([, ending]) => ending.test(displayFilePath(path)))?.[0];
 }
 
 function readLabel(input: JsonRecord, path: string, phase: CallPhase): string {
-  const label = READ_LABELS[fileMediaKind(input.path) ?? "text"][phase](path);
+  const label = readLabels[fileMediaKind(input.path) ?? "text"][phase](path);
   const range = readRange(input);
   return range ? `${label} ${range}` : label;
 }

@@ -1,7 +1,7 @@
 import { msg, t } from "@lingui/core/macro";
 import { byAction, otherAction } from "./label-table.ts";
 
-const HEALTH_ACTION_LABELS = {
+const healthActionLabels = {
   capabilities: msg`Health capabilities`,
   read_samples: msg`Read health samples`,
   read_aggregated: msg`Read health aggregates`,
@@ -18,9 +18,9 @@ const HEALTH_ACTION_LABELS = {
   request_authorization: msg`Request health authorization`,
 };
 
-export type HealthAction = keyof typeof HEALTH_ACTION_LABELS;
+export type HealthAction = keyof typeof healthActionLabels;
 
-const WRITE_ACTIONS: readonly HealthAction[] = [
+const writeActions: readonly HealthAction[] = [
   "write_samples",
   "write_workout",
   "update_records",
@@ -28,10 +28,10 @@ const WRITE_ACTIONS: readonly HealthAction[] = [
 ];
 
 export function isHealthWriteAction(action: unknown): boolean {
-  return WRITE_ACTIONS.includes(action as HealthAction);
+  return writeActions.includes(action as HealthAction);
 }
 
 export const healthActionLabel = byAction(
-  HEALTH_ACTION_LABELS,
+  healthActionLabels,
   otherAction((action) => t`Health: ${action}`),
 );

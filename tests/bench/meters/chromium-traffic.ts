@@ -27,8 +27,10 @@ childProcess.spawn = (...request) => {
   const write = output.write;
   const word = ${JSON.stringify(word)};
   output.write = (...parts) => {
-    if (String(parts[0]).includes(word)) counted.sent++;
-    if (String(parts[0]).includes("deliver(")) counted.delivered++;
+    const text = String(parts[0]);
+    // Now and then the program asks whether a page hangs, whatever else it does.
+    if (text.includes(word) && !text.includes('"expression":"0"')) counted.sent++;
+    if (text.includes("deliver(")) counted.delivered++;
     return write.apply(output, parts);
   };
   input.on("data", (data) => {

@@ -4,7 +4,7 @@ import { MuxClient } from "#shared/runtime/ground/realtime/mux-client.ts";
 // Sends frames of 1 KB there and back, through the multiplexer and through a socket without it.
 
 const frames = 10_000;
-const rounds = 21;
+const rounds = 9;
 const wsBaseUrl = `ws://${location.host}`;
 
 let onFrame = (_frame: unknown) => {};

@@ -1,5 +1,5 @@
 import type { Locator, Page } from "playwright-core";
-import { CONNECTION_PATH } from "#platform/service/sync/connection.ts";
+import { connectionPath } from "#platform/service/sync/connection.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { newConversation } from "../../helpers/page/sidebar.ts";
 import { signIn, storeAccount } from "../../helpers/page/sign-in.ts";
@@ -248,7 +248,7 @@ journey(
     await expect.poll(openAgain).toBeGreaterThan(1000);
 
     await storeAccount(otherPage, { url, email });
-    await ask(url, "POST /dev/faults", { method: "GET", path: CONNECTION_PATH, delayMs: 5000 });
+    await ask(url, "POST /dev/faults", { method: "GET", path: connectionPath, delayMs: 5000 });
     await otherPage.goto(url);
     await transcript(otherPage).getByText(/^Done/).waitFor();
     expect(Number(await otherPage.evaluate(() => sessionStorage.blankMs))).toBeGreaterThan(1000);

@@ -5,7 +5,7 @@ import type { ShellWindow } from "../shell-window.ts";
 import { loadErrorDocumentUrl, localBootErrorScript } from "./boot-error.ts";
 import { LocalShellBootSupervisor } from "./local-boot-supervisor.ts";
 import {
-  ABORTED,
+  abortedCode,
   type Build,
   isBlankUrl,
   isChromeErrorUrl,
@@ -114,7 +114,7 @@ export class PageLoader {
     const currentUrl = documentUrl(page);
     if (!shouldReloadShell({ ...failure, ...build, currentUrl, consecutiveFailures })) {
       const isLastAttempt =
-        failure.errorCode !== ABORTED && !this.loadInFlight && pendingRetries.size === 0;
+        failure.errorCode !== abortedCode && !this.loadInFlight && pendingRetries.size === 0;
       if (isLastAttempt && (page.isCrashed() || isFailedShellDocumentUrl(currentUrl)))
         this.giveUp();
       return;
@@ -200,8 +200,8 @@ export class PageLoader {
   private onFailLoad(code: number, desc: string, url: string) {
     console.error(`[ShellWindow] did-fail-load code=${code} desc=${desc} url=${url || "(empty)"}`);
     this.log("did-fail-load", { code, desc, url });
-    if (localRecoveryEnabled(this.build) && code === ABORTED) return;
-    if (code !== ABORTED) this.owner._suspendChildViews("did-fail-load");
+    if (localRecoveryEnabled(this.build) && code === abortedCode) return;
+    if (code !== abortedCode) this.owner._suspendChildViews("did-fail-load");
     this.retry({ event: "did-fail-load", errorCode: code });
   }
 

@@ -19,7 +19,7 @@ export interface ShellLoadFailure {
 }
 
 /** The error code of a load that a newer one has ended. */
-export const ABORTED = -3;
+export const abortedCode = -3;
 
 const SHELL_CRASH_RELOAD_MAX = 3;
 const SHELL_LOAD_RETRY_MAX_PACKAGED = 2;
@@ -50,7 +50,7 @@ export function shouldReloadShell(
   state: Build & ShellLoadFailure & { currentUrl: string; consecutiveFailures: number },
 ): boolean {
   const { event, reason, errorCode, currentUrl, consecutiveFailures, isPackaged } = state;
-  if (localRecoveryEnabled(state) && errorCode === ABORTED) return false;
+  if (localRecoveryEnabled(state) && errorCode === abortedCode) return false;
   if (event === "render-process-gone") {
     return reason !== "clean-exit" && consecutiveFailures < SHELL_CRASH_RELOAD_MAX;
   }

@@ -3,10 +3,10 @@ import styled, { keyframes } from "styled-components";
 import { agentFacePalette, blinkTiming } from "#shared/runtime/ground/icons/agent-face.ts";
 import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import { themed } from "../tokens/colors.ts";
-import { animateFace, EYES_OPEN_SHARE } from "./face-clock.ts";
+import { animateFace, eyesOpenShare } from "./face-clock.ts";
 
 const blink = keyframes`
-  0%, ${EYES_OPEN_SHARE * 100}%, 100% { transform: none; }
+  0%, ${eyesOpenShare * 100}%, 100% { transform: none; }
   95% { transform: scaleY(0.08); }
 `;
 

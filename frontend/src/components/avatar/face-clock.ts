@@ -1,5 +1,5 @@
 /** The share of its cycle for which a face's eyes stay open. */
-export const EYES_OPEN_SHARE = 0.92;
+export const eyesOpenShare = 0.92;
 
 const glowStepMs = 240;
 const blinkStepMs = 60;
@@ -31,7 +31,7 @@ export function animateFace(face: Element, blinks: Blinks): () => void {
 
 /** When a face next looks different enough to be drawn. All such times lie on one grid. */
 export function nextFrameAt(now: number, { cycleMs, startMs }: Blinks): number {
-  const untilBlink = EYES_OPEN_SHARE * cycleMs - ((now + startMs) % cycleMs);
+  const untilBlink = eyesOpenShare * cycleMs - ((now + startMs) % cycleMs);
   return Math.min(
     stepAfter(now, glowStepMs),
     stepAfter(now + Math.max(0, untilBlink), blinkStepMs),

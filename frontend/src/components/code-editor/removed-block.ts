@@ -3,10 +3,10 @@ import { type EditorView, WidgetType } from "@codemirror/view";
 import { highlightCode } from "@lezer/highlight";
 import { editorHighlightStyle } from "./editor-appearance.ts";
 
-const LINE_HEIGHT_PX = 19.5;
-const GAP_PX = 8;
+const lineHeightPx = 19.5;
+const gapPx = 8;
 /** A block may have thousands of lines. They are drawn in pieces, each when it nears the view. */
-const LINES_IN_A_PIECE = 100;
+const linesInAPiece = 100;
 
 /** The lines that a change has removed, coloured like the code around them. */
 export class RemovedBlockWidget extends WidgetType {
@@ -22,7 +22,7 @@ export class RemovedBlockWidget extends WidgetType {
   }
 
   override get estimatedHeight(): number {
-    return this.lines.length * LINE_HEIGHT_PX + GAP_PX;
+    return this.lines.length * lineHeightPx + gapPx;
   }
 
   override eq(other: RemovedBlockWidget): boolean {
@@ -40,12 +40,12 @@ export class RemovedBlockWidget extends WidgetType {
     outer.dataset.hunkId = this.hunkId;
     outer.classList.toggle("cm-diff-hunk-active", this.isPointedAt);
     const gap = element("cm-diff-removed-gap");
-    gap.style.height = `${GAP_PX}px`;
+    gap.style.height = `${gapPx}px`;
     const block = element("cm-diff-removed-block");
     outer.append(gap, block);
     const { lines } = this;
-    this.drawLines(block, lines.slice(0, LINES_IN_A_PIECE));
-    if (lines.length > LINES_IN_A_PIECE) {
+    this.drawLines(block, lines.slice(0, linesInAPiece));
+    if (lines.length > linesInAPiece) {
       const observer = this.drawRestLater(block, lines, view.scrollDOM);
       RemovedBlockWidget.observers.set(outer, observer);
     }
@@ -77,10 +77,10 @@ export class RemovedBlockWidget extends WidgetType {
       }
     };
     const observer = new IntersectionObserver(drawNear, { root: scroller, rootMargin: "100% 0px" });
-    for (let from = LINES_IN_A_PIECE; from < all.length; from += LINES_IN_A_PIECE) {
-      const lines = all.slice(from, from + LINES_IN_A_PIECE);
+    for (let from = linesInAPiece; from < all.length; from += linesInAPiece) {
+      const lines = all.slice(from, from + linesInAPiece);
       const piece = block.appendChild(document.createElement("div"));
-      piece.style.height = `${lines.length * LINE_HEIGHT_PX}px`;
+      piece.style.height = `${lines.length * lineHeightPx}px`;
       waiting.set(piece, lines);
       observer.observe(piece);
     }

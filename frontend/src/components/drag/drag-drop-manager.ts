@@ -2,11 +2,11 @@ import type { DragEvent } from "react";
 
 export const DRIVE_ITEM_DRAG_TYPE = "drive-item";
 /** Of one that was deleted: only the drive takes it. */
-export const TRASHED_ITEM_DRAG_TYPE = "trashed-drive-item";
+export const trashedItemDragType = "trashed-drive-item";
 
 /** Something of this page that is dragged. */
 export interface DragItem {
-  type: typeof DRIVE_ITEM_DRAG_TYPE | typeof TRASHED_ITEM_DRAG_TYPE;
+  type: typeof DRIVE_ITEM_DRAG_TYPE | typeof trashedItemDragType;
   /** The key of the drive's row. */
   key: string;
 }

@@ -9,7 +9,7 @@ import { filledFieldStyle } from "../field/field-style.ts";
 import { type ControlSize, controlSizeStyle, spacing } from "../tokens/sizes.ts";
 import { Tooltip } from "../tooltip/tooltip.tsx";
 
-const CHECK_MARK_MS = 1500;
+const checkMarkMs = 1500;
 
 const Field = styled.div<{ $size: ControlSize }>`
   display: flex;
@@ -48,7 +48,7 @@ export function CopyableValue({ text, copy, monospace = false, size = "md" }: Co
   const [isCopied, setCopied] = useState(false);
   useEffect(() => {
     if (!isCopied) return;
-    const timer = setTimeout(() => setCopied(false), CHECK_MARK_MS);
+    const timer = setTimeout(() => setCopied(false), checkMarkMs);
     return () => clearTimeout(timer);
   }, [isCopied]);
 

@@ -9,7 +9,7 @@ import {
   agentAvatarFaceColors,
 } from "#shared/runtime/conversation/agents/agent-form.ts";
 import type { AgentAvatarConfig } from "#shared/types/avatar.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { AgentFace } from "../avatar/agent-face.tsx";
 import { LetterTile } from "../avatar/letter-tile.tsx";
 import { Button } from "../button/button.tsx";
@@ -63,7 +63,7 @@ export function AgentProfileForm(props: AgentProfileFormProps) {
       <FieldLabel label={t`Name`}>
         <TextInput
           autoFocus={autoFocusName}
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={maxNameLength}
           placeholder={t`e.g. Customer Support`}
           {...bound("name")}
         />

@@ -9,10 +9,10 @@ import { roundedRect } from "../overlay/rounded-rect.ts";
 import { useOwnPanel } from "../overlay/use-own-panel.ts";
 import { Tooltip } from "../tooltip/tooltip.tsx";
 import {
-  MODEL_PANEL_WIDTH,
   type ModelChoice,
   type ModelPanelAction,
   type ModelPickerState,
+  modelPanelWidth,
 } from "./model-rows.ts";
 
 const Container = styled.span`
@@ -51,7 +51,7 @@ export function ModelMenu({
   tooltipShortcut,
   onOpenChange,
   fullWidthTrigger,
-  width = MODEL_PANEL_WIDTH,
+  width = modelPanelWidth,
   ...state
 }: ModelMenuProps) {
   const [open, setOpen] = useState(false);

@@ -37,7 +37,7 @@ export interface ModelPickerState {
   width?: number;
 }
 
-export const MODEL_PANEL_WIDTH = 280;
+export const modelPanelWidth = 280;
 
 export function buildModelMenuRows(
   entries: readonly ModelCatalogEntry[],

@@ -11,10 +11,10 @@ import { findModelItem, ModelRowItem } from "./model-row-item.tsx";
 import {
   choiceForRow,
   hasSettings,
-  MODEL_PANEL_WIDTH,
   type ModelPanelAction,
   type ModelPickerState,
   type ModelRow,
+  modelPanelWidth,
 } from "./model-rows.ts";
 import { ModelSideCard } from "./model-side-card.tsx";
 import { SideCardState } from "./side-card-state.ts";
@@ -93,7 +93,7 @@ interface ModelSelectPanelProps extends ModelPickerState {
 
 /** The searchable list of models. It reports what the user chooses, and changes nothing itself. */
 export function ModelSelectPanel(props: ModelSelectPanelProps) {
-  const { rows, selectedModelId, searchPlaceholder, width = MODEL_PANEL_WIDTH } = props;
+  const { rows, selectedModelId, searchPlaceholder, width = modelPanelWidth } = props;
   const [search, setSearch] = useState("");
   const [scrollTop, setScrollTop] = useState(0);
   const [sideCard] = useState(() => new SideCardState());

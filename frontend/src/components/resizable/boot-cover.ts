@@ -1,5 +1,5 @@
 /** Tells the sidebar that what covered it is going away, so that it may slide in. */
-export const SIDEBAR_REVEAL_CHECK_EVENT = "tovane:sidebar-launch-reveal-check";
+export const sidebarRevealCheckEvent = "tovane:sidebar-launch-reveal-check";
 
 const coverSelector = "#boot-overlay:not([data-dismissed]), .boot-gate-layer.is-blocking";
 

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { SIDEBAR_REVEAL_CHECK_EVENT } from "./boot-cover.ts";
+import { sidebarRevealCheckEvent } from "./boot-cover.ts";
 import { isLaunchRevealComplete, LaunchReveal } from "./launch-reveal.ts";
 
 beforeEach(() => {
@@ -30,7 +30,7 @@ test("slides a picture of the content in once the page is uncovered", () => {
   expect(byId("inner").style.transform).toBe("translateX(-100%)");
 
   byId("boot-overlay").dataset.dismissed = "";
-  window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT));
+  window.dispatchEvent(new Event(sidebarRevealCheckEvent));
   vi.advanceTimersByTime(100);
   expect(byId("inner").style.transform).toBe("none");
   expect(byId("snapshot").innerHTML).toContain("<b>Row</b>");

@@ -1,5 +1,5 @@
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
-import { isBootBlocking, SIDEBAR_REVEAL_CHECK_EVENT } from "./boot-cover.ts";
+import { isBootBlocking, sidebarRevealCheckEvent } from "./boot-cover.ts";
 
 const slideMs = 380;
 const curve = "cubic-bezier(0.22, 1, 0.36, 1)";
@@ -30,8 +30,8 @@ export class LaunchReveal {
     setStyle(this.snapshot, { opacity: "0" });
 
     const attempt = () => this.attempt();
-    window.addEventListener(SIDEBAR_REVEAL_CHECK_EVENT, attempt);
-    this.disposers.add(() => window.removeEventListener(SIDEBAR_REVEAL_CHECK_EVENT, attempt));
+    window.addEventListener(sidebarRevealCheckEvent, attempt);
+    this.disposers.add(() => window.removeEventListener(sidebarRevealCheckEvent, attempt));
     this.onNextFrame(attempt);
     this.after(slideMs + patienceMs, () => this.finish());
   }

@@ -3,7 +3,7 @@ import { smoothCorners } from "../tokens/corners.ts";
 import { sidebarActionOverhang, sidebarActionSize } from "../tokens/sidebar-metrics.ts";
 
 /** A row with this class shows its actions while the pointer is over it. */
-export const ROW_ACTIONS_HOST_CLASS = "row-actions-host";
+export const rowActionsHostClass = "row-actions-host";
 
 const rowAction = css`
   display: none;
@@ -19,7 +19,7 @@ const rowAction = css`
   transition: color 120ms, opacity 120ms;
   ${smoothCorners("var(--radius-sm)")}
 
-  .${ROW_ACTIONS_HOST_CLASS}:hover & {
+  .${rowActionsHostClass}:hover & {
     display: flex;
   }
 
@@ -50,7 +50,7 @@ export const RowMenuButton = styled.button.attrs({ type: "button", tabIndex: -1 
   ${rowAction}
   margin-left: auto;
 
-  .${ROW_ACTIONS_HOST_CLASS}:hover ${RowActionButton} + &,
+  .${rowActionsHostClass}:hover ${RowActionButton} + &,
   & + ${RowActionButton} {
     ${afterAction}
   }

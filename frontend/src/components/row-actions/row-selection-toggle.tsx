@@ -3,7 +3,7 @@ import { SquareIcon } from "@phosphor-icons/react/Square";
 import type { ReactNode, SyntheticEvent } from "react";
 import styled from "styled-components";
 import { bodyLineHeight, fontSizes } from "../tokens/sizes.ts";
-import { ROW_ACTIONS_HOST_CLASS } from "./row-action-button.tsx";
+import { rowActionsHostClass } from "./row-action-button.tsx";
 
 const side = `${fontSizes.body * bodyLineHeight}px`;
 
@@ -26,12 +26,12 @@ const Slot = styled.button`
   }
 
   & > :last-child,
-  .${ROW_ACTIONS_HOST_CLASS}:hover & > :first-child,
+  .${rowActionsHostClass}:hover & > :first-child,
   &:is([data-selected], :focus-visible) > :first-child {
     visibility: hidden;
   }
 
-  .${ROW_ACTIONS_HOST_CLASS}:hover & > :last-child,
+  .${rowActionsHostClass}:hover & > :last-child,
   &:is([data-selected], :focus-visible) > :last-child {
     visibility: visible;
   }
@@ -56,7 +56,7 @@ interface RowSelectionToggleProps {
 
 /**
  * The icon of a row that can be selected. A checkbox takes its place while the row is selected, or under the
- * pointer (`ROW_ACTIONS_HOST_CLASS`).
+ * pointer (`rowActionsHostClass`).
  */
 export function RowSelectionToggle(props: RowSelectionToggleProps) {
   const { icon, selected, size = 16, onToggle, "aria-label": label } = props;

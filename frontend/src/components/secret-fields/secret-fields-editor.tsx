@@ -11,7 +11,7 @@ import type {
   SecretFieldsDraft,
 } from "#shared/runtime/control/vault/secret-fields-draft.ts";
 import type { SecretFieldSource } from "#shared/types/secret.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import type { ButtonProps } from "../button/button.tsx";
 import { IconButton } from "../button/icon-button.tsx";
 import { FieldCaption, FieldGroup } from "../form/field-parts.tsx";
@@ -128,7 +128,7 @@ const AddedField = observer(function AddedField(props: AddedFieldProps) {
         <KeyInput
           autoComplete="off"
           spellCheck={false}
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={maxNameLength}
           value={field.key}
           placeholder={label}
           aria-label={t`Name of the field`}

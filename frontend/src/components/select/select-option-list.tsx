@@ -4,7 +4,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { smoothCorners } from "../tokens/corners.ts";
+import { choiceRowStyle } from "../list/choice-row-style.ts";
 import { oneLine } from "../tokens/one-line.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
 import { filterOptions, isChosen, nextEnabled, type SelectPanelOption } from "./select-options.ts";
@@ -32,17 +32,7 @@ const Options = styled.div`
 `;
 
 const Option = styled.button`
-  display: flex;
-  align-items: center;
-  gap: ${spacing.md}px;
-  width: 100%;
-  padding: ${spacing.field}px ${spacing.md}px;
-  border: 0;
-  background: transparent;
-  color: var(--text-primary);
-  font-size: ${fontSizes.small}px;
-  text-align: left;
-  ${smoothCorners("var(--radius-sm)")}
+  ${choiceRowStyle}
 
   &[data-highlighted] {
     background: var(--fill-hover);

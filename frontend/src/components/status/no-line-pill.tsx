@@ -3,7 +3,7 @@ import styled from "styled-components";
 import { StatusPill } from "./status-pill.ts";
 
 /** A line that is back within this time was not worth a word. */
-const GRACE_MS = 1500;
+const graceMs = 1500;
 
 const Pill = styled(StatusPill)`
   width: max-content;
@@ -16,7 +16,7 @@ export function NoLinePill({ isCutOff }: { isCutOff: boolean }) {
     <Pill
       role="status"
       aria-hidden={!isCutOff}
-      style={{ transitionDelay: isCutOff ? `${GRACE_MS}ms` : undefined }}
+      style={{ transitionDelay: isCutOff ? `${graceMs}ms` : undefined }}
     >
       {t`No connection. What you type is sent once it is back.`}
     </Pill>

@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import styled from "styled-components";
-import { ROW_ACTIONS_HOST_CLASS } from "../row-actions/row-action-button.tsx";
+import { rowActionsHostClass } from "../row-actions/row-action-button.tsx";
 import { iconColors } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { sidebarPillGutter } from "../tokens/sidebar-metrics.ts";
@@ -101,7 +101,7 @@ export function TreeRowContainer({
   return (
     <Container
       {...rest}
-      className={className ? `${ROW_ACTIONS_HOST_CLASS} ${className}` : ROW_ACTIONS_HOST_CLASS}
+      className={className ? `${rowActionsHostClass} ${className}` : rowActionsHostClass}
       data-uploading={isUploading || undefined}
       data-hidden-entry={hidden || undefined}
       data-dragging={isDragging || undefined}

@@ -1,6 +1,6 @@
-import type { ComponentProps } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import styled, { css } from "styled-components";
-import { ROW_ACTIONS_HOST_CLASS, RowMenuButton } from "../row-actions/row-action-button.tsx";
+import { RowMenuButton, rowActionsHostClass } from "../row-actions/row-action-button.tsx";
 import { turn } from "../spinner/turn.ts";
 import { tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
@@ -12,7 +12,7 @@ import {
   sidebarRowInset,
 } from "../tokens/sidebar-metrics.ts";
 
-const hostHover = `.${ROW_ACTIONS_HOST_CLASS}:hover &`;
+const hostHover = `.${rowActionsHostClass}:hover &`;
 const smallestFont = "font-size: var(--sidebar-font-size-xs, 11px);";
 
 const RowLine = styled.div`
@@ -62,8 +62,7 @@ export const TreeRowIcon = styled.span`
   }
 `;
 
-/** The icon of a row with children, which gives its place to the chevron under the pointer. */
-export const TreeRowGlyph = styled.span`
+const Glyph = styled.span`
   display: flex;
 
   ${RowLine}:hover & {
@@ -84,21 +83,20 @@ const Chevron = styled.svg`
   }
 `;
 
-const chevronProps = { viewBox: `0 0 ${sidebarIconSize} ${sidebarIconSize}`, "aria-hidden": true };
-
-export function TreeChevronRight() {
-  return (
-    <Chevron {...chevronProps}>
-      <path d="M6.5 5.5v7l5-3.5z" />
-    </Chevron>
-  );
+interface TreeFoldIconProps {
+  isExpanded: boolean;
+  children: ReactNode;
 }
 
-export function TreeChevronDown() {
+/** The icon of a row with children, which gives its place to a chevron under the pointer. */
+export function TreeFoldIcon({ isExpanded, children }: TreeFoldIconProps) {
   return (
-    <Chevron {...chevronProps}>
-      <path d="M5.5 6.5h7l-3.5 5z" />
-    </Chevron>
+    <>
+      <Glyph>{children}</Glyph>
+      <Chevron viewBox={`0 0 ${sidebarIconSize} ${sidebarIconSize}`} aria-hidden>
+        <path d={isExpanded ? "M5.5 6.5h7l-3.5 5z" : "M6.5 5.5v7l5-3.5z"} />
+      </Chevron>
+    </>
   );
 }
 
@@ -253,7 +251,7 @@ export const TreeRowPillLabel = styled.span`
 
 /** Takes the place of the trailing group before it while the pointer is over the row. */
 export const TreeRowMenuButton = styled(RowMenuButton)`
-  .${ROW_ACTIONS_HOST_CLASS}:hover ${TreeRowTrailing}:has(~ &) {
+  .${rowActionsHostClass}:hover ${TreeRowTrailing}:has(~ &) {
     display: none;
   }
 `;

@@ -6,11 +6,11 @@ import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
 import { runtime } from "../../runtime.ts";
-import { OPEN_EFFORT_SWITCHER_EVENT, OPEN_MODEL_SWITCHER_EVENT } from "../composer-scope.ts";
+import { openEffortSwitcherEvent, openModelSwitcherEvent } from "../composer-scope.ts";
 import { CompactToolbar } from "./compact-toolbar.ts";
 import { SwitcherCaret, ToolbarSwitcherTrigger } from "./toolbar-switcher-trigger.tsx";
 
-const openEvents = [OPEN_MODEL_SWITCHER_EVENT, OPEN_EFFORT_SWITCHER_EVENT];
+const openEvents = [openModelSwitcherEvent, openEffortSwitcherEvent];
 
 interface ComposerModelSwitcherProps {
   /** Empty for the user's default. */

@@ -6,7 +6,7 @@ import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import {
   DRIVE_ITEM_DRAG_TYPE,
   getDragDropManager,
-  TRASHED_ITEM_DRAG_TYPE,
+  trashedItemDragType,
 } from "../../components/drag/drag-drop-manager.ts";
 import { hasFileDrag } from "../../components/drag/file-drag.ts";
 import type { DriveList } from "../drive-list.ts";
@@ -24,7 +24,7 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
     rowBehavior(row).canDrag &&
     !isNamed &&
     getDragDropManager().sourceProps(
-      { type: row.node.item.deletedAt ? TRASHED_ITEM_DRAG_TYPE : DRIVE_ITEM_DRAG_TYPE, key },
+      { type: row.node.item.deletedAt ? trashedItemDragType : DRIVE_ITEM_DRAG_TYPE, key },
       {
         onBegin: () => dragging.begin(row, list.selection),
         onEnd: () => {

@@ -4,7 +4,7 @@ import { TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { Suggestion, type SuggestionOptions } from "@tiptap/suggestion";
 import { action, type ObservableSet, observable } from "mobx";
-import { MENTION_DETAILS, type Mention } from "#shared/types/mention.ts";
+import { type Mention, mentionDetails } from "#shared/types/mention.ts";
 import { mentionMarkdownLink, normalizeMention } from "#shared/url/mention-links.ts";
 import { parseMentionLink } from "#shared/url/parse-mention-link.ts";
 
@@ -39,7 +39,7 @@ export function mentionNode(
     atom: true,
     addAttributes: () => ({
       ...Object.fromEntries(
-        ["id", "type", "label", ...MENTION_DETAILS].map((name) => [
+        ["id", "type", "label", ...mentionDetails].map((name) => [
           name,
           { default: "", parseHTML: (element: HTMLElement) => Object(readChip(element))[name] },
         ]),

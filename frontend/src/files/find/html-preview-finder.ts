@@ -1,8 +1,8 @@
 import type { FindBarStore, FindDriver } from "#shared/runtime/workspace/find/find-bar-store.ts";
 import { TextSearch } from "./text-search.ts";
 
-const MATCHES = "tovane-find-match";
-const ACTIVE_MATCH = "tovane-find-match-active";
+const matches = "tovane-find-match";
+const activeMatch = "tovane-find-match-active";
 
 /** Searches the text that an element shows, for the find bar of its tab. */
 export class HtmlPreviewFinder implements FindDriver {
@@ -53,10 +53,10 @@ export class HtmlPreviewFinder implements FindDriver {
   private publish() {
     const active = this.ranges[this.active];
     paint(
-      MATCHES,
+      matches,
       this.ranges.filter((range) => range !== active),
     );
-    paint(ACTIVE_MATCH, active ? [active] : []);
+    paint(activeMatch, active ? [active] : []);
     this.tab.find.applyResult(this.active + 1, this.ranges.length, true);
   }
 
@@ -142,8 +142,8 @@ function installFindHighlightStyle() {
   const style = document.createElement("style");
   style.dataset.tovaneFindStyle = "true";
   style.textContent = `
-    ::highlight(${MATCHES}) { background-color: #00ffff8a; }
-    ::highlight(${ACTIVE_MATCH}) { background-color: #ff00ff8a; }
+    ::highlight(${matches}) { background-color: #00ffff8a; }
+    ::highlight(${activeMatch}) { background-color: #ff00ff8a; }
   `;
   document.head.append(style);
 }

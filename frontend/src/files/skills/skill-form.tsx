@@ -4,7 +4,7 @@ import { useState } from "react";
 import styled from "styled-components";
 import { SkillFile } from "#shared/runtime/files/open-file/skills/skill-file.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { SkillDescription } from "./skill-description.tsx";
@@ -108,7 +108,7 @@ export const SkillForm = observer(function SkillForm({ tab }: { tab: FileTab }) 
               spellCheck={false}
               placeholder={t`Skill name`}
               aria-label={t`Skill name`}
-              maxLength={MAX_NAME_LENGTH}
+              maxLength={maxNameLength}
               onChange={({ target }) => skill.updateSkillField("name", target.value)}
             />
             <SegmentedControl

@@ -33,7 +33,7 @@ const sampleDiff = `@@ -2,8 +2,8 @@
 `;
 
 /** Drawing more would take longer than the key press that it tells of. */
-const REPORTED_CHARACTERS = 5000;
+const reportedCharacters = 5000;
 
 const Well = styled.div`
   width: 100%;
@@ -80,7 +80,7 @@ function EditorSample() {
 /** Hands back what the editor reports, as the owner of a file does, until the source changes. */
 function OwnedEditor({ source, ...rest }: { source: string; filename: string; readOnly: boolean }) {
   const [reported, setReported] = useState<{ source: string; text: Text } | null>(null);
-  const shown = reported?.text.sliceString(0, REPORTED_CHARACTERS) ?? "";
+  const shown = reported?.text.sliceString(0, reportedCharacters) ?? "";
   return (
     <>
       <Well data-testid="code-editor">

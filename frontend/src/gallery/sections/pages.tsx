@@ -42,7 +42,7 @@ import {
   PageTitle,
   SectionHeading,
 } from "../../components/page/page-text.ts";
-import { ROW_ACTIONS_HOST_CLASS } from "../../components/row-actions/row-action-button.tsx";
+import { rowActionsHostClass } from "../../components/row-actions/row-action-button.tsx";
 import { RowSelectionToggle } from "../../components/row-actions/row-selection-toggle.tsx";
 import { gallery } from "../gallery-state.ts";
 import { type GallerySection, Sample } from "../section.tsx";
@@ -201,7 +201,7 @@ function SelectableRows() {
     <Sample name="RowSelectionToggle">
       <Column>
         {sites.map((site) => (
-          <PlainCardRow key={site} className={ROW_ACTIONS_HOST_CLASS} onClick={openRow}>
+          <PlainCardRow key={site} className={rowActionsHostClass} onClick={openRow}>
             <RowSelectionToggle
               icon={<GlobeIcon size={16} />}
               selected={chosen.includes(site)}

@@ -37,12 +37,10 @@ import {
   TreeVirtualWindow,
 } from "../../components/tree/tree-panel.tsx";
 import {
-  TreeChevronDown,
-  TreeChevronRight,
   TreeDragPreview,
+  TreeFoldIcon,
   TreeRenameInput,
   TreeRow,
-  TreeRowGlyph,
   TreeRowHoverSlot,
   TreeRowIcon,
   TreeRowLabel,
@@ -110,10 +108,9 @@ function Rows() {
               <TreeRowContainer>
                 <TreeRow depth={1}>
                   <TreeRowIcon>
-                    <TreeRowGlyph>
+                    <TreeFoldIcon isExpanded={false}>
                       <FolderIcon />
-                    </TreeRowGlyph>
-                    <TreeChevronRight />
+                    </TreeFoldIcon>
                   </TreeRowIcon>
                   <Label secondary="a long text that gives up its width first">Folder</Label>
                   <TreeRowTrailing>3</TreeRowTrailing>
@@ -196,10 +193,9 @@ function Lines() {
                   Corner={TreeGuideCorner}
                 />
                 <TreeRowIcon>
-                  <TreeRowGlyph>
+                  <TreeFoldIcon isExpanded>
                     <FolderIcon />
-                  </TreeRowGlyph>
-                  <TreeChevronDown />
+                  </TreeFoldIcon>
                 </TreeRowIcon>
                 <Label>{name}</Label>
               </TreeSubRow>

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import type { AutomationEditor } from "#shared/runtime/control/automations/automation-editor.ts";
 import type { ScheduleKind } from "#shared/runtime/control/automations/listed-automation.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldCaption, FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
@@ -122,7 +122,7 @@ const NameField = observer(function NameField({ editor }: EditorProps) {
       <TextInput
         autoFocus={!editor.asksForTime}
         placeholder={t`Daily standup`}
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={maxNameLength}
         value={editor.name}
         // A disabled field would lose the keyboard, also for the next try.
         readOnly={editor.isSaving}

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import { weekdayNames, weekdays } from "#shared/locale/weekdays.ts";
 import { monthlyWeekOptions } from "#shared/runtime/control/automations/build-cron.ts";
-import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/control/automations/cron-schedule.ts";
+import { hourSteps, minuteSteps } from "#shared/runtime/control/automations/cron-schedule.ts";
 import type { ScheduleBuilder } from "#shared/runtime/control/automations/schedule-builder.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
@@ -55,7 +55,7 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
             message: "minutes",
             comment: "Stands below a number, under the heading: Every",
           })}
-          steps={MINUTE_STEPS}
+          steps={minuteSteps}
           value={() => store.draft.minuteInterval}
           onChange={(text) => store.setMinuteInterval(text)}
         />
@@ -68,7 +68,7 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
               message: "hours",
               comment: "Stands below a number, under the heading: Every",
             })}
-            steps={HOUR_STEPS}
+            steps={hourSteps}
             value={() => store.draft.hourInterval}
             onChange={(text) => store.setHourInterval(text)}
           />

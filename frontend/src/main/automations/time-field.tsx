@@ -4,7 +4,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { formatClockTime } from "#shared/locale/date-texts.ts";
 import { formatTimeField } from "#shared/runtime/control/automations/build-cron.ts";
-import { smoothCorners } from "../../components/tokens/corners.ts";
+import { choiceRowStyle } from "../../components/list/choice-row-style.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { MomentFieldProps } from "./date-field.tsx";
 import { atClock, clockText, dayText } from "./day-and-time.ts";
@@ -27,16 +27,8 @@ const List = styled.div`
 `;
 
 const Entry = styled.button`
-  display: block;
-  width: 100%;
-  padding: ${spacing.field}px ${spacing.md}px;
-  border: 0;
+  ${choiceRowStyle}
   outline: none;
-  background: transparent;
-  color: var(--text-primary);
-  font-size: 12px;
-  text-align: left;
-  ${smoothCorners("var(--radius-sm)")}
 
   &:is(:hover, :focus-visible) {
     background: var(--fill-hover);

@@ -1,7 +1,7 @@
 import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views.ts";
 
 /** Asks the document for its boot overlay to go. */
-export const BOOT_OVERLAY_DISMISS_EVENT = "boot-overlay-dismiss";
+export const bootOverlayDismissEvent = "boot-overlay-dismiss";
 
 /** Uncovers the page: the native views that lay hidden behind the overlay may show again. */
 export function dismissBootOverlay() {
@@ -10,5 +10,5 @@ export function dismissBootOverlay() {
 }
 
 export function requestBootOverlayDismiss() {
-  window.dispatchEvent(new Event(BOOT_OVERLAY_DISMISS_EVENT));
+  window.dispatchEvent(new Event(bootOverlayDismissEvent));
 }

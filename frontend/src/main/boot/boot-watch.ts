@@ -7,7 +7,7 @@ import {
   reloadBootOnce,
   rootHasContent,
 } from "./boot-failure.ts";
-import { BOOT_OVERLAY_DISMISS_EVENT } from "./boot-overlay.ts";
+import { bootOverlayDismissEvent } from "./boot-overlay.ts";
 
 /** A development server can leave a page waiting for a module that never comes. */
 export const DEV_BOOT_WATCHDOG_MS = 20_000;
@@ -15,7 +15,7 @@ export const DEV_BOOT_WATCHDOG_MS = 20_000;
 /** Watches over the start of the page, from before anything else of it runs. */
 export function startBootWatch(href = location.href) {
   // The page has booted: a failure of its next start may reload it again.
-  window.addEventListener(BOOT_OVERLAY_DISMISS_EVENT, () =>
+  window.addEventListener(bootOverlayDismissEvent, () =>
     attempt(() => sessionStorage.removeItem(BOOT_RELOAD_KEY)),
   );
   installBootErrorHooks();

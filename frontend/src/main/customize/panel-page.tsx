@@ -1,5 +1,6 @@
 import { type ReactNode, useRef } from "react";
 import styled from "styled-components";
+import { useStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { useArrowKeys } from "./use-arrow-keys.ts";
 
@@ -42,6 +43,8 @@ const Body = styled.div`
 export function PanelPage({ head, children }: { head: ReactNode; children: ReactNode }) {
   const page = useRef<HTMLDivElement>(null);
   useArrowKeys(page);
+  // Its first field is the search.
+  useStrayLetters(page, () => page.current?.querySelector("input")?.focus());
   return (
     <Page ref={page}>
       <Head>{head}</Head>

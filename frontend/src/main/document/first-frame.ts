@@ -1,8 +1,8 @@
 import { attempt } from "#shared/attempt.ts";
 import { BOOT_CRASH_ATTRIBUTE } from "#shared/error-screen/error-screen.ts";
 import type {} from "#shared/types/shell-bridge.ts";
-import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
-import { BOOT_OVERLAY_DISMISS_EVENT } from "../boot/boot-overlay.ts";
+import { sidebarRevealCheckEvent } from "../../components/resizable/boot-cover.ts";
+import { bootOverlayDismissEvent } from "../boot/boot-overlay.ts";
 import { startBootWatch } from "../boot/boot-watch.ts";
 
 // Runs at the end of the body, before any module: whatever fails from here on shows on the screen.
@@ -13,7 +13,7 @@ startBootWatch();
 const fadeLimitMs = 1200;
 
 window.addEventListener(
-  BOOT_OVERLAY_DISMISS_EVENT,
+  bootOverlayDismissEvent,
   () => {
     const overlay = document.getElementById("boot-overlay");
     // An error that is shown in the overlay stays until the page is loaded again.
@@ -29,7 +29,7 @@ window.addEventListener(
       });
       setTimeout(remove, fadeLimitMs);
     }
-    window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT));
+    window.dispatchEvent(new Event(sidebarRevealCheckEvent));
   },
   { once: true },
 );

@@ -1,5 +1,5 @@
 import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
-import { isThemeMode, THEME_CHANNEL, themeStorageKey } from "#shared/theme/theme-mode.ts";
+import { isThemeMode, themeChannel, themeStorageKey } from "#shared/theme/theme-mode.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 
 // The first script of every page: it runs before the body is parsed, so that the first frame has
@@ -29,7 +29,7 @@ window.addEventListener("storage", ({ key }) => {
   if (key === storageKey) applyStoredTheme();
 });
 if ("BroadcastChannel" in window) {
-  new BroadcastChannel(THEME_CHANNEL).onmessage = ({ data }) => {
+  new BroadcastChannel(themeChannel).onmessage = ({ data }) => {
     if (data?.theme === "light" || data?.theme === "dark") root.dataset.theme = data.theme;
   };
 }

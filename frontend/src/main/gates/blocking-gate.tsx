@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from "react";
 import type { ViewSuspendSource } from "#shared/types/shell-bridge.ts";
-import { SIDEBAR_REVEAL_CHECK_EVENT } from "../../components/resizable/boot-cover.ts";
+import { sidebarRevealCheckEvent } from "../../components/resizable/boot-cover.ts";
 import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
 import { coverLayers } from "../../components/tokens/layers.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
@@ -25,7 +25,7 @@ export function BlockingGate(props: BlockingGateProps) {
   useEffect(() => {
     if (visible) return;
     const frame = requestAnimationFrame(() =>
-      window.dispatchEvent(new Event(SIDEBAR_REVEAL_CHECK_EVENT)),
+      window.dispatchEvent(new Event(sidebarRevealCheckEvent)),
     );
     const timer = isMounted ? setTimeout(() => setMounted(false), fadeMs + frameMs) : undefined;
     return () => {

@@ -5,7 +5,7 @@ import { BootLogo } from "../../components/boot-logo/boot-logo.tsx";
 import { GateSecondaryButton, GateStatusCard } from "../../components/status/gate-status-card.tsx";
 import { runtime } from "../../runtime.ts";
 import { bootOverlayUp } from "../boot/boot-failure.ts";
-import { BOOT_OVERLAY_DISMISS_EVENT } from "../boot/boot-overlay.ts";
+import { bootOverlayDismissEvent } from "../boot/boot-overlay.ts";
 import { BlockingGate } from "./blocking-gate.tsx";
 import { FadeIn } from "./gate-fade.tsx";
 import { GateMenu } from "./gate-menu.tsx";
@@ -23,8 +23,8 @@ export function SyncGate({ visible }: { visible: boolean }) {
 }
 
 function onBootOverlayDismiss(listener: () => void) {
-  window.addEventListener(BOOT_OVERLAY_DISMISS_EVENT, listener);
-  return () => window.removeEventListener(BOOT_OVERLAY_DISMISS_EVENT, listener);
+  window.addEventListener(bootOverlayDismissEvent, listener);
+  return () => window.removeEventListener(bootOverlayDismissEvent, listener);
 }
 
 const WallpaperGateView = observer(function WallpaperGateView() {

@@ -8,8 +8,8 @@ import type { TabType } from "#shared/types/tab-config.ts";
 import {
   COMPOSER_SCOPE,
   OPEN_COMPOSER_ADD_EVENT,
-  OPEN_EFFORT_SWITCHER_EVENT,
-  OPEN_MODEL_SWITCHER_EVENT,
+  openEffortSwitcherEvent,
+  openModelSwitcherEvent,
 } from "../../composer/composer-scope.ts";
 import { keepEarlyAddress } from "./early-address.ts";
 import { followAddressKey } from "./follow-address-key.ts";
@@ -93,8 +93,8 @@ function composerShortcuts(commands: WindowCommands): Binding[] {
       (key): Binding => [key, t`Add`, announce(OPEN_COMPOSER_ADD_EVENT), inComposer],
     ),
     ["mod+period", t`Cycle thread mode`, () => commands.cycleThreadMode(), inComposer],
-    ["mod+shift+m", t`Switch model`, announce(OPEN_MODEL_SWITCHER_EVENT)],
-    ["mod+shift+e", t`Thinking effort`, announce(OPEN_EFFORT_SWITCHER_EVENT)],
+    ["mod+shift+m", t`Switch model`, announce(openModelSwitcherEvent)],
+    ["mod+shift+e", t`Thinking effort`, announce(openEffortSwitcherEvent)],
   ];
 }
 

@@ -1,11 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
-import { useEffect, useRef } from "react";
+import { useEffect } from "react";
 import styled from "styled-components";
 import { leaveFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
-import { useStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 import { useViewSuspension } from "../frame/use-view-suspension.ts";
@@ -36,18 +35,9 @@ export const AppSurfaceHost = observer(function AppSurfaceHost() {
   useEffect(leaveFirstWords, []);
   useShortcut("escape", close, { name: t`Close` }, [surface]);
 
-  const page = useRef<HTMLElement>(null);
-  // The first field of both pages is their search.
-  useStrayLetters(page, () => page.current?.querySelector("input")?.focus());
-
   const isSettings = surface === "settings";
   return (
-    <Surface
-      ref={page}
-      data-app-surface={surface}
-      data-region="page"
-      {...(isSettings ? tabRing : ownTabKey)}
-    >
+    <Surface data-app-surface={surface} data-region="page" {...(isSettings ? tabRing : ownTabKey)}>
       {isSettings ? <SettingsView /> : <CustomizePanel />}
       <CloseButton $size={26} aria-label={t`Close`} onClick={close}>
         <XIcon />

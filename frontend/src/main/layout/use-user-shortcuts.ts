@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
 import { useShortcut, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
-import { toggleWorkArea } from "../panes/use-keyboard-after-close.ts";
+import { toggleWorkArea } from "../panes/toggle-work-area.ts";
 
 export function useUserShortcuts() {
   const { actions, panes } = runtime;

@@ -12,7 +12,7 @@ import { shellLayers } from "../../components/tokens/layers.ts";
 import { spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
-import { toggleWorkArea } from "./use-keyboard-after-close.ts";
+import { toggleWorkArea } from "./toggle-work-area.ts";
 
 const buttonSize = 30;
 

@@ -3,6 +3,7 @@ import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { goOnWriting } from "../../components/field/use-stray-letters.ts";
 import { runtime } from "../../runtime.ts";
+import { focusMessageBox } from "./toggle-work-area.ts";
 
 /** By then the tab that shows next has taken the keyboard, if it wants it (`useTabKeyboard`). */
 const nextTabMs = 60;
@@ -27,19 +28,4 @@ export function useKeyboardAfterClose({ tabCount }: TabsStore) {
     const timer = setTimeout(takeOver, tabCount === 0 ? 0 : nextTabMs);
     return () => clearTimeout(timer);
   }, [tabCount]);
-}
-
-/** Who has written in the work area sees by the caret where that goes on. */
-export function toggleWorkArea() {
-  const { activePane, work } = runtime.panes;
-  const takesKeyboard = work.visible && activePane === work;
-  runtime.panes.setWorkVisible(!work.visible);
-  if (takesKeyboard) focusMessageBox();
-}
-
-function focusMessageBox() {
-  const { chat, isCovered, appSurfaceOpen, work } = runtime.panes;
-  if (chat.waitsForPress || isCovered || appSurfaceOpen || work.maximized || chat.homeOpen) return;
-  const input = chat.draft ? chat.draft.input : chat.shownTab?.composerStore;
-  input?.requestFocusEnd();
 }

@@ -7,6 +7,7 @@ import styled from "styled-components";
 import { SettingsNavigation } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { useStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { PageDescription } from "../../components/page/page-text.ts";
 import { tint } from "../../components/tokens/colors.ts";
@@ -95,6 +96,8 @@ export const SettingsPage = observer(function SettingsPage() {
   const sizer = useRef<HTMLDivElement>(null);
   const scroll = useRef<SectionScroll>(null);
   const sidebarWidth = useSidebarRoom(area, sizer);
+  // Its first field is the search.
+  useStrayLetters(area, () => area.current?.querySelector("input")?.focus());
 
   useLayoutEffect(() => {
     if (!area.current) return;

@@ -7,6 +7,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PopoverContentProps } from "../panel-content.ts";
+import { PanelNote, PanelTitle } from "./panel-texts.ts";
 
 export interface AdblockShieldFields {
   hostname: string;
@@ -54,16 +55,8 @@ const Texts = styled.div`
   min-width: 0;
 `;
 
-const Title = styled.h2`
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
+const Title = styled(PanelTitle)`
   ${oneLine}
-`;
-
-const Subtitle = styled.p`
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
 `;
 
 const Count = styled.span`
@@ -96,11 +89,6 @@ const SwitchRow = styled.div`
   }
 `;
 
-const Note = styled.p`
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
-`;
-
 /** What was kept from the pages of a tab, and the switch that lets its site have it. */
 export function AdblockShield(props: AdblockShieldFields & PopoverContentProps) {
   const { hasSite, on, accent } = props;
@@ -114,7 +102,7 @@ export function AdblockShield(props: AdblockShieldFields & PopoverContentProps) 
         </Tile>
         <Texts>
           <Title>{hasSite ? props.hostname : t`Shields ready`}</Title>
-          <Subtitle>{hasSite ? props.subtitle : t`No site open yet`}</Subtitle>
+          <PanelNote>{hasSite ? props.subtitle : t`No site open yet`}</PanelNote>
         </Texts>
         {hasSite && <Count data-on={on || undefined}>{props.count}</Count>}
       </Header>
@@ -131,9 +119,9 @@ export function AdblockShield(props: AdblockShieldFields & PopoverContentProps) 
             </SwitchButton>
           </SwitchRow>
         )}
-        <Note>
+        <PanelNote>
           {hasSite ? noteFor(on) : t`Ads and trackers will be blocked once you visit a site.`}
-        </Note>
+        </PanelNote>
       </Foot>
     </Panel>
   );

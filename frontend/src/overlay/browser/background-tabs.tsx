@@ -11,6 +11,7 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import type { PopoverContentProps } from "../panel-content.ts";
+import { PanelTitle } from "./panel-texts.ts";
 import { pressProps } from "./press-props.ts";
 
 export type BackgroundTabRow = Pick<
@@ -27,11 +28,9 @@ const Panel = styled.div`
   max-height: min(520px, var(--radix-popover-content-available-height));
 `;
 
-const Title = styled.h2`
+const Title = styled(PanelTitle)`
   flex: none;
   padding: ${spacing.lg}px ${spacing.xl}px ${spacing.md}px;
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
 `;
 
 const Rows = styled.ul`

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type FormEvent, type KeyboardEvent, useState } from "react";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldLabel } from "../../components/form/field-parts.tsx";
@@ -55,7 +55,7 @@ export function BookmarkEdit(props: BookmarkEditProps) {
             <TextInput
               {...field}
               autoFocus
-              maxLength={MAX_NAME_LENGTH}
+              maxLength={maxNameLength}
               value={shown.title}
               onFocus={({ target }) => typed.title === undefined && target.select()}
               onChange={({ target }) => setTyped({ ...typed, title: target.value })}

@@ -15,6 +15,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
+import { PanelNote, PanelTitle } from "./panel-texts.ts";
 import { pressProps } from "./press-props.ts";
 
 export type DownloadRow = Pick<
@@ -49,16 +50,6 @@ const Header = styled.header`
   justify-content: space-between;
   gap: ${spacing.lg}px;
   padding: ${spacing.lg}px ${spacing.lg}px ${spacing.md}px ${spacing.xl}px;
-`;
-
-const Title = styled.h2`
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
-`;
-
-const Muted = styled.p`
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
 `;
 
 const Rows = styled.ul`
@@ -162,10 +153,10 @@ export function DownloadsPanel(props: { downloads: readonly DownloadRow[] } & Pa
     <Panel ref={panel} tabIndex={-1}>
       <Header>
         <div>
-          <Title>{t`Downloads`}</Title>
-          <Muted>
+          <PanelTitle>{t`Downloads`}</PanelTitle>
+          <PanelNote>
             {plural(downloads.length, { one: "# item in this tab", other: "# items in this tab" })}
-          </Muted>
+          </PanelNote>
         </div>
         {canClear && (
           <Button $size="sm" {...pressProps(() => send({ type: "clearCompleted" }))}>
@@ -176,7 +167,7 @@ export function DownloadsPanel(props: { downloads: readonly DownloadRow[] } & Pa
       {downloads.length === 0 ? (
         <Empty>
           {t`No downloads yet`}
-          <Muted>{t`Downloads from this tab will appear here.`}</Muted>
+          <PanelNote>{t`Downloads from this tab will appear here.`}</PanelNote>
         </Empty>
       ) : (
         <Rows>
@@ -212,7 +203,7 @@ const DownloadCard = memo(function DownloadCard({ download, send }: CardProps) {
         ) : (
           <Name title={filename}>{filename}</Name>
         )}
-        <Muted>{statusText(download)}</Muted>
+        <PanelNote>{statusText(download)}</PanelNote>
         {state === "in_progress" && <Progress download={download} />}
       </Texts>
       <RowButtons download={download} send={send} />

@@ -13,6 +13,7 @@ import { Select } from "../../components/select/select.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PopoverContentProps } from "../panel-content.ts";
+import { PanelNote, PanelTitle } from "./panel-texts.ts";
 
 export interface ExtensionsMenuEntry {
   browserExtensionId: string;
@@ -50,15 +51,7 @@ const Header = styled.header`
   border-bottom: 1px solid var(--border);
 `;
 
-const Title = styled.h2`
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
-`;
-
-const Note = styled.p`
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
+const Note = styled(PanelNote)`
   ${oneLine}
 `;
 
@@ -107,7 +100,7 @@ export function ExtensionsMenu(props: ExtensionsMenuFields & PopoverContentProps
   return (
     <Panel>
       <Header>
-        <Title>{t`Extensions`}</Title>
+        <PanelTitle>{t`Extensions`}</PanelTitle>
         <Note>
           {currentSiteLabel
             ? t`Current site: ${currentSiteLabel}`

@@ -15,6 +15,7 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
+import { PanelTitle } from "./panel-texts.ts";
 
 export type PasswordSaveAction =
   | { type: "save" | "update" | "dismiss" | "never" }
@@ -55,11 +56,7 @@ const Texts = styled.span`
   }
 `;
 
-const Title = styled.h2`
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
-
+const Title = styled(PanelTitle)`
   /* It names the site, at its end. */
   && {
     overflow-wrap: anywhere;

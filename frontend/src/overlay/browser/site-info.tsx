@@ -19,6 +19,7 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import type { PopoverContentProps } from "../panel-content.ts";
+import { PanelNote, PanelTitle } from "./panel-texts.ts";
 
 const Panel = styled.div`
   width: 320px;
@@ -42,17 +43,6 @@ const Header = styled.header`
   &[data-secure] > svg {
     color: var(--success);
   }
-`;
-
-const Title = styled.h2`
-  color: var(--text-primary);
-  font-size: ${fontSizes.body}px;
-  font-weight: 600;
-`;
-
-const Note = styled.p`
-  color: var(--text-muted);
-  font-size: ${fontSizes.small}px;
 `;
 
 const SectionRow = styled.button.attrs({ type: "button" })`
@@ -145,9 +135,9 @@ export function SiteInfo(props: SiteInfoView & PopoverContentProps) {
     return (
       <Panel role="status">
         <Header>
-          <Note>
+          <PanelNote>
             {isAsked ? t`Looking at this site…` : t`What this site keeps could not be read.`}
-          </Note>
+          </PanelNote>
         </Header>
       </Panel>
     );
@@ -160,12 +150,14 @@ export function SiteInfo(props: SiteInfoView & PopoverContentProps) {
       <Header data-secure={isSecure || undefined}>
         {isSecure ? <LockSimpleIcon size={18} weight="fill" /> : <WarningIcon size={18} />}
         <div>
-          <Title>{isSecure ? t`Connection is secure` : t`Connection is not secure`}</Title>
-          <Note>
+          <PanelTitle>
+            {isSecure ? t`Connection is secure` : t`Connection is not secure`}
+          </PanelTitle>
+          <PanelNote>
             {isSecure
               ? t`Your information is private when sent to this site`
               : t`You should not enter sensitive information on this site`}
-          </Note>
+          </PanelNote>
         </div>
       </Header>
       {certificate && <CertificateSection certificate={certificate} />}
@@ -260,9 +252,9 @@ function CookieSection({ site: { cookieCount, cookieDomains }, send }: SiteSecti
       icon={<CookieIcon size={16} />}
       name={plural(cookieCount, { one: "# cookie in use", other: "# cookies in use" })}
     >
-      <Note>
+      <PanelNote>
         {t`Cookies and other site data are used to remember you, for example to sign you in or to personalise your experience.`}
-      </Note>
+      </PanelNote>
       {domains.length === 0 && <Row>{t`No cookies stored`}</Row>}
       {domains.map(([domain, count]) => (
         <Row key={domain}>

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import { driveItemIcon } from "#shared/runtime/ground/icons/drive-item-icon.ts";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { type SavePlace, SPACE_ROOT_ID } from "#shared/types/save-place.ts";
+import { type SavePlace, spaceRootId } from "#shared/types/save-place.ts";
 import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
@@ -17,9 +17,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../../components/tree/tree-lines.tsx";
 import {
-  TreeChevronDown,
-  TreeChevronRight,
-  TreeRowGlyph,
+  TreeFoldIcon,
   TreeRowIcon,
   TreeRowLabel,
   TreeRowLabelText,
@@ -112,7 +110,7 @@ export function SpacePathPicker({
   showNameField = false,
   confirmLabel = t`Choose`,
   currentSpaceName = t`Current space`,
-  selectedLocationId = SPACE_ROOT_ID,
+  selectedLocationId = spaceRootId,
   canCreateFolder = true,
   locations,
   busy = false,
@@ -131,7 +129,7 @@ export function SpacePathPicker({
   );
 
   const selected = locations.find(({ id }) => id === selectedId);
-  const locationId = selected?.id ?? SPACE_ROOT_ID;
+  const locationId = selected?.id ?? spaceRootId;
   const path = selected?.path ?? "";
   const isPlace = !selected?.disabled && selected?.holdsFiles !== false;
   const fullHeight = Math.min(listHeight, locations.length * rowHeight + 2 * spacing.md);
@@ -267,7 +265,6 @@ function PlaceRow({ id, place, isSelected, onSelect, onToggle }: PlaceRowProps) 
     hasChildren,
     isExpanded,
   });
-  const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const press = (act: () => void) => (event: MouseEvent) => {
     event.preventDefault();
     event.stopPropagation();
@@ -297,12 +294,9 @@ function PlaceRow({ id, place, isSelected, onSelect, onToggle }: PlaceRowProps) 
         )}
         <TreeRowIcon onMouseDown={hasChildren ? press(onToggle) : undefined}>
           {hasChildren ? (
-            <>
-              <TreeRowGlyph>
-                <DriveTypeIcon icon={icon} size={16} />
-              </TreeRowGlyph>
-              <Chevron />
-            </>
+            <TreeFoldIcon isExpanded={isExpanded}>
+              <DriveTypeIcon icon={icon} size={16} />
+            </TreeFoldIcon>
           ) : (
             <DriveTypeIcon icon={icon} size={16} />
           )}

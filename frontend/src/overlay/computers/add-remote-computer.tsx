@@ -3,7 +3,7 @@ import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { type FormEvent, useState } from "react";
 import styled from "styled-components";
 import { DOWNLOAD_URL } from "#shared/build-settings/public-addresses.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { filledFieldStyle } from "../../components/field/field-style.ts";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -99,7 +99,7 @@ export function AddRemoteComputer(props: AddRemoteComputerProps) {
             <FieldLabel label={t`Computer name`}>
               <TextInput
                 autoFocus
-                maxLength={MAX_NAME_LENGTH}
+                maxLength={maxNameLength}
                 value={label}
                 placeholder={t`e.g. Build server`}
                 // A disabled field would lose the keyboard, also for the next try.

@@ -19,6 +19,7 @@ import type {
   DevBuildAction,
   DevBuildFields,
 } from "#shared/types/developer-menu.ts";
+import { choiceRowStyle } from "../../components/list/choice-row-style.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -59,17 +60,7 @@ const Menu = styled.div`
 `;
 
 const Row = styled.button.attrs({ type: "button" })`
-  display: flex;
-  align-items: center;
-  gap: ${spacing.md}px;
-  width: 100%;
-  padding: ${spacing.field}px ${spacing.md}px;
-  border: 0;
-  background: transparent;
-  color: inherit;
-  font-size: inherit;
-  text-align: left;
-  ${smoothCorners("var(--radius-sm)")}
+  ${choiceRowStyle}
 
   &:is(:hover, :focus-visible) {
     background: var(--fill-hover);

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { type FormEvent, useState } from "react";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
@@ -69,7 +69,7 @@ function DatabaseNameDialog(props: DatabaseNameDialogProps) {
           <TextInput
             autoFocus
             aria-label={t`Name`}
-            maxLength={MAX_NAME_LENGTH}
+            maxLength={maxNameLength}
             value={draft}
             placeholder={props.placeholder}
             // A disabled field would lose the keyboard, also for the next try.

@@ -14,7 +14,7 @@ import { useTypedText } from "../account-gate/use-typed-text.ts";
 import { PaletteRow } from "./palette-row.tsx";
 import { SearchRow } from "./search-row.tsx";
 
-const TOGGLE_KEY = "mod+k";
+const toggleKey = "mod+k";
 
 const Title = styled.h2`
   padding: 12px 16px;
@@ -94,7 +94,7 @@ export function CommandPalette(props: CommandPaletteProps) {
       onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
     } else if (key === "Enter") {
       onAction({ type: "select", index: selectedIndex, id: selectedId });
-    } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(TOGGLE_KEY)) {
+    } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(toggleKey)) {
       props.onDismiss();
     } else return;
     event.preventDefault();
@@ -132,7 +132,7 @@ export function CommandPalette(props: CommandPaletteProps) {
         onChange={(event) => type(event.target.value)}
         onKeyDown={onKeyDown}
       >
-        {!props.isPicker && <Hint>{formatShortcutDisplay(TOGGLE_KEY)}</Hint>}
+        {!props.isPicker && <Hint>{formatShortcutDisplay(toggleKey)}</Hint>}
       </SearchRow>
       <Notes role="status" onMouseDown={keepFocus}>
         {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}

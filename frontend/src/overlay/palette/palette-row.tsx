@@ -14,7 +14,7 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { Keycaps } from "./keycaps.tsx";
 import { SectionHeading } from "./search-row.tsx";
 
-const DRIVE_ITEM_TYPES = ["app", "folder", "file", "mount", "storage", "repo"];
+const driveItemTypes = ["app", "folder", "file", "mount", "storage", "repo"];
 
 const Heading = styled(SectionHeading)`
   [role="option"] + & {
@@ -149,7 +149,7 @@ function CommandParts({ row }: { row: PaletteRowView }) {
 function rowIcon({ tabIcon, itemType = "", iconName, label, appId, iconUrl }: PaletteRowView) {
   if (tabIcon) return <TabIconView icon={tabIcon} size={16} />;
   if (itemType === "app") return <AppIcon {...{ appId, iconUrl }} appName={label} size={16} />;
-  if (DRIVE_ITEM_TYPES.includes(itemType)) {
+  if (driveItemTypes.includes(itemType)) {
     return <DriveTypeIcon icon={iconForItemType(itemType, { name: label })} />;
   }
   return iconName && <ChipIcon name={iconName} />;

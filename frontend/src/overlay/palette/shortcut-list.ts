@@ -7,7 +7,7 @@ import { shortcutSymbols } from "../../components/tooltip/shortcut-labels.ts";
 
 export type ShortcutDebugState = ShortcutStore["debugState"];
 
-const TAB_KEYS = ["meta+shift+[", "meta+shift+]", "ctrl+tab", "ctrl+shift+tab"];
+const tabKeys = ["meta+shift+[", "meta+shift+]", "ctrl+tab", "ctrl+shift+tab"];
 
 export function shortcutMatchesQuery({ key, name }: ShortcutListItem, query: string): boolean {
   const wanted = foldLetters(query.trim());
@@ -24,7 +24,7 @@ export function shortcutDebugText({ hasOverlay, layers, activeScope, keys }: Sho
     `layers: ${layers.map(({ id, age }) => `${id} (${age}s)`).join(", ") || "(none)"}`,
     `activeScope: ${activeScope ?? "(none)"}`,
     "Tab shortcuts:",
-    ...TAB_KEYS.map(line),
+    ...tabKeys.map(line),
     `All keys (${keys.length}):`,
     ...keys.map(({ key, passthrough }) => `${line(key)}${passthrough ? " passthrough" : ""}`),
   ].join("\n");

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent, useState } from "react";
 import styled from "styled-components";
 import { SecretFieldsDraft } from "#shared/runtime/control/vault/secret-fields-draft.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { FormError } from "../../components/form/form-error.tsx";
@@ -76,7 +76,7 @@ export const VaultAddSecret = observer(function VaultAddSecret(props: VaultAddSe
         autoFocus
         autoComplete="off"
         spellCheck={false}
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={maxNameLength}
         value={name}
         readOnly={submitting}
         placeholder={t`Name`}

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useState } from "react";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -62,7 +62,7 @@ function VaultGroup(props: VaultGroupProps & GroupTexts) {
   const nameInput = (
     <TextInput
       autoFocus
-      maxLength={MAX_NAME_LENGTH}
+      maxLength={maxNameLength}
       value={name}
       placeholder={isNew ? placeholder : undefined}
       aria-label={isNew ? placeholder : undefined}

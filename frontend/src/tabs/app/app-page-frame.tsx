@@ -4,7 +4,7 @@ import styled from "styled-components";
 import { recordOf } from "#shared/json.ts";
 import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { PROGRAM_KEY_MESSAGE, PROGRAM_KEYS } from "#shared/types/app-preview.ts";
+import { programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
 import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
@@ -54,7 +54,7 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
       const frame = frameRef.current;
       if (source !== frame?.contentWindow || document.activeElement !== frame) return;
       const { type, key } = recordOf(data);
-      if (type !== PROGRAM_KEY_MESSAGE || !PROGRAM_KEYS.includes(String(key))) return;
+      if (type !== programKeyMessage || !programKeys.includes(String(key))) return;
       runtime.shortcut.dispatchShortcut(normalizeShortcutKey(String(key)), true);
     };
     window.addEventListener("message", takeKey);

@@ -11,7 +11,7 @@ import { Favicon } from "../../components/icon/favicon.tsx";
 import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { ListRowText } from "../../components/page/list-row.tsx";
-import { ROW_ACTIONS_HOST_CLASS } from "../../components/row-actions/row-action-button.tsx";
+import { rowActionsHostClass } from "../../components/row-actions/row-action-button.tsx";
 import { RowSelectionToggle } from "../../components/row-actions/row-selection-toggle.tsx";
 import {
   routeSelectionClick,
@@ -136,7 +136,7 @@ const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
   const title = page.title || linkHostname(url) || url;
   return (
     <HistoryRowFrame
-      className={ROW_ACTIONS_HOST_CLASS}
+      className={rowActionsHostClass}
       role="group"
       aria-label={title}
       data-selected={isSelected || undefined}

@@ -1,6 +1,6 @@
 import type { Terminal } from "@xterm/xterm";
 
-const HALF_MS = 500;
+const halfMs = 500;
 
 /** The emulator's own animation, though stepped, would wake the browser for every frame. */
 export const cursorStyle = `
@@ -23,7 +23,7 @@ export function blinkCursor({ element, onData, textarea }: Terminal): () => void
   };
   const begin = () => {
     stop();
-    timer = setInterval(() => element?.toggleAttribute("data-cursor-off"), HALF_MS);
+    timer = setInterval(() => element?.toggleAttribute("data-cursor-off"), halfMs);
   };
   textarea?.addEventListener("focus", begin);
   textarea?.addEventListener("blur", stop);

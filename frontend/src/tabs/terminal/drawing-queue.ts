@@ -1,14 +1,14 @@
-const PIECE = 32_768;
+const pieceLength = 32_768;
 /** So much is with the emulator, which draws it in any case. */
-const MAX_UNDRAWN = 65_536;
+const maxUndrawn = 65_536;
 /** So much output waits for a hidden emulator to be shown. */
-const MAX_HIDDEN = 500_000;
+const maxHidden = 500_000;
 
 /** Of a page's time all else has so many times as much as the painting of output that nobody has just asked for. */
-const TIMES_FOR_OTHERS = 9;
-const MAX_REST_MS = 500;
+const timesForOthers = 9;
+const maxRestMs = 500;
 /** What comes so soon after the user has typed is what they wait for. */
-const AWAITED_MS = 1000;
+const awaitedMs = 1000;
 
 /**
  * Hands an emulator its output bit by bit. A page may be slower than its shell: what a new drawing of the whole screen
@@ -67,16 +67,16 @@ export class DrawingQueue {
 
   /** The user does something in the shell. */
   hurry() {
-    this.awaitedUntil = performance.now() + AWAITED_MS;
+    this.awaitedUntil = performance.now() + awaitedMs;
     this.endRest();
   }
 
   private go() {
     if (this.rest) return;
-    if (!this.isShown && this.waiting.length < MAX_HIDDEN) return;
-    while (this.waiting && this.undrawn < MAX_UNDRAWN) {
-      const piece = this.waiting.slice(0, PIECE);
-      this.waiting = this.waiting.slice(PIECE);
+    if (!this.isShown && this.waiting.length < maxHidden) return;
+    while (this.waiting && this.undrawn < maxUndrawn) {
+      const piece = this.waiting.slice(0, pieceLength);
+      this.waiting = this.waiting.slice(pieceLength);
       this.undrawn += piece.length;
       this.draw(piece, () => {
         this.undrawn -= piece.length;
@@ -91,7 +91,7 @@ export class DrawingQueue {
     if (!this.timePainting || !this.isShown || performance.now() < this.awaitedUntil) return;
     const rest = Symbol();
     this.rest = rest;
-    const restMs = Math.min(MAX_REST_MS, TIMES_FOR_OTHERS * (await this.timePainting()));
+    const restMs = Math.min(maxRestMs, timesForOthers * (await this.timePainting()));
     await new Promise((resolve) => setTimeout(resolve, restMs));
     if (this.rest === rest) this.endRest();
   }

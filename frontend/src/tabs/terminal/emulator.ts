@@ -12,7 +12,7 @@ import type { FindBarStore, FindDriver } from "#shared/runtime/workspace/find/fi
 import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { insidesOf } from "#shared/terminal/emulator-insides.ts";
-import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
+import { scrollbackLines, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import type { TerminalView } from "#shared/types/terminal.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { openLink } from "../../components/links/open-link.ts";
@@ -22,12 +22,12 @@ import { DrawingQueue } from "./drawing-queue.ts";
 import { timeNextFrame } from "./frame-time.ts";
 import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.ts";
 
-const MAX_HIGHLIGHTS = 1000;
+const maxHighlights = 1000;
 
-const LINES_FONT = "Terminal lines";
+const linesFontName = "Terminal lines";
 /** A little larger than the text, so that the lines which programs draw with characters have no gaps between two rows. */
 const linesFont = `@font-face {
-  font-family: "${LINES_FONT}";
+  font-family: "${linesFontName}";
   src: local("Liberation Mono"), local("DejaVu Sans Mono"), local("Menlo"), local("Courier New");
   unicode-range: U+2500-259F;
   size-adjust: 112%;
@@ -42,7 +42,7 @@ document.adoptedStyleSheets.push(sheet);
 export class Emulator implements TerminalScreen {
   readonly terminal: Terminal;
   private readonly fitting = new FitAddon();
-  private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
+  private readonly search = new SearchAddon({ highlightLimit: maxHighlights });
   private renderer: ITerminalAddon | null = null;
   private isShown = true;
   /** What there was room for when it was measured last; null before that. */
@@ -57,12 +57,12 @@ export class Emulator implements TerminalScreen {
   constructor(private readonly element: HTMLElement) {
     const openWebLink = (_event: MouseEvent, url: string) => isWebUrl(url) && openLink(url);
     this.terminal = new Terminal({
-      fontFamily: `"${LINES_FONT}", Menlo, Monaco, "Courier New", monospace`,
+      fontFamily: `"${linesFontName}", Menlo, Monaco, "Courier New", monospace`,
       fontSize: 13,
       lineHeight: 1,
       // Programs choose their colours for a dark screen.
       minimumContrastRatio: 4.5,
-      scrollback: SCROLLBACK_LINES,
+      scrollback: scrollbackLines,
       allowProposedApi: true,
       linkHandler: { activate: openWebLink },
     });

@@ -1,9 +1,9 @@
-const MAX_WAIT_MS = 500;
+const maxWaitMs = 500;
 
 /** How long the page works on its next frame. Nobody sees a page without one. */
 export function timeNextFrame(): Promise<number> {
   return new Promise((resolve) => {
-    setTimeout(resolve, MAX_WAIT_MS, 0);
+    setTimeout(resolve, maxWaitMs, 0);
     requestAnimationFrame((startedAt) => {
       const { port1, port2 } = new MessageChannel();
       // It comes once the frame is done.

@@ -39,7 +39,7 @@ const Box = styled.div`
   }
 `;
 
-const SETTLED_MS = 100;
+const settledMs = 100;
 
 interface TerminalSurfaceProps {
   tab: TerminalTab;
@@ -134,7 +134,7 @@ function fitWhenSettled(box: HTMLElement, emulator: Emulator, tab: TerminalTab) 
   };
   const sizes = new ResizeObserver(() => {
     clearTimeout(timer);
-    timer = setTimeout(fit, SETTLED_MS);
+    timer = setTimeout(fit, settledMs);
   });
   sizes.observe(box);
   return () => {

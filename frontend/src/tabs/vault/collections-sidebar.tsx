@@ -6,7 +6,7 @@ import { type ReactNode, useState } from "react";
 import styled from "styled-components";
 import type { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
 import type { SecretCollection } from "#shared/runtime/control/vault/secret-collections-store.ts";
-import { UNGROUPED } from "#shared/runtime/control/vault/secret-filter.ts";
+import { ungrouped } from "#shared/runtime/control/vault/secret-filter.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
@@ -121,7 +121,7 @@ export const CollectionsSidebar = observer(function CollectionsSidebar({
           <PlaceRow page={page} id={null}>
             {t`All`}
           </PlaceRow>
-          <PlaceRow page={page} id={UNGROUPED}>
+          <PlaceRow page={page} id={ungrouped}>
             {t`General`}
           </PlaceRow>
         </Group>

@@ -7,7 +7,7 @@ import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
-import { UNGROUPED } from "#shared/runtime/control/vault/secret-filter.ts";
+import { ungrouped } from "#shared/runtime/control/vault/secret-filter.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { SlashSearchInput } from "../../components/form/slash-search-input.tsx";
 import { DropdownMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
@@ -113,7 +113,7 @@ const PlaceSelect = observer(function PlaceSelect({ page }: { page: OpenVault })
       value={filter.collectionId ?? ""}
       options={[
         { value: "", label: t`All`, icon: <StackIcon size={14} /> },
-        { value: UNGROUPED, label: t`General`, icon },
+        { value: ungrouped, label: t`General`, icon },
         ...vault.collections.all.map(({ id, name }) => ({ value: id, label: name, icon })),
       ]}
       onChange={(id) => filter.setCollection(id || null)}

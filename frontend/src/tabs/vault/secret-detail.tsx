@@ -9,7 +9,7 @@ import type { SecretEdit } from "#shared/runtime/control/vault/secret-edit.ts";
 import { secretKindLabel } from "#shared/runtime/control/vault/secret-kinds.ts";
 import type { SecretRecord } from "#shared/runtime/control/vault/secret-record.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { FieldLabel } from "../../components/form/field-parts.tsx";
@@ -178,7 +178,7 @@ const EditForm = observer(function EditForm({ page, opened, edit }: EditFormProp
             autoFocus
             autoComplete="off"
             spellCheck={false}
-            maxLength={MAX_NAME_LENGTH}
+            maxLength={maxNameLength}
             value={edit.name}
             placeholder={t`Name`}
             aria-label={t`Name`}

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { humanizeFieldKey } from "#shared/runtime/control/vault/field-types.ts";
-import { BODY_KEY, type OpenSecret } from "#shared/runtime/control/vault/open-secret.ts";
+import { bodyKey, type OpenSecret } from "#shared/runtime/control/vault/open-secret.ts";
 import {
   bodyText,
   MASKED_SECRET_VALUE,
@@ -139,12 +139,12 @@ const FieldValue = observer(function FieldValue(props: SecretValuesProps & { fie
 
 const SecretBody = observer(function SecretBody({ opened, secret }: SecretValuesProps) {
   const isJson = secret.bodyMode === "json";
-  const isVisible = opened.visibleFields.has(BODY_KEY);
+  const isVisible = opened.visibleFields.has(bodyKey);
   const text = isVisible ? bodyText(secret.bodyMode, opened.payload) : MASKED_SECRET_VALUE;
   return (
     <ValueBox
       opened={opened}
-      fieldKey={BODY_KEY}
+      fieldKey={bodyKey}
       label={isJson ? t`JSON body` : t`Value`}
       text={text || t`Empty`}
       isMuted={!text}

@@ -4,8 +4,8 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect } from "react";
 import styled from "styled-components";
 import {
-  FILE_EDITS_PANEL,
   type FileReview,
+  fileEditsPanel,
 } from "#shared/runtime/conversation/thread/operations/file-review.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
@@ -27,7 +27,7 @@ const TooltipTarget = styled.span`
 export const FileEditsBadge = observer(function FileEditsBadge({ store }: { store: Thread }) {
   const { display, fileReview: review, runtime } = store;
   const { fileCount: editCount, lineStats } = review;
-  const isOpen = display.activePanel === FILE_EDITS_PANEL;
+  const isOpen = display.activePanel === fileEditsPanel;
 
   const takesKeys = () => store.takesKeys && !display.panelDemo;
   useShortcuts(
@@ -46,7 +46,7 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
   if (editCount === 0) return null;
   const label = plural(editCount, { one: "# file edited", other: "# files edited" });
   const ticker = lineStats && <LineStatsTicker {...lineStats} />;
-  const toggle = () => display.togglePanel(FILE_EDITS_PANEL);
+  const toggle = () => display.togglePanel(fileEditsPanel);
   const open: OpenChangedFile = (filePath, containerId, computerId) => {
     if (filePath === "unknown" || display.panelDemo) return;
     openDriveItem(runtime, { filePath, containerId, computerId });

@@ -2,10 +2,10 @@ import styled from "styled-components";
 import type { ThreadChrome } from "#shared/runtime/conversation/thread/display/thread-chrome.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
-import { TRANSCRIPT_COLUMN_PX } from "../../transcript/index.ts";
+import { transcriptColumnPx } from "../../transcript/index.ts";
 
 const Place = styled.div`
-  max-width: ${TRANSCRIPT_COLUMN_PX}px;
+  max-width: ${transcriptColumnPx}px;
   margin: 0 auto ${spacing.xl}px;
 `;
 

@@ -3,8 +3,8 @@ import { t } from "@lingui/core/macro";
 import { translate } from "#shared/locale/i18n.ts";
 import type { DevToolsContext } from "#shared/runtime/control/dev-tools/dev-tools-registry.ts";
 import {
-  ACTIVITY_PAGINATION_DEMO_LABELS,
-  ROOT_PAGINATION_DEMO_LABELS,
+  activityPaginationDemoLabels,
+  rootPaginationDemoLabels,
 } from "#shared/runtime/conversation/thread/display/pagination-demo.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 
@@ -25,10 +25,10 @@ export function threadDevPanel({ composer, display }: Thread): DevToolsContext {
       onPress: () => display.clearPaginationDemo(),
     },
   ];
-  const root = choice(ROOT_PAGINATION_DEMO_LABELS, display.paginationDemoRoot, (state) =>
+  const root = choice(rootPaginationDemoLabels, display.paginationDemoRoot, (state) =>
     display.setPaginationDemoRoot(state),
   );
-  const nested = choice(ACTIVITY_PAGINATION_DEMO_LABELS, display.paginationDemoActivity, (state) =>
+  const nested = choice(activityPaginationDemoLabels, display.paginationDemoActivity, (state) =>
     display.setPaginationDemoActivity(state),
   );
   const prompts = mockPrompts().map(([id, script, label, hint]): Item => {

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { isTruncated, USER_BUBBLE_INSET_BESIDE_STOP } from "../../transcript/index.ts";
+import { isTruncated, userBubbleInsetBesideStop } from "../../transcript/index.ts";
 
 export type StopPlacement = "center" | "bottom";
 
@@ -50,7 +50,7 @@ export function useBubbleMeasures({ content, hasFiles, showStop, hasMatch }: Bub
 
 /** Measured as it stands, a line that wraps only beside the button would move that to and fro. */
 function heightBesideStop(bubble: HTMLElement, text: HTMLElement): number {
-  bubble.style.paddingRight = `${USER_BUBBLE_INSET_BESIDE_STOP}px`;
+  bubble.style.paddingRight = `${userBubbleInsetBesideStop}px`;
   const height = text.offsetHeight;
   bubble.style.paddingRight = "";
   return height;

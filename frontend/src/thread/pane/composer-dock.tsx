@@ -13,7 +13,7 @@ import { spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
-import { TRANSCRIPT_COLUMN_PX } from "../../transcript/index.ts";
+import { transcriptColumnPx } from "../../transcript/index.ts";
 import { PanelStack } from "../chips/panel-stack.tsx";
 import { RequiredActionDock } from "../chips/required-action-dock.tsx";
 import { TurnErrorBanner } from "../chips/turn-error-banner.tsx";
@@ -53,7 +53,7 @@ const Column = styled.div`
   gap: ${spacing.md}px;
   width: 100%;
   min-width: 0;
-  max-width: ${TRANSCRIPT_COLUMN_PX}px;
+  max-width: ${transcriptColumnPx}px;
 
   > form {
     pointer-events: auto;

@@ -32,7 +32,7 @@ const Status = styled(Fading)`
 `;
 
 /** A message that is on the device is there before it is worth a word. */
-const SHORT_WAIT_MS = 250;
+const shortWaitMs = 250;
 
 interface LoadProps {
   contentLoad: ThreadContentLoad;
@@ -82,7 +82,7 @@ export const ProgressPill = observer(function ProgressPill({ thread }: { thread:
       <StatusPill
         aria-live="polite"
         aria-hidden={!isSeeking}
-        style={{ transitionDelay: isSeeking ? `${SHORT_WAIT_MS}ms` : undefined }}
+        style={{ transitionDelay: isSeeking ? `${shortWaitMs}ms` : undefined }}
       >
         {ring}
         {t`Looking for the message`}

@@ -8,14 +8,14 @@ import { Spinner } from "../../components/spinner/spinner.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { ErrorWithRetry } from "../../transcript/index.ts";
 
-const STRIP_HEIGHT_PX = 48;
+const stripHeightPx = 48;
 
 const Strip = styled.div`
   position: relative;
   display: flex;
   align-items: center;
   justify-content: center;
-  height: ${STRIP_HEIGHT_PX}px;
+  height: ${stripHeightPx}px;
 `;
 
 const Label = styled.span`
@@ -53,7 +53,7 @@ export const OlderTurnsStrip = observer(function OlderTurnsStrip({ display }: St
       ) : (
         <Label>{display.conversationBoundaryLabel}</Label>
       )}
-      {demoLabel && <DemoFrame>{`${demoLabel} · ${STRIP_HEIGHT_PX}px reserved`}</DemoFrame>}
+      {demoLabel && <DemoFrame>{`${demoLabel} · ${stripHeightPx}px reserved`}</DemoFrame>}
     </Strip>
   );
 });

@@ -1,7 +1,7 @@
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
 /** The first click of a double click looks like any other. */
-const DOUBLE_CLICK_MS = 400;
+const doubleClickMs = 400;
 
 /** Tells whether text has been selected in an element since this was called. A click need not clear an old selection. */
 export function watchSelection(element: Element): () => boolean {
@@ -33,7 +33,7 @@ export function onPlainClick(box: HTMLElement, except: string, listener: () => v
     const target = event.target as Element;
     if (event.detail > 1 || hasSelected() || target.closest(except)) return;
     if (!target.closest("[data-selectable]")) return listener();
-    timer = setTimeout(listener, DOUBLE_CLICK_MS);
+    timer = setTimeout(listener, doubleClickMs);
   };
   box.addEventListener("pointerdown", onPress, options);
   box.addEventListener("click", onClick, options);

@@ -6,10 +6,10 @@ import type { ScrollPosition } from "./scroll-position.ts";
 import { markElement } from "./text-mark.ts";
 
 /** Longer than the pause between two steps of a wheel that is being turned. */
-const REST_AFTER_MS = 200;
+const restAfterMs = 200;
 
-export const FIELDS = "input, textarea, select, [contenteditable]";
-const FOLDING_HEADERS = "[aria-expanded]:not([aria-haspopup])";
+export const fields = "input, textarea, select, [contenteditable]";
+const foldingHeaders = "[aria-expanded]:not([aria-haspopup])";
 
 /** Tells a scroll position what the reader does with wheel, keys, pointer and finger. */
 export function watchReader<Row extends Keyed>(
@@ -32,7 +32,7 @@ export function watchReader<Row extends Keyed>(
     restTimer = setTimeout(() => {
       position.rest();
       update();
-    }, REST_AFTER_MS);
+    }, restAfterMs);
   };
 
   const onWheel = ({ deltaX, deltaY, ctrlKey }: WheelEvent) => {
@@ -44,7 +44,7 @@ export function watchReader<Row extends Keyed>(
 
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, shiftKey, metaKey, target } = event;
-    if (event.defaultPrevented || (target as Element).closest(FIELDS)) return;
+    if (event.defaultPrevented || (target as Element).closest(fields)) return;
     // The browser would glide to where an end was when the key went down.
     if (key === "End" || (metaKey && key === "ArrowDown")) {
       event.preventDefault();
@@ -82,7 +82,7 @@ export function watchReader<Row extends Keyed>(
   };
 
   const onClick = ({ target }: MouseEvent) => {
-    const header = (target as Element).closest(FOLDING_HEADERS);
+    const header = (target as Element).closest(foldingHeaders);
     const [key, row] = (header && elements.rowAround(header)) ?? [];
     if (!header || !key || !row) return;
     position.keep(key, elements.screenYOf(header), markElement(row, header));

@@ -3,7 +3,7 @@ export interface Keyed {
 }
 
 /** Rounding in the browser's rectangles, which grows with the distance from the top. */
-const NOISE_PX = 0.1;
+const noisePx = 0.1;
 
 /** Where each row of a list begins: by its measured height if it has ever been drawn, else by an estimate. */
 export class RowLayout<Row extends Keyed> {
@@ -42,7 +42,7 @@ export class RowLayout<Row extends Keyed> {
   setHeight(key: string, height: number): boolean {
     const index = this.indexOf(key);
     const known = this.measured.get(key) ?? Infinity;
-    if (index < 0 || Math.abs(height - known) < NOISE_PX) return false;
+    if (index < 0 || Math.abs(height - known) < noisePx) return false;
     this.measured.set(key, height);
     this.heights[index] = height;
     this.validOffsets = Math.min(this.validOffsets, index + 1);

@@ -1,15 +1,15 @@
 import { type Keyed, RowLayout } from "./row-layout.ts";
 import type { Locator, ScrollSurface, Viewport } from "./scroll-surface.ts";
 
-const OVERSCAN_ROWS = 8;
+const overscanRows = 8;
 /** More than a view of the shortest rows. */
-const SPARED_ROWS = 40;
+const sparedRows = 40;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
 /** The browser stops a scroll at the end that it knows, which in a growing list is a few frames old. */
-const REMEMBERED_ENDS = 4;
+const rememberedEnds = 4;
 /** What is being read stands below the question on top. */
-const READING_LINE_PX = 128;
+const readingLinePx = 128;
 
 /** The rows to draw. `lead` is one further up that is drawn right before them, or -1. */
 export interface RowRange {
@@ -108,7 +108,7 @@ export class ScrollPosition<Row extends Keyed> {
     if (rows !== before) {
       // New rows may be shorter than their estimates, so those that they seem to push out stay for now.
       const isNear = (index: number, edge: number) =>
-        index >= 0 && Math.abs(index - edge) <= SPARED_ROWS;
+        index >= 0 && Math.abs(index - edge) <= sparedRows;
       const formerFirst = layout.indexOf(before[drawn.first]?.key ?? "");
       const formerLast = layout.indexOf(before[drawn.last]?.key ?? "");
       if (isNear(formerFirst, first)) first = Math.min(first, formerFirst);
@@ -141,7 +141,7 @@ export class ScrollPosition<Row extends Keyed> {
     this.write();
     if (wanted.lead !== lead || wanted.first !== first || wanted.last !== last) return "redraw";
     if (!this.anchor || (!this.awaitsGrowth && (this.goesWithEnd || this.needsAnchor))) {
-      this.anchorAt(READING_LINE_PX);
+      this.anchorAt(readingLinePx);
     }
     this.placing = null;
     this.noteSection();
@@ -190,7 +190,7 @@ export class ScrollPosition<Row extends Keyed> {
     if (this.placing || this.isMoving) return;
     this.awaitsGrowth = true;
     const lastLine = Math.min(this.viewport.height, this.layout.totalHeight - this.viewTop);
-    this.anchorAt((READING_LINE_PX + lastLine) / 2);
+    this.anchorAt((readingLinePx + lastLine) / 2);
   }
 
   /** Brings a point of a row to a place on the screen, as far as the ends of the list allow. */
@@ -250,9 +250,9 @@ export class ScrollPosition<Row extends Keyed> {
 
   private wantedRange(): RowRange {
     const { layout, viewTop } = this;
-    const first = Math.max(0, layout.indexAt(viewTop) - OVERSCAN_ROWS);
+    const first = Math.max(0, layout.indexAt(viewTop) - overscanRows);
     const lastVisible = layout.indexAt(viewTop + this.viewport.height);
-    const last = Math.min(layout.rows.length - 1, lastVisible + OVERSCAN_ROWS);
+    const last = Math.min(layout.rows.length - 1, lastVisible + overscanRows);
     return { lead: this.shape.leadOf(layout.rows, first), first, last };
   }
 
@@ -278,7 +278,7 @@ export class ScrollPosition<Row extends Keyed> {
     const earlier = before.slice(0, index).findLast(isLeft);
     this.anchor =
       neighbours.find(isLeft) ??
-      (earlier ? { key: earlier.key, inset: 0, screenY: READING_LINE_PX } : null);
+      (earlier ? { key: earlier.key, inset: 0, screenY: readingLinePx } : null);
     if (!this.anchor) this.follow();
   }
 
@@ -388,7 +388,7 @@ export class ScrollPosition<Row extends Keyed> {
     const viewBottom = top > 0 ? top + viewport.height - viewport.above : 0;
     this.listHeight = Math.ceil(Math.max(this.end + shift, viewBottom) - 0.01);
     if (this.listHeight !== this.recentHeights.at(-1)) {
-      this.recentHeights = [...this.recentHeights, this.listHeight].slice(-REMEMBERED_ENDS);
+      this.recentHeights = [...this.recentHeights, this.listHeight].slice(-rememberedEnds);
     }
     const firstRowTop = layout.offsetOf(drawn.first) - layout.heightOf(drawn.lead) + shift;
     surface.layOut(this.listHeight, firstRowTop);

@@ -18,15 +18,16 @@ import {
 } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
 import type { OpenTarget } from "#shared/runtime/conversation/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
-import { STICKY_QUESTION_HEIGHT } from "../../transcript/index.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
+import { stickyQuestionHeight } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
-import { MessageArticle } from "./message-article.tsx";
+import { authorOf } from "./message-author.ts";
 import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
-import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
+import { edgeInsetPx, TranscriptList } from "./transcript-list.ts";
 
 /** The room for the scrollbar, which is kept on both sides, adds 8. */
-const SIDE_INSET_PX = 16;
+const sideInsetPx = 16;
 
 const Box = styled.div`
   position: relative;
@@ -34,7 +35,7 @@ const Box = styled.div`
   width: 100%;
   height: 100%;
   min-height: 0;
-  padding: ${EDGE_INSET_PX}px ${SIDE_INSET_PX}px 0;
+  padding: ${edgeInsetPx}px ${sideInsetPx}px 0;
   overflow: hidden auto;
   overflow-anchor: none;
   scrollbar-gutter: stable both-edges;
@@ -70,6 +71,11 @@ const Sheet = styled.div`
   }
 `;
 
+/** It has no box, so that a question can stick to the top. */
+const Article = styled.article`
+  display: contents;
+`;
+
 const RowBox = styled.div`
   display: flow-root;
 
@@ -79,7 +85,7 @@ const RowBox = styled.div`
 
   &[data-sticky] {
     position: sticky;
-    top: min(0px, ${STICKY_QUESTION_HEIGHT} - var(--question-height, 0px));
+    top: min(0px, ${stickyQuestionHeight} - var(--question-height, 0px));
     z-index: 2;
     pointer-events: none;
 
@@ -93,9 +99,9 @@ const RowBox = styled.div`
     &::before {
       content: "";
       position: absolute;
-      inset: ${-EDGE_INSET_PX}px ${-SIDE_INSET_PX}px auto;
+      inset: ${-edgeInsetPx}px ${-sideInsetPx}px auto;
       z-index: -1;
-      height: ${2 * EDGE_INSET_PX}px;
+      height: ${2 * edgeInsetPx}px;
       background: var(--thread-bg, var(--bg-main));
     }
   }
@@ -184,9 +190,12 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
               {messages.map((indexes) => {
                 const first = blocks[indexes[0] as number] as RenderBlock;
                 return (
-                  <MessageArticle key={first.messageId} thread={store} block={first}>
+                  <Article
+                    key={first.messageId}
+                    aria-label={narrowed(() => authorOf(store, first))}
+                  >
                     {indexes.map(drawRow)}
-                  </MessageArticle>
+                  </Article>
                 );
               })}
             </div>

@@ -10,15 +10,15 @@ import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposer
 import { ListElements } from "./list-elements.ts";
 import { OlderHistory } from "./older-history.ts";
 import { onPlainClick } from "./plain-clicks.ts";
-import { FIELDS, watchReader } from "./reader-input.ts";
+import { fields, watchReader } from "./reader-input.ts";
 import { type RowRange, ScrollPosition } from "./scroll-position.ts";
 import { questionAbove, startOfLastSection } from "./sections.ts";
 import { locateMatch, locateMiddle, whenMatchIsDrawn } from "./targets.ts";
 
 /** The room above a question that stays on top, and below the end of the list. */
-export const EDGE_INSET_PX = 16;
+export const edgeInsetPx = 16;
 
-const HEIGHT_ESTIMATES: Record<RenderBlockKind, number> = {
+const heightEstimates: Record<RenderBlockKind, number> = {
   user: 72,
   system: 40,
   "assistant-segment": 160,
@@ -27,11 +27,11 @@ const HEIGHT_ESTIMATES: Record<RenderBlockKind, number> = {
 };
 
 /** Rows of an older page that are drawn within this time fade in. */
-const FRESH_FOR_MS = 500;
-const FADE_MS = 280;
+const freshForMs = 500;
+const fadeMs = 280;
 
 /** Nobody reads sooner, so what is late until then moves the view to the end. */
-const READING_AFTER_MS = 1000;
+const readingAfterMs = 1000;
 
 /** Ties the scroll position of a transcript to its elements and to its thread. */
 export class TranscriptList {
@@ -50,13 +50,13 @@ export class TranscriptList {
   ) {
     const { scroll } = thread.display;
     this.position = new ScrollPosition<RenderBlock>(this.elements, {
-      estimate: ({ kind }) => HEIGHT_ESTIMATES[kind],
+      estimate: ({ kind }) => heightEstimates[kind],
       leadOf: questionAbove,
       lastSectionOf: (rows) => startOfLastSection(rows, thread.display.blocks.streamingIds),
       endPadding: (height, lastSectionHeight) =>
-        scroll.readingPadFor(height, lastSectionHeight + 2 * EDGE_INSET_PX) +
+        scroll.readingPadFor(height, lastSectionHeight + 2 * edgeInsetPx) +
         scroll.composerClearancePx +
-        EDGE_INSET_PX,
+        edgeInsetPx,
     });
     this.olderHistory = new OlderHistory(thread, this.position);
   }
@@ -79,7 +79,7 @@ export class TranscriptList {
     const attachedAt = performance.now();
     const keepMiddle = () => {
       const goesOn = position.goesWithEnd && blocks.streamingIds.length > 0;
-      if (!goesOn && performance.now() - attachedAt > READING_AFTER_MS) position.keepMiddle();
+      if (!goesOn && performance.now() - attachedAt > readingAfterMs) position.keepMiddle();
     };
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
@@ -95,7 +95,7 @@ export class TranscriptList {
         () => this.updateNow(),
         () => void this.showStart(),
       ),
-      onPlainClick(box, `[data-message-id], form, ${FIELDS}`, () => {
+      onPlainClick(box, `[data-message-id], form, ${fields}`, () => {
         if (display.isInMode) composer.closeEdits();
       }),
     );
@@ -140,14 +140,14 @@ export class TranscriptList {
     const formerTop = layout.rows[0];
     const range = this.position.draw(blocks, hasMoreAbove);
     const count = formerTop ? layout.indexOf(formerTop.key) : 0;
-    if (count > 0) this.fresh = { count, until: performance.now() + FRESH_FOR_MS };
+    if (count > 0) this.fresh = { count, until: performance.now() + freshForMs };
     return range;
   }
 
   watchRow(key: string, row: HTMLElement): Disposer {
     const { count, until } = this.fresh;
     if (performance.now() < until && this.position.layout.indexOf(key) < count) {
-      row.animate({ opacity: [0, 1] }, FADE_MS);
+      row.animate({ opacity: [0, 1] }, fadeMs);
     }
     return this.elements.watchRow(key, row);
   }
@@ -249,7 +249,7 @@ export class TranscriptList {
   private keepEditInPlace(messageId: string) {
     const row = this.elements.rows.get(messageId);
     if (!row?.checkVisibility()) return;
-    this.position.keep(messageId, Math.max(EDGE_INSET_PX, this.elements.screenYOf(row)));
+    this.position.keep(messageId, Math.max(edgeInsetPx, this.elements.screenYOf(row)));
   }
 
   /**

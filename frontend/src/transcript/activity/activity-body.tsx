@@ -1,10 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
-import { ACTIVITY_LINE_PX, threadBackground } from "./activity-style.ts";
+import { activityLinePx, threadBackground } from "./activity-style.ts";
 
 /** Half a line is cut off, which shows that there is more. */
-const maxHeightPx = 6.5 * ACTIVITY_LINE_PX + 6 * 6;
+const maxHeightPx = 6.5 * activityLinePx + 6 * 6;
 const slackPx = 1;
 
 export const BodyContent = styled.div`

@@ -2,7 +2,7 @@ import styled, { css } from "styled-components";
 import { textShimmerStyle } from "../../components/spinner/shimmer.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 
-export const ACTIVITY_LINE_PX = 26;
+export const activityLinePx = 26;
 
 /** What lies behind the transcript, which its fades run into. */
 export const threadBackground = "var(--thread-bg, var(--bg-main))";
@@ -13,7 +13,7 @@ export const ActivityBox = styled.div<{ $isGroup: boolean }>`
   width: 100%;
   max-width: 640px;
   font-size: 15px;
-  line-height: ${ACTIVITY_LINE_PX}px;
+  line-height: ${activityLinePx}px;
 `;
 
 export const IconSlot = styled.span`

@@ -12,8 +12,8 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { CodeHead, CodeTail, type EditedCode, WholeCode } from "./file-edit-code.tsx";
 
 const FILE_EDIT_COLLAPSED_HEIGHT = 120;
-const EXPANDED_HEIGHT = 400;
-const BAR_HEIGHT = 22;
+const expandedHeight = 400;
+const barHeight = 22;
 
 const Frame = styled.div`
   position: relative;
@@ -53,7 +53,7 @@ const CodeBox = styled.div`
   }
 
   &[data-expanded="true"] {
-    max-height: ${EXPANDED_HEIGHT}px;
+    max-height: ${expandedHeight}px;
     overflow-y: auto;
   }
 `;
@@ -65,7 +65,7 @@ const ToggleBar = styled.button`
   align-items: center;
   justify-content: center;
   width: 100%;
-  height: ${BAR_HEIGHT}px;
+  height: ${barHeight}px;
   border: 0;
   background: none;
   color: var(--text-muted);

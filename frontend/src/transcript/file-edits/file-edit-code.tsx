@@ -3,9 +3,9 @@ import type { DiffLine } from "#shared/runtime/conversation/thread/display/file-
 import { CodeBlockView } from "../code/code-block-view.tsx";
 
 /** More lines, and more characters of a long one, than the closed box has room for. */
-const GLIMPSE_LINES = 10;
-const GLIMPSE_CHARACTERS = 2000;
-const LINES_IN_A_PIECE = 60;
+const glimpseLines = 10;
+const glimpseCharacters = 2000;
+const linesInAPiece = 60;
 
 export interface EditedCode {
   filename: string;
@@ -17,16 +17,14 @@ export interface EditedCode {
 
 /** The newest lines of a file that is being written. */
 export function CodeTail({ code }: { code: string }) {
-  const lines = code.slice(-GLIMPSE_CHARACTERS).split("\n").slice(-GLIMPSE_LINES);
+  const lines = code.slice(-glimpseCharacters).split("\n").slice(-glimpseLines);
   return <CodeBlockView code={lines.join("\n")} isStreaming />;
 }
 
 export const CodeHead = memo(function CodeHead({ code, diffLines, ...look }: EditedCode) {
-  const cut = (text: string) => text.slice(0, GLIMPSE_CHARACTERS);
-  const head = diffLines
-    ?.slice(0, GLIMPSE_LINES)
-    .map((line) => ({ ...line, text: cut(line.text) }));
-  const lines = code.split("\n", GLIMPSE_LINES).map(cut);
+  const cut = (text: string) => text.slice(0, glimpseCharacters);
+  const head = diffLines?.slice(0, glimpseLines).map((line) => ({ ...line, text: cut(line.text) }));
+  const lines = code.split("\n", glimpseLines).map(cut);
   return <CodeBlockView {...look} code={lines.join("\n")} diffLines={head} />;
 });
 
@@ -37,9 +35,9 @@ export const WholeCode = memo(function WholeCode(props: EditedCode & { scroller:
   const { code, diffLines, ...rest } = props;
   const lines = diffLines ? [] : code.split("\n");
   const lineCount = diffLines?.length ?? lines.length;
-  return Array.from({ length: Math.ceil(lineCount / LINES_IN_A_PIECE) }, (_, index) => {
-    const from = index * LINES_IN_A_PIECE;
-    const to = Math.min(from + LINES_IN_A_PIECE, lineCount);
+  return Array.from({ length: Math.ceil(lineCount / linesInAPiece) }, (_, index) => {
+    const from = index * linesInAPiece;
+    const to = Math.min(from + linesInAPiece, lineCount);
     return (
       <Piece
         {...rest}

@@ -1,13 +1,13 @@
 import styled, { css } from "styled-components";
 
-export const TRANSCRIPT_COLUMN_PX = 800;
+export const transcriptColumnPx = 800;
 
 const column = css`
   display: flex;
   flex-direction: column;
   align-items: flex-start;
   width: 100%;
-  max-width: ${TRANSCRIPT_COLUMN_PX}px;
+  max-width: ${transcriptColumnPx}px;
   margin-inline: auto;
   transition: opacity 0.3s;
 `;

@@ -4,18 +4,18 @@ import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 
-const COLLAPSED_HEIGHT_PX = 96;
-const FILES_ALLOWANCE_PX = 82;
+const collapsedHeightPx = 96;
+const filesAllowancePx = 82;
 /** So much of a transcript's pane, at most, does the question take that stays on top of its answer. */
-export const STICKY_QUESTION_HEIGHT = "20cqh";
+export const stickyQuestionHeight = "20cqh";
 export const USER_BUBBLE_FADE_HEIGHT = 56;
 /** The right inset of a bubble whose stop button stands beside its one line. */
-export const USER_BUBBLE_INSET_BESIDE_STOP = 54;
+export const userBubbleInsetBesideStop = 54;
 
 /** Its words alone may stay on top, so what files take comes on top of that. */
 function userBubbleMaxHeight(hasFiles = false): string {
-  const words = `min(${COLLAPSED_HEIGHT_PX}px, ${STICKY_QUESTION_HEIGHT})`;
-  return hasFiles ? `calc(${words} + ${FILES_ALLOWANCE_PX}px)` : words;
+  const words = `min(${collapsedHeightPx}px, ${stickyQuestionHeight})`;
+  return hasFiles ? `calc(${words} + ${filesAllowancePx}px)` : words;
 }
 
 /** The height that an element would have if it did not cut its content off. */
@@ -57,7 +57,7 @@ export const UserMessageBubble = styled.div<BubbleProps>`
   width: 100%;
   max-height: ${({ $hasFiles }) => userBubbleMaxHeight($hasFiles)};
   padding: ${({ $hasFiles }) => ($hasFiles ? 8 : 10)}px 14px 10px;
-  padding-right: ${({ $stopPlacement }) => ($stopPlacement === "center" ? USER_BUBBLE_INSET_BESIDE_STOP : 14)}px;
+  padding-right: ${({ $stopPlacement }) => ($stopPlacement === "center" ? userBubbleInsetBesideStop : 14)}px;
   overflow: hidden;
   border: 0.5px solid var(--border);
   background: var(--bubble-bg);

@@ -6,10 +6,10 @@ import { frameAddress } from "#shared/url/link-checks.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { PageServicesContext } from "../../components/page-services.ts";
 
-const MOST_OF_WINDOW = 0.7;
+const mostOfWindow = 0.7;
 
 const Box = styled.div`
-  max-height: ${MOST_OF_WINDOW * 100}vh;
+  max-height: ${mostOfWindow * 100}vh;
   overflow: hidden;
   border-radius: 6px;
   transition: height 0.28s, opacity 0.2s;
@@ -31,7 +31,7 @@ export function AppResultFrame({ url }: { url: string }) {
     const hear = ({ source, data }: MessageEvent) => {
       const wanted: unknown = data?.__tovane_height;
       if (source !== frameRef.current?.contentWindow || typeof wanted !== "number") return;
-      if (wanted > 0) setHeight(Math.min(wanted, Math.floor(innerHeight * MOST_OF_WINDOW)));
+      if (wanted > 0) setHeight(Math.min(wanted, Math.floor(innerHeight * mostOfWindow)));
     };
     addEventListener("message", hear);
     return () => removeEventListener("message", hear);

@@ -8,8 +8,8 @@ import { tint } from "../../components/tokens/colors.ts";
 import { markdownPanelStyle } from "../markdown/markdown-bodies.ts";
 import { MarkdownPiece } from "../markdown/markdown-renderer.tsx";
 
-const CITATIONS_SHOWN = 8;
-const PARAGRAPH_CHARS = 100;
+const citationsShown = 8;
+const paragraphChars = 100;
 
 export const ToolPre = styled.pre`
   font-family: inherit;
@@ -95,7 +95,7 @@ const ToolMarkdownBody = styled.div`
 export function CitationList({ citations }: { citations: readonly WebCitation[] }) {
   return (
     <Column $gap={8}>
-      {citations.slice(0, CITATIONS_SHOWN).map((citation, index) => (
+      {citations.slice(0, citationsShown).map((citation, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a page can be cited twice
         <li key={`${citation.url} ${index}`}>
           <CitationChip view={citationChipView(citation)} citedText={citation.citedText} />
@@ -107,7 +107,7 @@ export function CitationList({ citations }: { citations: readonly WebCitation[] 
 
 /** What a search has answered when it names no page. */
 export function FallbackText({ text }: { text: string }) {
-  return text.length > PARAGRAPH_CHARS ? <ScrollingPre>{text}</ScrollingPre> : <p>{text}</p>;
+  return text.length > paragraphChars ? <ScrollingPre>{text}</ScrollingPre> : <p>{text}</p>;
 }
 
 export function PlanItemList({ planItems }: { planItems: readonly PlanChecklistItem[] }) {

@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { computerTokenVariable } from "#shared/types/computer-line.ts";
 import type { MachineTokens } from "../../auth/machine-tokens.ts";
 import type { TimerClock } from "../../contract.ts";
 import { KeptProgram } from "../../kept-program.ts";
@@ -32,7 +32,7 @@ export function computerProgram(
         env: {
           ...process.env,
           ...(app && { SERVICE_DATA: app.SERVICE_DATA }),
-          [COMPUTER_TOKEN_VARIABLE]: token,
+          [computerTokenVariable]: token,
         },
         stdio: ["pipe", "ignore", "inherit"],
         detached: true,

@@ -5,7 +5,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import type { ComputerLine } from "../computer-line.ts";
 import { computerProgram } from "./computer-program.ts";
-import { OFFICE_ID } from "./office.ts";
+import { officeId } from "./office.ts";
 
 /** The first pages come before the programs. */
 const startDelayMs = 3000;
@@ -179,7 +179,7 @@ export class HostedComputers {
     const { containers, database, dataFolder, desktop } = this.parts;
     const disk = containers.computerHome(computerId);
     const stateFolder = join(disk, ".computer");
-    if (computerId === OFFICE_ID) return { home: disk, stateFolder, app: null };
+    if (computerId === officeId) return { home: disk, stateFolder, app: null };
     const sql = `SELECT space_id FROM computer_space_memberships WHERE computer_id = ?
       ORDER BY created_at LIMIT 1`;
     const spaceId = String(database.all(sql, [computerId])[0]?.space_id);

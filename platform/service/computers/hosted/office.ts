@@ -1,7 +1,7 @@
 import type { ServiceParts } from "../../parts.ts";
 
 /** The sample computer. There is one for the whole service. */
-export const OFFICE_ID = "office";
+export const officeId = "office";
 
 /** What is known of it before its program has reported. */
 const capabilities = { canRunProcesses: true, git: { clone: true } };
@@ -14,17 +14,17 @@ type Parts = Pick<ServiceParts, "computers" | "database" | "hostedComputers">;
 export function joinOffice(parts: Parts, spaceId: string, state?: ConnectionState): void {
   const { computers, database, hostedComputers } = parts;
   database.transaction(() => {
-    if (state) hostedComputers.note(OFFICE_ID, state === "online");
-    const known = computers.read(OFFICE_ID);
-    computers.write(OFFICE_ID, {
+    if (state) hostedComputers.note(officeId, state === "online");
+    const known = computers.read(officeId);
+    computers.write(officeId, {
       type: "device",
       platform: known?.platform ?? process.platform,
       config: known?.config ?? JSON.stringify(capabilities),
-      connection_state: hostedComputers.isOn(OFFICE_ID)
+      connection_state: hostedComputers.isOn(officeId)
         ? (state ?? known?.connection_state ?? "online")
         : "offline",
     });
-    computers.join(spaceId, OFFICE_ID, "Office");
+    computers.join(spaceId, officeId, "Office");
   });
-  hostedComputers.follow(OFFICE_ID);
+  hostedComputers.follow(officeId);
 }

@@ -8,12 +8,12 @@ import { guardedFolder } from "#shared/device/process-guard.ts";
 import type { LiveSessionNews } from "#shared/types/live-session.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { OFFICE_ID } from "../hosted/office.ts";
+import { officeId } from "../hosted/office.ts";
 import { NativeScreen } from "./native-screen.ts";
 import { type Screen, type ScreenProtocol, screenSize } from "./screen.ts";
 import { hasVncServer, VncScreen } from "./vnc-screen.ts";
 
-export const SCREEN_PATH = "/ws/screen/";
+export const screenPath = "/ws/screen/";
 
 const screenHasEnded = "The screen of this computer has ended.";
 
@@ -90,7 +90,7 @@ export class LiveDesktops {
 
   /** Whether the computer has a screen of its own. */
   serves(computerId: string): boolean {
-    return computerId !== OFFICE_ID && this.parts.hostedComputers.has(computerId);
+    return computerId !== officeId && this.parts.hostedComputers.has(computerId);
   }
 
   /** For the next screen of the computer. */
@@ -229,7 +229,7 @@ export class LiveDesktops {
   }
 
   private addressOf({ secret }: LiveDesktop): string {
-    return `${this.parts.settings.url.replace("http", "ws")}${SCREEN_PATH}${secret}`;
+    return `${this.parts.settings.url.replace("http", "ws")}${screenPath}${secret}`;
   }
 
   private recordOf(session: LiveDesktop, screen: Screen) {

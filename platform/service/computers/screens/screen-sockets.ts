@@ -3,11 +3,11 @@ import type { WebSocket } from "ws";
 import type { ServiceParts } from "../../parts.ts";
 import type { SocketRoute } from "../../web-sockets.ts";
 import { obstacleToComputers } from "../reach.ts";
-import { SCREEN_PATH } from "./live-desktops.ts";
+import { screenPath } from "./live-desktops.ts";
 
 /** The streams of live sessions. The last part of an address is the secret of one. */
 export class ScreenSockets implements SocketRoute {
-  readonly path = SCREEN_PATH;
+  readonly path = screenPath;
   /** A paste may be long. */
   readonly maxMessageBytes = 10_000_000;
 
@@ -22,6 +22,6 @@ export class ScreenSockets implements SocketRoute {
   }
 
   add(socket: WebSocket, { url = "" }: IncomingMessage) {
-    this.parts.liveDesktops.show(url.slice(SCREEN_PATH.length), socket);
+    this.parts.liveDesktops.show(url.slice(screenPath.length), socket);
   }
 }

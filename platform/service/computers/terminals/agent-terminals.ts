@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { TERMINAL_CHANNEL, type TerminalNews } from "#shared/types/terminal.ts";
+import { type TerminalNews, terminalChannel } from "#shared/types/terminal.ts";
 import type { TimerClock } from "../../contract.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
@@ -65,7 +65,7 @@ export class AgentTerminals {
       spaceId,
       obstacleToComputers: async () => obstacle,
       send: (channel, news) =>
-        channel === TERMINAL_CHANNEL ? terminal.hear(news as TerminalNews) : Promise.resolve(),
+        channel === terminalChannel ? terminal.hear(news as TerminalNews) : Promise.resolve(),
     };
     const terminal = new AgentTerminal(id, computerId, page, {
       clock,

@@ -1,18 +1,18 @@
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import {
-  TERMINAL_CHANNEL,
   type TerminalLifecyclePhase,
   type TerminalNews,
+  terminalChannel,
 } from "#shared/types/terminal.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
 import type { ComputerLine, ShellEvent } from "../computer-line.ts";
 import { computerIsOffline } from "../refusals.ts";
 
 /** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
-export const HUNG_UP = 129;
+export const hungUp = 129;
 
 /** The computer hears what was taken only now and then. */
-const TAKEN_STEP = 25_000;
+const takenStep = 25_000;
 
 export interface ShellCall {
   method: "terminal.input" | "terminal.resize" | "terminal.kill";
@@ -141,7 +141,7 @@ export class TerminalSession {
   /** For all who show it. The shell may go on without them. */
   close() {
     this.joining.clear();
-    this.end(HUNG_UP);
+    this.end(hungUp);
     this.restIfUnseen();
   }
 
@@ -164,7 +164,7 @@ export class TerminalSession {
     }
     this.joining.delete(page);
     this.viewers.add(page);
-    this.end(HUNG_UP);
+    this.end(hungUp);
   }
 
   private noteRunning(line: ComputerLine) {
@@ -180,7 +180,7 @@ export class TerminalSession {
 
   /** What has left for every page. Else it would pile up here for a slow one. */
   private noteTaken(at: number) {
-    if (at > this.takenAt && at < this.takenAt + TAKEN_STEP) return;
+    if (at > this.takenAt && at < this.takenAt + takenStep) return;
     this.takenAt = at;
     this.line?.ask("terminal.taken", { sessionId: this.id, at });
   }
@@ -207,7 +207,7 @@ export class TerminalSession {
   }
 
   private tell(page: MuxPage, news: TerminalNews): Promise<void> {
-    return page.send(TERMINAL_CHANNEL, news);
+    return page.send(terminalChannel, news);
   }
 }
 

@@ -1,16 +1,16 @@
 import { z } from "zod";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import {
-  TERMINAL_CHANNEL,
   type TerminalNews,
   type TerminalRequest,
+  terminalChannel,
 } from "#shared/types/terminal.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
 import type { ComputerLine } from "../computer-line.ts";
 import { computerOf } from "../refusals.ts";
 import {
-  HUNG_UP,
+  hungUp,
   type SessionKeeper,
   type ShellCall,
   type ShellStart,
@@ -58,10 +58,10 @@ const methods = {
 } as const;
 
 /** For pages that were away when a shell ended. */
-const MAX_KNOWN_ENDS = 1000;
+const maxKnownEnds = 1000;
 
 /** After a restart of this service, pages can be back before the computers whose shells they show. */
-const RETURN_MS = 30_000;
+const returnMs = 30_000;
 
 type Parts = Pick<
   ServiceParts,
@@ -96,7 +96,7 @@ export class Terminals implements SessionKeeper {
       const isStopped = hostedComputers.has(computerId) && !hostedComputers.isOn(computerId);
       // Any other program may only have lost its connection.
       if (!isStopped && computers.read(computerId)) return;
-      for (const session of this.sessionsOn(computerId)) if (session.isSeen) session.end(HUNG_UP);
+      for (const session of this.sessionsOn(computerId)) if (session.isSeen) session.end(hungUp);
     });
   }
 
@@ -141,7 +141,7 @@ export class Terminals implements SessionKeeper {
     if (connectedComputers.isClosed) return;
     if (!hostedComputers.has(computerId)) {
       const hasStarted = rows.read("terminal_sessions", id) !== null;
-      return connectedComputers.waitFor(computerId, hasStarted ? RETURN_MS : 0);
+      return connectedComputers.waitFor(computerId, hasStarted ? returnMs : 0);
     }
     const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
     if (isCloud) await computerLifecycle.wakeIfOff(computerId, onWaking).catch(() => {});
@@ -179,7 +179,7 @@ export class Terminals implements SessionKeeper {
     if (exitCode !== undefined) {
       this.ends.set(id, exitCode);
       const [oldest = ""] = this.ends.keys();
-      if (this.ends.size > MAX_KNOWN_ENDS) this.ends.delete(oldest);
+      if (this.ends.size > maxKnownEnds) this.ends.delete(oldest);
     }
     if (!session.isAwaited) this.sessions.delete(id);
     if (this.parts.rows.read("terminal_sessions", id)) {
@@ -191,7 +191,7 @@ export class Terminals implements SessionKeeper {
     const id = idOf(request);
     const isNew = request.type === "terminal:create";
     const isGone = !isNew && !this.find(id) && this.parts.rows.hasKnown("terminal_sessions", id);
-    const exitCode = this.ends.get(id) ?? (isGone ? HUNG_UP : undefined);
+    const exitCode = this.ends.get(id) ?? (isGone ? hungUp : undefined);
     if (exitCode !== undefined) {
       return tell(page, { type: "terminal:exit", sessionId: id, exitCode });
     }
@@ -263,7 +263,7 @@ export class Terminals implements SessionKeeper {
       const running = new Set(list.map(({ id }) => id));
       for (const session of known) {
         if (running.has(session.id)) session.followOn(line);
-        else if (session.isSeen) session.end(HUNG_UP);
+        else if (session.isSeen) session.end(hungUp);
         // A page that comes back after this service did gets a new shell in its place.
         else this.onEnded(session);
       }
@@ -280,5 +280,5 @@ function refuse(page: MuxPage, request: OpenRequest, error: string) {
 }
 
 function tell(page: MuxPage, news: TerminalNews) {
-  void page.send(TERMINAL_CHANNEL, news);
+  void page.send(terminalChannel, news);
 }

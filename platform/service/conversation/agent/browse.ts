@@ -1,13 +1,13 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { Reply } from "../turns/reply.ts";
-import { WORD_MS } from "./script-writer.ts";
+import { msPerWord } from "./script-writer.ts";
 import type { Script, ToolStep } from "./steps.ts";
 
 /** Signs the guest book of the sample site in the user's browser. */
 export function browse(): Script {
   const inTab = { browserTabId: "$browserTabId" };
   return [
-    { kind: "text", type: "text", text: "I sign the guest book for you.", wordMs: WORD_MS },
+    { kind: "text", type: "text", text: "I sign the guest book for you.", wordMs: msPerWord },
     {
       ...onDevice("browser", { action: "tab_open" }),
       inputByThen: (around) => ({ url: around.sitePage("/form") }),
@@ -28,7 +28,7 @@ export function browse(): Script {
     onDevice("browser", { action: "click", text: "Sign", ...inTab }),
     onDevice("browser", { action: "screenshot", ...inTab }),
     onDevice("browser", { action: "extract", selector: ".entry", ...inTab }),
-    { kind: "text", type: "text", text: lastAnswer, wordMs: WORD_MS },
+    { kind: "text", type: "text", text: lastAnswer, wordMs: msPerWord },
   ];
 }
 

@@ -2,7 +2,7 @@ import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
 import type { Reply, Segment, ToolCall } from "../turns/reply.ts";
 import { withoutMockTags } from "./mock-tags.ts";
-import { type Prompt, TOOL_MS, WORD_MS, writeFile } from "./script-writer.ts";
+import { msPerWord, type Prompt, toolMs, writeFile } from "./script-writer.ts";
 import type { Script, TextStep } from "./steps.ts";
 
 export const skipOrAllow: RequiredActionButton[] = [
@@ -16,7 +16,7 @@ export const skipOrAllow: RequiredActionButton[] = [
   },
 ];
 
-const QUOTED_CHARS = 80;
+const quotedChars = 80;
 
 /**
  * The answer to a message that names no script. Its texts repeat none of the user's words, or the next
@@ -38,11 +38,11 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
       kind: "tool",
       name: "space_search",
       input: { action: "messages", query },
-      ms: TOOL_MS,
+      ms: toolMs,
       result: (around) => around.search(query),
     },
     writeFile("answer.md", `# Asked\n\n${query}\n`, {
-      ms: TOOL_MS,
+      ms: toolMs,
       ask: {
         title: "Keep your question as a file?",
         description: "It would be written to answer.md.",
@@ -54,12 +54,12 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
 }
 
 function say(text: TextStep["text"], type: TextStep["type"] = "text"): TextStep {
-  return { kind: "text", type, text, wordMs: WORD_MS };
+  return { kind: "text", type, text, wordMs: msPerWord };
 }
 
 function thoughtAbout(query: string): string {
   if (!query) return "There are files, and no words. They may belong to an earlier conversation.";
-  const quoted = query.length > QUOTED_CHARS ? `${query.slice(0, QUOTED_CHARS)}…` : query;
+  const quoted = query.length > quotedChars ? `${query.slice(0, quotedChars)}…` : query;
   return `The user writes "${quoted}". An earlier conversation may say more about that.`;
 }
 

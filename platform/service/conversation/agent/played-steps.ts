@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { FileEditInfo, ToolOutput } from "#shared/types/chat.ts";
 import { withoutTagsAtEnd } from "./mock-tags.ts";
-import { MAX_PAUSE_MS, MAX_STEPS, TOOL_MS, WORD_MS } from "./script-writer.ts";
+import { maxPauseMs, maxSteps, msPerWord, toolMs } from "./script-writer.ts";
 import type { Script, Step, TextStep, ToolStep } from "./steps.ts";
 
 const playCommand = /^\s*\/play\s+(.*)$/s;
@@ -13,7 +13,7 @@ const inputPieceMs = 20;
 const outputKeys = ["content", "row", "items", "total", "files"];
 
 const record = z.record(z.string(), z.unknown());
-const pause = z.number().min(0).max(MAX_PAUSE_MS);
+const pause = z.number().min(0).max(maxPauseMs);
 
 const question = z.looseObject({
   title: z.string(),
@@ -34,7 +34,7 @@ const stepShapes: Record<string, z.ZodType<Step>> = {
       error: z.string().optional(),
       meta: record.optional(),
       fileEdit: record.optional(),
-      ms: pause.default(TOOL_MS),
+      ms: pause.default(toolMs),
       ask: question.optional(),
     })
     .transform(({ tool, result, fileEdit, ask, ...rest }) => ({
@@ -76,7 +76,7 @@ export function playedScript(text: string): Script | null {
   if (json === undefined) return null;
   try {
     const list = JSON.parse(withoutTagsAtEnd(json));
-    return z.array(record).max(MAX_STEPS).parse(list).map(stepOf);
+    return z.array(record).max(maxSteps).parse(list).map(stepOf);
   } catch (error) {
     const reason = error instanceof z.ZodError ? z.prettifyError(error) : (error as Error).message;
     return [{ kind: "fail", code: "invalid_request", message: `This can't be played: ${reason}` }];
@@ -102,7 +102,7 @@ function stepOf(written: Record<string, unknown>, index: number): Step {
 
 function textStep(type: TextStep["type"], text: string, ms?: number): TextStep {
   const words = text.match(/\S+/g)?.length ?? 1;
-  const wordMs = ms === undefined ? Math.min(WORD_MS, usualTextMs / words) : ms / words;
+  const wordMs = ms === undefined ? Math.min(msPerWord, usualTextMs / words) : ms / words;
   return { kind: "text", type, text, wordMs };
 }
 

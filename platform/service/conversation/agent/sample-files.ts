@@ -5,7 +5,7 @@ import { guideMarkdown, guideTypescript } from "./sample-guides.ts";
 import type { Prompt } from "./script-writer.ts";
 import type { Script } from "./steps.ts";
 
-const MEGABYTE = 1_000_000;
+const megabyte = 1_000_000;
 const maxLogMegabytes = 1_000;
 
 const planPath = "launch.plan.md";
@@ -131,5 +131,5 @@ function lines(count: number, line: (number: number) => string): string {
 
 function log(megabytes: number): Buffer<ArrayBuffer> {
   const hour = lines(3_600, (second) => `second ${second}: nothing has happened\n`);
-  return Buffer.alloc(Math.min(megabytes, maxLogMegabytes) * MEGABYTE, hour);
+  return Buffer.alloc(Math.min(megabytes, maxLogMegabytes) * megabyte, hour);
 }

@@ -1,15 +1,15 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { TextSegmentType } from "#shared/types/chat.ts";
-import { OFFICE_ID } from "../../computers/hosted/office.ts";
+import { officeId } from "../../computers/hosted/office.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
 
-export const WORD_MS = 50;
-export const TOOL_MS = 300;
+export const msPerWord = 50;
+export const toolMs = 300;
 
 /** A slip of the finger must not fill the memory of the service. */
-export const MAX_STEPS = 10_000;
-export const MAX_PAUSE_MS = 3_600_000;
+export const maxSteps = 10_000;
+export const maxPauseMs = 3_600_000;
 
 /** What a script is made from. */
 export interface Prompt
@@ -24,11 +24,11 @@ export class ScriptWriter {
   private lastNumber = 0;
 
   /** So many further numbers, and nothing else. */
-  count(length: number, wordMs = WORD_MS): TextStep {
+  count(length: number, wordMs = msPerWord): TextStep {
     return { kind: "text", type: "text", text: this.numbers(length), wordMs };
   }
 
-  say(sentence: string, type: TextSegmentType = "text", wordMs = WORD_MS): Said {
+  say(sentence: string, type: TextSegmentType = "text", wordMs = msPerWord): Said {
     return { kind: "text", type, text: `${sentence} ${this.numbers(3)}`, wordMs };
   }
 
@@ -56,7 +56,7 @@ export function liveSession(messageId: string): ToolStep {
   return {
     kind: "tool",
     name: "desktop",
-    input: { action: "live_session_create", computerId: OFFICE_ID },
+    input: { action: "live_session_create", computerId: officeId },
     result: { content: "The live session has started.", row },
   };
 }

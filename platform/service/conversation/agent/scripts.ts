@@ -1,4 +1,4 @@
-import { OFFICE_ID } from "../../computers/hosted/office.ts";
+import { officeId } from "../../computers/hosted/office.ts";
 import type { Reply } from "../turns/reply.ts";
 import { browse } from "./browse.ts";
 import { sampleDocuments } from "./documents.ts";
@@ -13,12 +13,12 @@ import { editGuides } from "./sample-guides.ts";
 import {
   deleteFile,
   liveSession,
-  MAX_PAUSE_MS,
-  MAX_STEPS,
+  maxPauseMs,
+  maxSteps,
+  msPerWord,
   type Prompt,
   ScriptWriter,
-  TOOL_MS,
-  WORD_MS,
+  toolMs,
   writeFile,
 } from "./script-writer.ts";
 import { showcase } from "./showcase.ts";
@@ -47,28 +47,31 @@ const paragraph =
 const mockScripts = new Map<string, MockScript>(
   Object.entries({
     "text-only": (writer, [ms = 2_000]) => {
-      const words = within(ms / WORD_MS, maxWords);
+      const words = within(ms / msPerWord, maxWords);
       const text = longText(writer, words);
       return [
-        { kind: "text", type: "text", text, wordMs: (words * WORD_MS) / text.split(/\s+/).length },
+        {
+          kind: "text",
+          type: "text",
+          text,
+          wordMs: (words * msPerWord) / text.split(/\s+/).length,
+        },
       ];
     },
 
     "multi-tool": (writer) => [
       writer.think("This takes two files."),
-      ...times(2, (n) => numberedFile(n, { pieceMs: WORD_MS, ms: TOOL_MS })),
+      ...times(2, (n) => numberedFile(n, { pieceMs: msPerWord, ms: toolMs })),
       writer.say("Both files are written."),
     ],
 
     "many-tools": (writer, [count = 10, ms = 0]) => [
-      ...times(within(count, MAX_STEPS), (n) =>
-        numberedFile(n, { ms: Math.min(ms, MAX_PAUSE_MS) }),
-      ),
+      ...times(within(count, maxSteps), (n) => numberedFile(n, { ms: Math.min(ms, maxPauseMs) })),
       writer.say("All files are written.", "text", 0),
     ],
 
     "many-segments": (writer, [count = 10]) =>
-      times(within(count, MAX_STEPS), (n) =>
+      times(within(count, maxSteps), (n) =>
         n % 2 === 1 ? writer.say(paragraph, "text", 5) : numberedFile(n / 2, { pieceMs: 5, ms: 5 }),
       ),
 
@@ -89,15 +92,15 @@ const mockScripts = new Map<string, MockScript>(
     ],
 
     poster: (writer, _, { id }) => [
-      { ...liveSession(id), ms: TOOL_MS },
+      { ...liveSession(id), ms: toolMs },
       writer.say("The desktop is ready."),
     ],
 
     "live-session": (writer, _, { id }) => [
       {
         ...liveSession(id),
-        inputByThen: (around) => ({ computerId: around.findScreen() ?? OFFICE_ID }),
-        ms: TOOL_MS,
+        inputByThen: (around) => ({ computerId: around.findScreen() ?? officeId }),
+        ms: toolMs,
       },
       {
         kind: "tool",
@@ -126,14 +129,14 @@ const mockScripts = new Map<string, MockScript>(
           elements: skipOrAllow,
           timeoutMs,
         },
-        ms: TOOL_MS,
+        ms: toolMs,
         result: { content: "Removed build" },
       },
-      { kind: "text", type: "text", text: decisionSentence, wordMs: WORD_MS },
+      { kind: "text", type: "text", text: decisionSentence, wordMs: msPerWord },
     ],
 
     changes: (writer, [count = 3]) => [
-      ...times(within(count, MAX_STEPS), changeOfFile).flat(),
+      ...times(within(count, maxSteps), changeOfFile).flat(),
       writer.say("The files are changed.", "text", 0),
     ],
 
@@ -191,7 +194,7 @@ const mockScripts = new Map<string, MockScript>(
             files: [{ path: around.uploadFile("notes.md", "# Notes\n\nNothing new.\n") }],
           },
         }),
-        ms: TOOL_MS,
+        ms: toolMs,
       },
       {
         kind: "tool",

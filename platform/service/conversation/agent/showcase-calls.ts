@@ -1,13 +1,14 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
-import { OFFICE_ID } from "../../computers/hosted/office.ts";
+import { officeId } from "../../computers/hosted/office.ts";
 import { startChild } from "./played-steps.ts";
 import { liveSession, type Prompt } from "./script-writer.ts";
 import type { ToolStep } from "./steps.ts";
 
-export const PLAN = "# Showcase plan\n\n- [x] Draw the rows\n- [ ] Try them\n- [ ] Tell the team\n";
+export const planText =
+  "# Showcase plan\n\n- [x] Draw the rows\n- [ ] Try them\n- [ ] Tell the team\n";
 
 /** A file that the showcase changes in one line. */
-export const GREETING = {
+export const greeting = {
   contextBefore: "export function greet(name: string): string {\n",
   removedText: '  return "Hello " + name;\n',
   insertText: '  return ["Hello", name].join(", ");\n',
@@ -18,7 +19,7 @@ export const GREETING = {
 const plainCalls: [name: string, input: JsonRecord, result: string][] = [
   ["fs", { action: "read", path: "notes.md", offset: 1, limit: 3 }, "# Notes\n\nA first note."],
   ["fs", { action: "grep", pattern: "greet" }, "src/greet.ts:1"],
-  ["terminal", { action: "run", command: "ls -l", computerId: OFFICE_ID }, "total 4\nnotes.md"],
+  ["terminal", { action: "run", command: "ls -l", computerId: officeId }, "total 4\nnotes.md"],
   ["browser", { action: "nav", url: "https://example.org/" }, "Example page"],
   ["desktop", { action: "list_displays" }, "One display, 1280 × 720"],
   ["git", { action: "status", path: "website" }, "Nothing to commit"],
@@ -57,7 +58,7 @@ function call(name: string, input: JsonRecord, more?: Partial<ToolStep>): ToolSt
 export function showcaseCalls({ id, samplesUrl }: Prompt, folderId: string): ToolStep[] {
   const fs = (input: JsonRecord, more?: Partial<ToolStep>) =>
     call("fs", { ...input, container_drive_item_id: folderId }, more);
-  const { contextBefore, insertText, contextAfter } = GREETING;
+  const { contextBefore, insertText, contextAfter } = greeting;
   const longFile = Array.from({ length: 60 }, (_, n) => `export const value${n} = ${n};\n`);
   const citations = ["org", "com", "net"].map((domain) => ({
     url: `https://example.${domain}/`,
@@ -71,7 +72,7 @@ export function showcaseCalls({ id, samplesUrl }: Prompt, folderId: string): Too
     fs({ action: "write", path: "src/values.ts", content: longFile.join("") }),
     fs(
       { action: "write", path: "src/greet.ts", content: contextBefore + insertText + contextAfter },
-      { fileEdit: { id, editType: "fast-apply", hunks: [GREETING] } },
+      { fileEdit: { id, editType: "fast-apply", hunks: [greeting] } },
     ),
     fs({ action: "delete", path: "obsolete.txt" }),
     fs({ action: "write", path: "archive.zip", encoding: "base64", content: emptyZip }),
@@ -79,14 +80,14 @@ export function showcaseCalls({ id, samplesUrl }: Prompt, folderId: string): Too
 
     call("web_search", { query: "example domains" }, { meta: { citations } }),
     call("web_search", { query: "nothing at all" }, { result: { content: "No page matched." } }),
-    startChild("Check the figures", [{ text: "The figures are right." }], PLAN),
+    startChild("Check the figures", [{ text: "The figures are right." }], planText),
     call(
       "plan",
       { action: "set" },
       {
         result: {
           content: "The plan is set.",
-          row: { containerDriveItemId: folderId, filePath: "showcase.plan.md", content: PLAN },
+          row: { containerDriveItemId: folderId, filePath: "showcase.plan.md", content: planText },
         },
       },
     ),

@@ -2,7 +2,7 @@ import { clipWebm, photoJpeg, toneWav } from "../../samples/media.ts";
 import { samplePages } from "../../samples/pages.ts";
 import { makeSamplesFolder, samplesFolderId } from "./links.ts";
 import type { Prompt } from "./script-writer.ts";
-import { GREETING, PLAN, showcaseCalls } from "./showcase-calls.ts";
+import { greeting, planText, showcaseCalls } from "./showcase-calls.ts";
 import type { Script, TextStep } from "./steps.ts";
 
 const prose = `# A heading
@@ -53,8 +53,8 @@ const previewedFiles = {
 };
 
 const earlierFiles = {
-  "showcase.plan.md": PLAN,
-  "src/greet.ts": GREETING.contextBefore + GREETING.removedText + GREETING.contextAfter,
+  "showcase.plan.md": planText,
+  "src/greet.ts": greeting.contextBefore + greeting.removedText + greeting.contextAfter,
   "src/values.ts": null,
   "obsolete.txt": "Nobody needs this.\n",
   "archive.zip": null,

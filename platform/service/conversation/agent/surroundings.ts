@@ -15,7 +15,7 @@ import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import { type ChangeParts, changeFiles } from "../../changes/change-files.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { isSame } from "../../changes/device-writes.ts";
-import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
+import { type ConnectionState, joinOffice, officeId } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import { computerOf } from "../../computers/refusals.ts";
 import {
@@ -96,7 +96,7 @@ export class Surroundings {
     if (content.name === "automation" && !result.row) {
       return new AutomationCalls(this.parts, this.message).carryOut(input);
     }
-    if (input.computerId === OFFICE_ID) this.switchOffice();
+    if (input.computerId === officeId) this.switchOffice();
     if (content.name === "computer" && input.action === "create") this.ensureComputer(input.type);
     if (content.name === "desktop") this.startScreen(input, result.row);
     if (content.name === "notify") this.notifyUser(input);

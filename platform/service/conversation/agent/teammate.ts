@@ -1,5 +1,5 @@
 import type { Reply } from "../turns/reply.ts";
-import { type ScriptWriter, TOOL_MS } from "./script-writer.ts";
+import { type ScriptWriter, toolMs } from "./script-writer.ts";
 import type { Script } from "./steps.ts";
 
 /** The description stands between the request's first sentence and the client's closing advice. */
@@ -20,7 +20,7 @@ export function teammateScript(writer: ScriptWriter, text: string): Script | nul
       kind: "tool",
       name: "agent",
       input: { action: "create", name, instructions: description },
-      ms: TOOL_MS,
+      ms: toolMs,
       result: { content: `Created ${name}` },
       carryOut: (around) => around.createTeammate(profile),
     },

@@ -4,7 +4,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { partsOfMessage } from "./message-rows.ts";
 
 /** Whoever has deleted a thread and lost the network may have taken it back since. */
-export const KEPT_FOR_MS = 7 * 86_400_000;
+export const keptForMs = 7 * 86_400_000;
 
 /** What goes with a thread, in the order in which it can come back. */
 const syncedContent = ["messages", ...partsOfMessage] as const;
@@ -105,7 +105,7 @@ export class DeletedThreads {
 
   removeExpired(): void {
     const { clock, database } = this.parts;
-    database.run("DELETE FROM deleted_threads WHERE deleted_at < ?", [clock.now() - KEPT_FOR_MS]);
+    database.run("DELETE FROM deleted_threads WHERE deleted_at < ?", [clock.now() - keptForMs]);
   }
 
   private columnsOf(table: string): { name: string; isBlob: boolean }[] {

@@ -1,5 +1,5 @@
 import type { Context } from "hono";
-import { STREAM_STILL_ACTIVE_TEXT } from "#shared/types/chat.ts";
+import { streamStillActiveText } from "#shared/types/chat.ts";
 import type { TimerClock } from "../../contract.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { Spaces } from "../../spaces/spaces.ts";
@@ -19,7 +19,7 @@ export function eventResponse(
 ): Response {
   if (answer === "over") return c.body(frameText("done", {}), 200, headers);
   if (answer === "waiting") {
-    return c.body(frameText("error", STREAM_STILL_ACTIVE_TEXT), 200, headers);
+    return c.body(frameText("error", streamStillActiveText), 200, headers);
   }
 
   const line = new EventLine(answer, clock, spaces);

@@ -1,4 +1,4 @@
-import { type SeenMessages, SUPERSEDED_TEXT, UNSEEN_MESSAGES } from "#shared/types/chat.ts";
+import { type SeenMessages, supersededText, unseenMessages } from "#shared/types/chat.ts";
 import { workFor } from "../../computers/current-caller.ts";
 import type { Database } from "../../database.ts";
 import { Refusal } from "../../refusal.ts";
@@ -135,7 +135,7 @@ export class Admission {
 
   private refuseBlindEdit(message: UserMessage, how: Admitted) {
     if (!this.isBlindEdit(message, how)) return;
-    const details = { code: UNSEEN_MESSAGES };
+    const details = { code: unseenMessages };
     throw new Refusal(409, "There are newer messages after the edited one.", details);
   }
 
@@ -160,7 +160,7 @@ export class Admission {
     if (replaced) this.truncate(replaced, message);
     queue.enqueue(message);
     const open = queue.openTurn(message.threadId);
-    if (open?.requiredAction && !how.isPatient) open.stop(SUPERSEDED_TEXT);
+    if (open?.requiredAction && !how.isPatient) open.stop(supersededText);
     queue.startNext(message.threadId);
   }
 

@@ -1,4 +1,4 @@
-import { CANCELLED_TEXT } from "#shared/types/chat.ts";
+import { cancelledText } from "#shared/types/chat.ts";
 import type { Spaces } from "../../spaces/spaces.ts";
 import type { Callers } from "../../sync/callers.ts";
 import type { AdmissionParts } from "./admission.ts";
@@ -26,7 +26,7 @@ export class Departures {
       }
     });
     for (const { threadId } of this.left("running", "asking")) {
-      queue.openTurn(threadId)?.stop(CANCELLED_TEXT);
+      queue.openTurn(threadId)?.stop(cancelledText);
     }
   }
 

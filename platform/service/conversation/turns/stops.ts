@@ -1,4 +1,4 @@
-import { CANCELLED_TEXT } from "#shared/types/chat.ts";
+import { cancelledText } from "#shared/types/chat.ts";
 import type { Admission, AdmissionParts } from "./admission.ts";
 
 /** The request of a Stop leaves before its upload, and is not much later when it is overtaken. */
@@ -54,7 +54,7 @@ export class Stops {
 
   /** Whether another turn has started in the place of the stopped one. */
   private stop(threadId: string): boolean {
-    this.parts.queue.openTurn(threadId)?.stop(CANCELLED_TEXT);
+    this.parts.queue.openTurn(threadId)?.stop(cancelledText);
     return this.parts.queue.openTurn(threadId) !== null;
   }
 }

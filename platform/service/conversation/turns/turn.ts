@@ -1,14 +1,14 @@
 import { randomUUID } from "node:crypto";
 import {
   isRejection,
-  REJECTED_TEXT,
   type RequiredAction,
   type RequiredActionDecision,
+  rejectedText,
   type TurnFailure,
 } from "#shared/types/chat.ts";
 import { CallGuard } from "../../ai-safety/call-guard.ts";
 import { inPlainSight } from "../../ai-safety/in-plain-sight.ts";
-import { FULL_DISK_TEXT, isDiskFull } from "../../full-disk.ts";
+import { fullDiskText, isDiskFull } from "../../full-disk.ts";
 import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
 import type { StepSource } from "../agent/step-source.ts";
@@ -44,7 +44,7 @@ const restartFailure = { code: "unexpected", text: "The service was restarted du
 
 const unexpectedFailure = { code: "unexpected", text: "The service failed; its log says why." };
 
-const fullDiskFailure = { code: "unexpected", text: FULL_DISK_TEXT };
+const fullDiskFailure = { code: "unexpected", text: fullDiskText };
 
 /** The answer to one user message: plays its steps, run by run, and has each end recorded. */
 export class Turn {
@@ -107,7 +107,7 @@ export class Turn {
     this.log.beginRun(decision.toolCallId);
     this.reply.noteDecision(call, String(decision.input?.decision ?? decision.elementId));
     if (isRejection(decision)) {
-      this.reply.failCall(call, REJECTED_TEXT);
+      this.reply.failCall(call, rejectedText);
       this.progress.step++;
     } else {
       this.reply.allowCall(call);

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { mkdir, rm, symlink } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
@@ -53,7 +53,8 @@ export class Checkout {
 
   /** The conflicts stand first among the files, also those that are solved. */
   async status(): Promise<CheckoutStatus> {
-    const [{ stdout }, operation] = await Promise.all([this.git(statusArgs), this.operation()]);
+    const { stdout } = await this.git(statusArgs);
+    const operation = this.operation();
     const status = parseStatus(stdout, operation);
     const open = status.files.filter(isConflicted);
     for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
@@ -74,14 +75,14 @@ export class Checkout {
   /** Merges what the last fetch has brought. */
   async merge(): Promise<PullResult> {
     const before = await this.head();
-    const wasMerging = (await this.operation()) === "merge";
+    const wasMerging = this.operation() === "merge";
     // Git writes the name into the conflict markers as it is given.
     const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
     const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
     const result = await this.run(["merge", ...options, stdout.trim()]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
-      if (wasMerging || (await this.operation()) !== "merge") throw new Refusal(409, output);
+      if (wasMerging || this.operation() !== "merge") throw new Refusal(409, output);
       const { files } = await this.status();
       return { kind: "conflicts", output, conflicts: files.filter(isConflicted) };
     }
@@ -253,12 +254,22 @@ export class Checkout {
     return (await this.run(["rev-parse", "--quiet", "--verify", "HEAD"])).stdout;
   }
 
-  private async operation(): Promise<GitOperation | null> {
-    const args = signsOfOperations.flatMap(([sign]) => ["--git-path", sign]);
-    const paths = (await this.run(["rev-parse", ...args])).stdout.split("\n");
-    const isThere = (_: unknown, index: number) =>
-      existsSync(resolve(this.folder, paths[index] as string));
-    return signsOfOperations.find(isThere)?.[1] ?? null;
+  /** Each look at the changes asks this, so it takes no process. */
+  private operation(): GitOperation | null {
+    const folder = this.gitFolder();
+    return signsOfOperations.find(([sign]) => existsSync(join(folder, sign)))?.[1] ?? null;
+  }
+
+  /** That of a worktree or a submodule lies elsewhere, and a file names it. */
+  private gitFolder(): string {
+    const place = join(this.folder, ".git");
+    if (!statSync(place, { throwIfNoEntry: false })?.isFile()) return place;
+    return resolve(
+      this.folder,
+      readFileSync(place, "utf8")
+        .replace(/^gitdir: /, "")
+        .trimEnd(),
+    );
   }
 
   private async conflictAt(path: string): Promise<ChangedFile> {

@@ -255,6 +255,8 @@ test("a rebase that a terminal has begun shows the own side as such, and can be 
   expect((await status()).body).toMatchObject({ operation: null });
   expect(git(checkout, "show", "--format=%s", "--name-only", "main").trim()).toMatch(/^Ours/);
 
+  // As in a worktree, git's own folder lies elsewhere.
+  git(checkout, "init", "--separate-git-dir", join(data, "notes.git"));
   git(checkout, "reset", "--hard", "main@{1}");
   rebase();
   edit(checkout, { "b.txt": "by hand\n" });

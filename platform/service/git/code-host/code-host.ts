@@ -8,7 +8,7 @@ import { type FirstCommit, importStream } from "./import-stream.ts";
 import { sampleRepositories } from "./sample-repositories.ts";
 
 /** The owner of the repositories of apps. */
-const APPS = "apps";
+const apps = "apps";
 
 export interface HostedRepository {
   /** With its owner, as in "acme/website". */
@@ -37,7 +37,7 @@ exit 1
 `;
 
 export function appRepository(appId: string): string {
-  return `${APPS}/${appId}`;
+  return `${apps}/${appId}`;
 }
 
 /** The repositories that the service holds itself: bare ones, in a folder for each owner. */

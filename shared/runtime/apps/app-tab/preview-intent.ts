@@ -40,7 +40,7 @@ export interface PreviewAutoStartIntent {
   [made]: true;
 }
 
-const IDLE_STOP_MS = 1_800_000;
+const idleStopMs = 1_800_000;
 
 /**
  * Writes what is wanted of each part of the app. The computer that holds its checkout starts and ends the processes.
@@ -111,7 +111,7 @@ export function buildPreviewRuntimeRow(
     error_detail: null,
     attempt_started_at: known?.attempt_started_at ?? null,
     last_accessed_at: known?.last_accessed_at ?? null,
-    idle_stop_after_ms: known?.idle_stop_after_ms ?? IDLE_STOP_MS,
+    idle_stop_after_ms: known?.idle_stop_after_ms ?? idleStopMs,
     created_at: known?.created_at ?? now,
     updated_at: now,
   };

@@ -14,7 +14,7 @@ export interface ProcessRun {
 }
 
 /** A run that says so for longer has ended without anybody hearing of it. */
-const LONGEST_RUN_MS = 300_000;
+const longestRunMs = 300_000;
 
 export function readProcessRuns(answer: readonly unknown[]): ProcessRun[] {
   return answer.filter(isRecord).map((run) => ({
@@ -29,7 +29,7 @@ export function readProcessRuns(answer: readonly unknown[]): ProcessRun[] {
 
 export function runStatus({ startedAt, status }: ProcessRun, isProcessOn: boolean): string {
   if (status !== "running") return status;
-  return isProcessOn && Date.now() - startedAt <= LONGEST_RUN_MS ? status : "interrupted";
+  return isProcessOn && Date.now() - startedAt <= longestRunMs ? status : "interrupted";
 }
 
 export function runStatusText(status: string): string {

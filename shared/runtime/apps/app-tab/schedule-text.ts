@@ -4,7 +4,7 @@ import { joinList } from "../../../locale/lists.ts";
 import { speaksEnglish } from "../../../locale/page-language.ts";
 import {
   everyWeek,
-  MINUTE_STEPS,
+  minuteSteps,
   namesOf,
   parseCronSchedule,
 } from "../../control/automations/cron-schedule.ts";
@@ -18,7 +18,7 @@ export function scheduleText(expression: string): string {
   const time = shortTime(hour, minute);
   switch (mode) {
     case "minutes":
-      if (!MINUTE_STEPS.includes(minuteInterval)) return expression;
+      if (!minuteSteps.includes(minuteInterval)) return expression;
       return minuteInterval === 1 ? t`Every minute` : t`Every ${minuteInterval} minutes`;
     case "hourly": {
       if (hourInterval !== 1) return expression;

@@ -4,7 +4,7 @@ import { foldLetters } from "../../../fold-letters.ts";
 import { grouped } from "../../../grouped.ts";
 import { compareTexts } from "../../../locale/lists.ts";
 import { selectApps } from "../../../sync/queries/apps.ts";
-import { NO_QUERY } from "../../../sync/queries/sql.ts";
+import { noQuery } from "../../../sync/queries/sql.ts";
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
@@ -22,7 +22,7 @@ interface RunningAction {
   catalogId: string;
 }
 
-const NONE: readonly never[] = [];
+const none: readonly never[] = [];
 
 /** The apps of the catalogue, joined with what the open space has installed of them. There is one, from `catalogOf`. */
 export class AppCatalog {
@@ -41,7 +41,7 @@ export class AppCatalog {
   private readonly stopFollowing: Disposer;
 
   constructor(private readonly runtime: AppRuntime) {
-    this.catalog = new SpaceRows(runtime, (spaceId) => (spaceId ? selectApps() : NO_QUERY));
+    this.catalog = new SpaceRows(runtime, (spaceId) => (spaceId ? selectApps() : noQuery));
     this.installRows = new InstallRows(runtime);
     this.entries = new CatalogEntries(runtime);
     this.launches = new LaunchIdentities(runtime);
@@ -73,7 +73,7 @@ export class AppCatalog {
       this.entries.entryOf(row, {
         isOwned: currentSpaceId !== null && row.space_id === currentSpaceId,
         busy: row.id === busyCatalogId,
-        installs: installs.get(String(row.id)) ?? NONE,
+        installs: installs.get(String(row.id)) ?? none,
       }),
     );
   }

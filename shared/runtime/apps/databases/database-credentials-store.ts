@@ -27,7 +27,7 @@ interface NewCredentials {
   sync?: { url?: string };
 }
 
-const NOTHING: DatabaseCredentials = { entries: [], isLoading: false, error: null };
+const noCredentials: DatabaseCredentials = { entries: [], isLoading: false, error: null };
 
 /** The addresses of databases that the user has asked for. They lie in memory alone, and only for this user. */
 export class DatabaseCredentialsStore {
@@ -47,7 +47,7 @@ export class DatabaseCredentialsStore {
   }
 
   of(databaseId: string): DatabaseCredentials {
-    return this.byDatabase.get(databaseId) ?? NOTHING;
+    return this.byDatabase.get(databaseId) ?? noCredentials;
   }
 
   getCredentials(databaseId: string): Promise<void> {

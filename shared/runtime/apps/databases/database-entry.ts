@@ -34,7 +34,7 @@ export interface RealtimeSyncDisplay {
   actionLabel?: string;
 }
 
-const DAY_MS = 86_400_000;
+const dayMs = 86_400_000;
 
 /** Of a text that can't be read, nothing. */
 export function providerConfig({ provider_config }: DatabaseRow): DatabaseProviderConfig {
@@ -82,6 +82,6 @@ export function realtimeSyncDisplay(row: DatabaseRow): RealtimeSyncDisplay {
 export function deletionCountdownLabel(row: DatabaseRow, now: number): string {
   const remaining = (row.delete_permanently_after ?? 0) - now;
   if (row.deleted_at === null || remaining <= 0) return t`Deleting soon`;
-  const days = Math.ceil(remaining / DAY_MS);
+  const days = Math.ceil(remaining / dayMs);
   return days === 1 ? t`Deleting in 1 day` : t`Deleting in ${days} days`;
 }

@@ -1,11 +1,16 @@
 import { plural, t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, reaction } from "mobx";
 import { formatCount } from "../../../locale/number-texts.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { PagePlace } from "../pages/page-place.ts";
 import type { WebPage } from "../pages/web-page.ts";
 import { AdblockActivity, type AdblockSite, hostnameOf } from "./adblock-activity.ts";
 import { AdblockPreferences } from "./adblock-preferences.ts";
+import { AllowedHosts } from "./allowed-hosts.ts";
+import { PageGuard } from "./page-guard.ts";
 
 export interface AdblockActivityEntry extends AdblockSite {
   title: string;
@@ -19,19 +24,40 @@ const maxBadgeCount = 99;
 export class AdblockStore implements RuntimeModule {
   /** Names each refused request in the console. */
   @observable accessor loggingEnabled = false;
-  protected readonly preferences: AdblockPreferences;
-  protected readonly activity: AdblockActivity;
-  /** Hosts whose rule incognito pages have turned round, until the last of these closes. */
-  private readonly secretChanges = observable.set<string>();
+  private readonly preferences: AdblockPreferences;
+  private readonly allowed: AllowedHosts;
+  private readonly activity: AdblockActivity;
+  private readonly pageGuard: PageGuard;
+  private readonly disposers = new Disposers();
 
-  constructor(protected readonly runtime: AppRuntime) {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly bridge: BrowserBridge,
+  ) {
     this.preferences = new AdblockPreferences(runtime);
+    this.allowed = new AllowedHosts(this.preferences);
     this.activity = new AdblockActivity(runtime);
+    this.pageGuard = new PageGuard(runtime, bridge, this.preferences, this.allowed);
   }
 
-  init() {}
+  init() {
+    const { session, space } = this.runtime;
+    this.disposers.add(
+      this.bridge.onAdblockBlocked((refusal) => this.noteBlocked(refusal)),
+      reaction(
+        () => [session.activeSession, space.currentSpaceId],
+        ([, spaceId]) => {
+          this.activity.reopen();
+          if (spaceId) this.pageGuard.refreshWhenIdle();
+        },
+        { fireImmediately: true },
+      ),
+    );
+  }
 
   close() {
+    this.disposers.dispose();
+    this.pageGuard.close();
     this.preferences.close();
     this.activity.close();
   }
@@ -55,20 +81,23 @@ export class AdblockStore implements RuntimeModule {
   }
 
   toggleAllowlist(hostname: string) {
-    this.preferences.setAllowlist(changed(this.preferences.allowlist, [hostname.toLowerCase()]));
+    this.allowed.toggle(hostname.toLowerCase());
   }
 
   isTabAllowlisted(browserTabId: string): boolean {
     const page = this.pageOf(browserTabId);
-    return this.allowedHosts(page?.incognito === true).has(hostOf(page));
+    return this.allowed.of(page).has(hostOf(page));
   }
 
-  @action toggleTabAllowlist(browserTabId: string) {
+  toggleTabAllowlist(browserTabId: string) {
     const page = this.pageOf(browserTabId);
     const hostname = hostOf(page);
-    if (!hostname) return;
-    if (!page?.incognito) return this.toggleAllowlist(hostname);
-    if (!this.secretChanges.delete(hostname)) this.secretChanges.add(hostname);
+    if (hostname) this.allowed.toggle(hostname, page);
+  }
+
+  /** Has the shell know what pages may load, before one opens there. */
+  guard(place: PagePlace, isIncognito: boolean): Promise<void> {
+    return this.pageGuard.guard(place, isIncognito);
   }
 
   // ---- what was blocked in a tab
@@ -122,18 +151,7 @@ export class AdblockStore implements RuntimeModule {
     this.activity.clearSites();
   }
 
-  // ---- for the window's pages
-
-  protected readonly allowedHosts = (isSecret: boolean): ReadonlySet<string> => {
-    const { allowlist } = this.preferences;
-    return isSecret ? changed(allowlist, this.secretChanges) : allowlist;
-  };
-
-  @action protected forgetSecrets() {
-    this.secretChanges.clear();
-  }
-
-  protected noteBlocked(refusal: { browserTabId: string; url: string; pageUrl: string }) {
+  private noteBlocked(refusal: { browserTabId: string; url: string; pageUrl: string }) {
     const { browserTabId, pageUrl } = refusal;
     const page = this.pageOf(browserTabId);
     if (!page) return;
@@ -149,11 +167,4 @@ export class AdblockStore implements RuntimeModule {
 
 function hostOf({ url = "" }: Partial<WebPage> = {}): string {
   return hostnameOf(url);
-}
-
-/** The hosts without those that turn round, and with those of them that were not there. */
-function changed(hosts: ReadonlySet<string>, turned: Iterable<string>): Set<string> {
-  const result = new Set(hosts);
-  for (const host of turned) if (!result.delete(host)) result.add(host);
-  return result;
 }

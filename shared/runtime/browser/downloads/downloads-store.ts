@@ -1,13 +1,22 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, runInAction } from "mobx";
+import { action, computed, observable } from "mobx";
 import { foldLetters, keepFolded } from "../../../fold-letters.ts";
-import { selectBrowserDownloads } from "../../../sync/queries/browser.ts";
-import type { TabDownload } from "../../../types/browser-downloads.ts";
+import type { DownloadNews, DownloadsBridge } from "../../../types/browser-downloads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { whenIdle } from "../../ground/page/when-idle.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import type { ToastAction } from "../../ground/toasts/toast-store.ts";
 import { groupByTime } from "../time-groups.ts";
-import { type BrowserDownload, type DownloadRow, toBrowserDownload } from "./browser-download.ts";
+import {
+  type BrowserDownload,
+  type DownloadRow,
+  isOfDevice,
+  toBrowserDownload,
+} from "./browser-download.ts";
+import { DownloadRecords } from "./download-records.ts";
+import { LostDownloads } from "./lost-downloads.ts";
 
 export interface DriveDestination {
   /** Null for the files that every space has. */
@@ -19,33 +28,46 @@ export type DownloadListItem =
   | { kind: "header"; label: string; key: string }
   | { kind: "download"; dl: BrowserDownload; first: boolean; last: boolean; key: string };
 
+/** In which the user can say what becomes of a file. */
+const offerMs = 8000;
+
 const searchTextOf = keepFolded(({ filename, url }: BrowserDownload) => `${filename}\n${url}`);
 
-/** What web pages of the open space have saved. Only the desktop program has the files themselves. */
+/** What web pages of the open space have saved. The shell has the files until the user puts them somewhere. */
 export class BrowserDownloadsStore implements RuntimeModule {
   @observable accessor searchQuery = "";
-  protected readonly table: SpaceRows<DownloadRow>;
-  /** Of this run of the program, by id. */
-  protected readonly live = observable.map<string, TabDownload>([], { deep: false });
-  /** Incognito pages leave no rows in the space. */
-  protected readonly secret = observable.map<string, DownloadRow>([], { deep: false });
+  private readonly records: DownloadRecords;
+  private readonly disposers = new Disposers();
 
-  constructor(protected readonly runtime: AppRuntime) {
-    this.table = new SpaceRows(runtime, selectBrowserDownloads);
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly bridge: DownloadsBridge,
+  ) {
+    this.records = new DownloadRecords(runtime);
   }
 
-  init() {}
+  init() {
+    const { bridge, records, runtime } = this;
+    const lost = new LostDownloads(runtime, records, bridge);
+    this.disposers.add(
+      bridge.onDownloadStarted((news) => this.begin(news)),
+      bridge.onDownloadProgress((news) => records.note(news)),
+      bridge.onDownloadDone((news) => this.finish(news)),
+      whenIdle(() => this.disposers.add(lost.follow())),
+    );
+  }
 
   close() {
-    this.table.close();
+    this.disposers.dispose();
+    this.records.close();
   }
 
   @computed get downloads(): readonly BrowserDownload[] {
-    return this.table.rows.map((row) => this.toDownload(row));
+    return this.records.rows.map((row) => this.toDownload(row));
   }
 
   get isReady(): boolean {
-    return this.table.isRead;
+    return this.records.isRead;
   }
 
   @computed get hasCompleted(): boolean {
@@ -77,7 +99,7 @@ export class BrowserDownloadsStore implements RuntimeModule {
    * from another window, or have loaded anew.
    */
   downloadsForTab(browserTabId: string, since: number): BrowserDownload[] {
-    return this.rowsOfTab(browserTabId, since).map((row) => this.toDownload(row));
+    return this.records.ofTab(browserTabId, since).map((row) => this.toDownload(row));
   }
 
   hasActivityForTab(browserTabId: string, since: number): boolean {
@@ -87,16 +109,31 @@ export class BrowserDownloadsStore implements RuntimeModule {
     );
   }
 
-  @action forgetSecret() {
-    for (const id of this.secret.keys()) this.live.delete(id);
-    this.secret.clear();
+  /** The user leaves the window. */
+  forgetSecret() {
+    this.records.forgetSecret();
   }
 
-  async cancelDownload(_id: string): Promise<void> {}
+  async cancelDownload(downloadId: string): Promise<void> {
+    await this.bridge.cancelDownload({ downloadId });
+  }
 
   /** Asks where. False when the user cancels, or when it fails. */
-  async handleSaveToDevice(_id: string): Promise<boolean> {
-    return false;
+  async handleSaveToDevice(downloadId: string): Promise<boolean> {
+    const { toast, computer } = this.runtime;
+    const { filename = "" } = this.records.live.get(downloadId) ?? {};
+    const saved = await this.bridge.saveDownloadToDevice({ downloadId, filename });
+    if (!saved.saved) {
+      const failure = t`Could not save to this computer`;
+      const actions = [this.offerToSave(downloadId)];
+      if (saved.error)
+        toast.custom({ type: "error", message: failure, duration: offerMs, actions });
+      return false;
+    }
+    toast.success(t`Saved to this computer`);
+    const place = { computer_id: computer.deviceComputerId, computer_file_path: saved.savedPath };
+    await this.records.change(downloadId, place);
+    return true;
   }
 
   async handleSaveToDrive(id: string, destination: DriveDestination): Promise<boolean> {
@@ -106,13 +143,54 @@ export class BrowserDownloadsStore implements RuntimeModule {
   }
 
   /** Answers why it has failed, for who shows that. */
-  async saveToDrive(_id: string, _destination: DriveDestination): Promise<string | null> {
-    return t`Could not save to space`;
+  async saveToDrive(
+    downloadId: string,
+    { containerId, parentPath }: DriveDestination,
+  ): Promise<string | null> {
+    const { api, space, toast } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    const download = this.records.live.get(downloadId);
+    if ((download ?? this.records.find(downloadId))?.state !== "completed")
+      return t`Download is not ready to save`;
+    if (!download?.tempPath)
+      return t`File is no longer available. Download it again to save to space.`;
+    if (!spaceId) return t`No active space selected`;
+
+    const { tempPath, filename, mimeType } = download;
+    const path = [parentPath, filename].filter(Boolean).join("/");
+    const target = { tempPath, filename, mimeType, spaceId, containerId, path };
+    try {
+      const authHeaders = await api.getHeadersForRequest();
+      const apiUrl = api.baseUrl;
+      const saved = await this.bridge.saveDownloadToDrive({ ...target, apiUrl, authHeaders });
+      if (!saved.ok) return saved.message || t`Could not save to space`;
+      toast.success(t`Saved to space`);
+      await this.records.change(downloadId, {
+        container_drive_item_id: saved.containerId ?? containerId,
+        container_file_path: saved.path ?? path,
+      });
+      return null;
+    } catch (error) {
+      return `${t`Could not save to space`}: ${failureText(error)}`;
+    }
   }
 
-  async handleOpenDownload(_id: string): Promise<void> {}
-  async revealFile(_path: string): Promise<void> {}
-  async openDownloadsFolder(): Promise<void> {}
+  async handleOpenDownload(downloadId: string): Promise<void> {
+    const row = this.records.find(downloadId);
+    const isHere = row && isOfDevice(row, this.runtime.computer.deviceComputerId);
+    const savedPath = isHere ? row.computer_file_path : null;
+    const filePath = savedPath ?? this.records.live.get(downloadId)?.tempPath;
+    if (filePath) return this.bridge.openDownloadFile({ filePath });
+    this.runtime.toast.error(t`File is no longer available. Download it again to open it.`);
+  }
+
+  async revealFile(filePath: string): Promise<void> {
+    await this.bridge.revealDownloadFile({ filePath });
+  }
+
+  async openDownloadsFolder(): Promise<void> {
+    await this.bridge.openDownloadsFolder();
+  }
 
   async handleRemoveDownload(id: string): Promise<void> {
     await this.runtime.db.delete("browser_downloads", "id = ?", [id]);
@@ -130,25 +208,43 @@ export class BrowserDownloadsStore implements RuntimeModule {
   async clearForTab(browserTabId: string, since: number): Promise<void> {
     const listed = this.downloadsForTab(browserTabId, since);
     const ended = listed.flatMap(({ id, state }) => (state === "in_progress" ? [] : id));
-    if (ended.length === 0) return;
-    runInAction(() => {
-      for (const id of ended) this.secret.delete(id);
-    });
-    const marks = ended.map(() => "?").join();
-    await this.runtime.db.delete("browser_downloads", `id IN (${marks})`, ended);
+    if (ended.length > 0) await this.records.remove(ended);
   }
 
-  /** Downloads of other tabs are not looked at, so that a page that saves something concerns its own tab alone. */
-  private rowsOfTab(browserTabId: string, since: number): DownloadRow[] {
-    const rows = [...this.secret.values(), ...this.table.rows];
-    return rows.filter(
-      ({ id, browser_tab_id, started_at }) =>
-        browser_tab_id === browserTabId && (started_at >= since || this.live.has(id)),
-    );
+  private begin(news: DownloadNews) {
+    this.records.note(news);
+    if (news.isOwn && !news.incognito) void this.records.write(news);
+  }
+
+  private finish(news: DownloadNews) {
+    this.records.note(news);
+    if (!news.isOwn) return;
+    if (!news.incognito) void this.records.write(news);
+    const { downloadId, filename, state } = news;
+    const { toast } = this.runtime;
+    if (state === "interrupted") toast.error(t`Couldn't download ${filename}`);
+    if (state !== "completed") return;
+    toast.custom({
+      type: "success",
+      title: filename,
+      message: filename,
+      description: t`Download complete`,
+      duration: offerMs,
+      actions: [this.offerToSave(downloadId)],
+    });
+  }
+
+  private offerToSave(downloadId: string): ToastAction {
+    return {
+      id: "save",
+      label: t`Save to this computer`,
+      primary: true,
+      onClick: () => void this.handleSaveToDevice(downloadId),
+    };
   }
 
   private toDownload(row: DownloadRow): BrowserDownload {
     const { deviceComputerId } = this.runtime.computer;
-    return toBrowserDownload(row, this.live.get(row.id), deviceComputerId);
+    return toBrowserDownload(row, this.records.live.get(row.id), deviceComputerId);
   }
 }

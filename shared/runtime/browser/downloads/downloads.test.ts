@@ -10,7 +10,7 @@ import type {
 } from "../../../types/browser-downloads.ts";
 import type { ToastMessage } from "../../ground/toasts/toast-store.ts";
 import { replaceMembers } from "../../testing.ts";
-import { DesktopDownloadsStore } from "./desktop-downloads-store.ts";
+import { BrowserDownloadsStore } from "./downloads-store.ts";
 
 type Listener = (news: DownloadNews) => void;
 
@@ -57,7 +57,7 @@ async function startWindow({ openDevice }: Awaited<ReturnType<typeof startConver
   const toasts: ToastMessage[] = [];
   runtime.toast.setRenderer({ present: (toast) => void toasts.push(toast), dismiss() {} });
   replaceMembers(runtime.computer, { deviceComputerId: crypto.randomUUID() });
-  const store = new DesktopDownloadsStore(runtime, bridge as DownloadsBridge);
+  const store = new BrowserDownloadsStore(runtime, bridge as DownloadsBridge);
   store.init();
   const stop = autorun(() => store.downloads);
   onTestFinished(() => {
@@ -219,7 +219,7 @@ test("a file that one window has found is not cut off for the next", async () =>
   const answers: ((places: Record<string, string>) => void)[] = [];
   const takeDownloadPlaces = () => new Promise((resolve) => answers.push(resolve));
   for (const _ of ["one", "next"]) {
-    const window = new DesktopDownloadsStore(runtime, { ...bridge, takeDownloadPlaces } as never);
+    const window = new BrowserDownloadsStore(runtime, { ...bridge, takeDownloadPlaces } as never);
     window.init();
     onTestFinished(() => window.close());
   }

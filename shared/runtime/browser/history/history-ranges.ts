@@ -9,7 +9,7 @@ export interface HistorySpan {
   to?: number;
 }
 
-const HOUR_MS = 3_600_000;
+const hourMs = 3_600_000;
 
 /** The parts of the browsing history that can be cleared, as they are offered. */
 export const HISTORY_CLEAR_RANGES: readonly { key: HistoryRange; label: MessageDescriptor }[] = [
@@ -23,11 +23,11 @@ export function historyClearRange(range: HistoryRange, now: number): HistorySpan
   const midnight = new Date(now).setHours(0, 0, 0, 0);
   switch (range) {
     case "hour":
-      return { from: now - HOUR_MS, to: now };
+      return { from: now - hourMs, to: now };
     case "today":
       return { from: midnight, to: now };
     case "week":
-      return { from: midnight - 6 * 24 * HOUR_MS, to: now };
+      return { from: midnight - 6 * 24 * hourMs, to: now };
     case "all":
       return {};
   }

@@ -15,9 +15,9 @@ export interface SuggestedPage {
   lastVisitTime: number;
 }
 
-const DAY_MS = 86_400_000;
+const dayMs = 86_400_000;
 /** A page that was never typed and seldom visited is offered for so long. */
-const passingMs = 3 * DAY_MS;
+const passingMs = 3 * dayMs;
 const tierScore = 10_000;
 
 /** The pages that are offered while an address is typed. They are read when somebody begins to type. */
@@ -85,7 +85,7 @@ function matchTier(row: SqlRow, wanted: string): number {
 function suggestionOf(row: SqlRow, tier: number, now: number): SuggestedPage {
   const [typedCount, visitCount] = [Number(row.typed_count), Number(row.visit_count)];
   const lastVisitTime = Number(row.last_visit_time);
-  const daysAgo = Math.max(0, now - lastVisitTime) / DAY_MS;
+  const daysAgo = Math.max(0, now - lastVisitTime) / dayMs;
   const frequency = Math.min(tierScore - 1, (100 * (visitCount + 2 * typedCount)) / (1 + daysAgo));
   return {
     url: String(row.url),

@@ -12,7 +12,7 @@ import type { SuggestionsEngine } from "./suggestions-engine.ts";
 export class SuggestionChoice {
   @observableRef private accessor chosen: { query: string; row: OmniboxSuggestion } | null = null;
 
-  constructor(private readonly engine: SuggestionsEngine) {}
+  constructor(private readonly engine: Pick<SuggestionsEngine, "query" | "results">) {}
 
   @computed get rows(): readonly OmniboxSuggestion[] {
     const { results } = this.engine;

@@ -8,7 +8,7 @@ import { insertSyncedRow, upsertSyncedRow } from "../../ground/db/synced-rows.ts
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { PageView } from "./page-view.ts";
 
-const PROVIDER = "tovane";
+const ownProvider = "tovane";
 
 /** Pages change their titles at any rate. */
 const writeDelayMs = 500;
@@ -84,7 +84,7 @@ export class BrowserRows {
     sessionId: string,
     shared: SqlRow,
   ): Promise<string> {
-    const row = { ...shared, provider: PROVIDER };
+    const row = { ...shared, provider: ownProvider };
     const name = "Tovane browser";
     await this.insertOnce("browser_profiles", {
       ...row,

@@ -12,8 +12,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
-import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
-import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
+import { AdblockStore } from "../adblock/adblock-store.ts";
+import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { SpaceExtensions } from "../extensions/space-extensions.ts";
 import { PageVisits } from "../history/page-visits.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
@@ -60,9 +60,9 @@ export class DesktopBrowserStore extends WebPagesStore {
     private readonly bridge: PageBridge,
     ownWindow: { id: string; listIds(): Promise<string[]> },
     getDeviceId: () => Promise<string | null>,
-    override readonly adblock = new DesktopAdblockStore(runtime, bridge),
+    override readonly adblock = new AdblockStore(runtime, bridge),
   ) {
-    super(runtime, new DesktopDownloadsStore(runtime, bridge));
+    super(runtime, new BrowserDownloadsStore(runtime, bridge));
     this.tabs = new PageTabs(runtime);
     // Without a device there is no other window either that could share its cookies.
     this.places = new SpacePlaces(runtime, async () => (await getDeviceId()) ?? ownWindow.id);
@@ -76,7 +76,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override init() {
-    super.init();
+    this.downloads.init();
     this.adblock.init();
     this.extensions.init();
     const { bridge, runtime } = this;

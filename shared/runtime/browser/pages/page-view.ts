@@ -6,7 +6,7 @@ import { withoutLogin } from "../../../url/without-login.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { isFocusNowhere } from "../../ground/page/focus.ts";
 import type { EngineLine } from "./engine-line.ts";
-import { BLANK_PAGE } from "./open-blank-page.ts";
+import { blankPage } from "./open-blank-page.ts";
 import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
 import type { WebPage } from "./web-page.ts";
@@ -155,7 +155,7 @@ export class PageView {
     try {
       const place = await this.line.prepare(browserTabId, await this.findPlace());
       this.place = place;
-      this.adopt(await this.line.create(browserTabId, place, page.url || BLANK_PAGE));
+      this.adopt(await this.line.create(browserTabId, place, page.url || blankPage));
     } catch (error) {
       this.creation = null;
       page.fail({

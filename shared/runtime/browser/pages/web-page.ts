@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
-import { BLANK_PAGE } from "./open-blank-page.ts";
+import { blankPage } from "./open-blank-page.ts";
 
 export interface LoadFailure {
   message: string;
@@ -46,7 +46,7 @@ export class WebPage {
   }
 
   get isBlank(): boolean {
-    return !this.isFilled && (this.url === "" || this.url === BLANK_PAGE);
+    return !this.isFilled && (this.url === "" || this.url === blankPage);
   }
 
   @action update(fields: Partial<WebPage>) {

@@ -2,7 +2,7 @@ import { action } from "mobx";
 import type { BrowserTabConfig, TabConfigOf } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { BrowserListType, OpenTab } from "../../workspace/tabs/open-tab.ts";
-import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
+import type { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
 import { BrowserListTab } from "../tab/browser-list-tab.ts";
 import { BrowserTab } from "../tab/browser-tab.ts";
@@ -12,13 +12,9 @@ import { WebPage } from "./web-page.ts";
 export class WebPagesStore extends BrowserExtensionsLayer {
   constructor(
     runtime: AppRuntime,
-    override readonly downloads = new BrowserDownloadsStore(runtime),
+    override readonly downloads: BrowserDownloadsStore,
   ) {
     super(runtime);
-  }
-
-  override init() {
-    this.downloads.init();
   }
 
   override close() {

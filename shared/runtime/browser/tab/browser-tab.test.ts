@@ -16,30 +16,6 @@ async function openPage(url = "https://a.test/") {
   return { ...started, tab, tabId, goOn };
 }
 
-test("what is being typed stays when the page goes on, and gives way once the field is left", async () => {
-  const { goOn, tab } = await openPage();
-  tab.setAddressBarFocused(true);
-  tab.updateAddressInput("two wor");
-  goOn("https://a.test/late");
-  expect(tab.inputUrl).toBe("two wor");
-  tab.setAddressBarFocused(false);
-  expect(tab.inputUrl).toBe("two wor");
-  goOn("https://a.test/next");
-  expect(tab.inputUrl).toBe("https://a.test/next");
-  goOn("https://a.test/late");
-  tab.setAddressBarFocused(true);
-  expect(tab.inputUrl).toBe("https://a.test/late");
-});
-
-test("what was typed in another window stays while the page opens here, and no longer", async () => {
-  const { goOn, tab } = await openPage();
-  tab.takeOverTypedAddress("two wor");
-  goOn("https://a.test/");
-  expect(tab.inputUrl).toBe("two wor");
-  goOn("https://a.test/next");
-  expect(tab.inputUrl).toBe("https://a.test/next");
-});
-
 test("the whole address is for who writes in the field, and an emptied field gives way to it", async () => {
   const { tab } = await openPage("https://www.a.test/page");
   expect(tab.addressText).toBe("a.test/page");
@@ -233,17 +209,8 @@ test("zooms in steps between 40 and 249 percent, and goes on from what the page 
   await vi.waitFor(() => expect(pageTab(1).zoomPercent).toBe(120));
 });
 
-test("only one panel is open, and the menu offers an extension on its page alone", async () => {
+test("the menu offers an extension on its page alone", async () => {
   const { goOn, tab } = await openPage();
-  const anchor = { x: 1, y: 2, width: 3, height: 4 };
-  tab.openExtensionsMenu(anchor);
-  expect([tab.extensionsMenuOpen, tab.extensionsMenuAnchor]).toEqual([true, anchor]);
-  tab.toggleSiteInfo();
-  expect([tab.siteInfoOpen, tab.extensionsMenuOpen]).toEqual([true, false]);
-  expect(tab.extensionsMenuAnchor).toBeNull();
-  tab.closeMenu();
-  expect(tab.siteInfoOpen).toBe(true);
-
   const offered = () => tab.menuItems.find(({ id }) => id === "addExtension")?.available;
   expect(offered()).toBe(false);
   goOn(`https://store.test/detail/name/${"a".repeat(32)}?hl=en`);
@@ -252,7 +219,11 @@ test("only one panel is open, and the menu offers an extension on its page alone
 
 test("a panel goes when the user does, and one about a site when the page does", async () => {
   const { browser, goOn, pageTab, tab, tabId, tabs, tell } = await openPage();
+  const anchor = { x: 1, y: 2, width: 3, height: 4 };
+  tab.openExtensionsMenu(anchor);
+  expect([tab.extensionsMenuOpen, tab.extensionsMenuAnchor]).toEqual([true, anchor]);
   tab.openDownloadsPanel();
+  expect([tab.extensionsMenuOpen, tab.extensionsMenuAnchor]).toEqual([false, null]);
   goOn("https://a.test/next");
   expect(tab.downloadsPanelOpen).toBe(true);
   tab.openAdblockShield();

@@ -1,63 +1,387 @@
-import { action, autorun, computed, observable, runInAction, when } from "mobx";
+import { t } from "@lingui/core/macro";
+import { action, computed, observable } from "mobx";
+import type { PanelRect } from "../../../types/overlay.ts";
+import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
-import type { Disposer } from "../../ground/stores/disposers.ts";
-import {
-  ghostBackspace,
-  ghostPartsOf,
-  type InlineCompletion,
-  resolveInlineCompletion,
-  trackGhostDismissal,
-} from "../omnibox/inline-completion.ts";
+import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
+import { webSearchOrigin } from "../../../url/web-search.ts";
+import { withoutLogin } from "../../../url/without-login.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
+import { BriefMark } from "../../ground/stores/brief-mark.ts";
+import { SearchableTab } from "../../workspace/find/searchable-tab.ts";
+import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
+import { hostLabel } from "../../workspace/recents/recent-sites.ts";
+import type { BrowserDownload } from "../downloads/browser-download.ts";
+import type { KeywordMode } from "../omnibox/keywords/keyword-mode.ts";
 import { type OmniboxSuggestion, suggestionNavigateUrl } from "../omnibox/suggestion.ts";
 import { copyWithToast } from "../omnibox/suggestion-actions.ts";
-import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
 import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
-import { ToolbarTab } from "./toolbar-tab.ts";
+import { openBlankPage } from "../pages/open-blank-page.ts";
+import { type PageErrorView, pageErrorView } from "../pages/page-error.ts";
+import type { WebPage } from "../pages/web-page.ts";
+import type { WebPagesStore } from "../pages/web-pages-store.ts";
+import { AddressInput } from "./address-input.ts";
+import { AddressSuggestions } from "./address-suggestions.ts";
+import { type BrowserMenuItem, toolbarMenuOf } from "./toolbar-menu.ts";
+import { ToolbarPanels } from "./toolbar-panels.ts";
 import { typedAddressesOf } from "./typed-addresses.ts";
+import { clampZoomLevel, ZOOM_STEP, zoomPercent } from "./zoom.ts";
 
-/** To look for more, such as a whole page that was pasted, would hold up each letter. */
-const longestQuestion = 2000;
+const copiedShownMs = 1500;
 
-/** A tab with a web page, and the address field above it. */
-export class BrowserTab extends ToolbarTab {
-  @observable accessor addressBarFocused = false;
+/** A tab with a web page: what it shows of that, and all that can be done with it. Several tabs may show the same page. */
+export class BrowserTab extends SearchableTab {
+  readonly type = "browser";
+  readonly browserTabId: string;
+  readonly page: WebPage;
+  readonly tabOpenedAt = Date.now();
   /** Grows whenever a reload takes back what was typed. */
   @observable accessor addressBarResetNonce = 0;
-  /** What stands in the address field in place of the page's address. */
-  @observable private accessor typedAddress: string | null = null;
-  /** Which navigation of the page was the last when the field was left. */
-  private leftAt = 0;
-  /** The address of a page that was still to arrive when the field was left. */
-  @observable private accessor awaitedUrl: string | null = null;
-  private stopAwaiting: Disposer | null = null;
-  private stopArriving: Disposer | null = null;
-  @observable private accessor isGhostArmed = false;
-  @observable private accessor isGhostDismissed = false;
-  private readonly keywordMode = this.runtime.omnibox.openMode();
-  private readonly suggestionsEngine = new SuggestionsEngine(
-    "browser-address",
-    this.keywordMode,
-    this.incognito,
-  );
-  private readonly choice = new SuggestionChoice(this.suggestionsEngine);
-  private stopSuggesting: Disposer | null = null;
 
-  constructor(...tab: ConstructorParameters<typeof ToolbarTab>) {
-    super(...tab);
-    const left = typedAddressesOf(this.runtime).get(this.browserTabId);
-    if (!left || left.url !== this.url) return;
-    this.typedAddress = left.text;
-    this.awaitPage();
+  private readonly copied = new BriefMark(copiedShownMs);
+  private readonly panels = new ToolbarPanels({
+    seesTab: () => this.runtime.panes.isTabShown(this.id),
+    isInPage: () => this.browser.focusedBrowserTabId === this.browserTabId,
+    url: () => this.url,
+  });
+  private readonly address: AddressInput;
+  private readonly keywordMode: KeywordMode;
+  private readonly suggestions: AddressSuggestions;
+
+  constructor(
+    id: string,
+    private readonly initialConfig: BrowserTabConfig,
+    runtime: AppRuntime,
+    readonly browser: WebPagesStore,
+  ) {
+    super(id, runtime);
+    this.browserTabId = initialConfig.browserTabId || crypto.randomUUID();
+    const url = upgradeToHttps(initialConfig.url || webSearchOrigin(runtime.api.baseUrl));
+    this.page = browser.pageOf(this.browserTabId, { ...initialConfig, url });
+    this.setFindAdapter(browser.finderOf(this.browserTabId));
+
+    const { browserTabId, incognito, page } = this;
+    this.address = new AddressInput(browserTabId, page, () => typedAddressesOf(runtime));
+    this.keywordMode = runtime.omnibox.openMode();
+    const engine = new SuggestionsEngine("browser-address", this.keywordMode, incognito);
+    engine.setRuntime(runtime, runtime.canBrowse);
+    this.suggestions = new AddressSuggestions(this.address, page, engine);
   }
 
-  override dispose() {
-    super.dispose();
-    this.stopAwaiting?.();
-    this.stopArriving?.();
-    this.stopSuggesting?.();
-    this.suggestionsEngine.close();
+  dispose() {
+    this.panels.dispose();
+    this.address.close();
+    this.suggestions.close();
     this.keywordMode.close();
+  }
+
+  // ---- what its list asks of every tab
+
+  @computed get config(): BrowserTabConfig {
+    const { url, title, favicon, themeColor } = this.page;
+    return {
+      ...this.initialConfig,
+      browserTabId: this.browserTabId,
+      url: withoutLogin(url),
+      title: title || undefined,
+      favicon: favicon ?? undefined,
+      themeColor: themeColor ?? undefined,
+    };
+  }
+
+  get title(): string {
+    return defaultTabTitle(this.config);
+  }
+
+  get displayTitle(): string {
+    return this.isEmptyPage ? t`New tab` : this.title;
+  }
+
+  get tabSubtitle(): string {
+    return hostLabel(this.url);
+  }
+
+  @computed get tabIcon(): TabIcon {
+    const { favicon, hasLoaded, incognito, isBlank, isLoading } = this.page;
+    const { isAudioMuted, isMediaPlaying } = this.page;
+    if (isMediaPlaying) return { kind: "static", icon: isAudioMuted ? "muted" : "audio" };
+    if (incognito) return { kind: "static", icon: "incognito" };
+    if (isLoading && !hasLoaded) return { kind: "spinner" };
+    if (!favicon && isBlank) return { kind: "static", icon: "globe" };
+    return tabIconForConfig(this.config);
+  }
+
+  get actions(): PaletteAction[] {
+    return this.findCommands("browser", t`Find in page`);
+  }
+
+  // ---- its page
+
+  get url(): string {
+    return this.page.url;
+  }
+
+  get incognito(): boolean {
+    return this.page.incognito;
+  }
+
+  get isLoading(): boolean {
+    return this.page.isLoading;
+  }
+
+  get canGoBack(): boolean {
+    return this.page.canGoBack;
+  }
+
+  get canGoForward(): boolean {
+    return this.page.canGoForward;
+  }
+
+  get favicon(): string | null {
+    return this.page.favicon;
+  }
+
+  get themeColor(): string | null {
+    return this.page.themeColor;
+  }
+
+  get isEmptyPage(): boolean {
+    return this.page.isBlank;
+  }
+
+  get isSecure(): boolean {
+    // A server that can't prove who it is is no reason for a lock.
+    return /^https:/i.test(this.url) && !this.page.failure;
+  }
+
+  get isRendererCrashed(): boolean {
+    return this.page.isCrashed;
+  }
+
+  get isHanging(): boolean {
+    return this.page.isHanging;
+  }
+
+  /** Should it go on hanging, the user is asked again. */
+  waitForPage() {
+    this.page.update({ isHanging: false });
+  }
+
+  /** What it has saved since it was opened. */
+  @computed get downloads(): readonly BrowserDownload[] {
+    return this.browser.downloads.downloadsForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
+  /** Something is on its way, or waits to be saved. */
+  @computed get hasDownloadActivity(): boolean {
+    const { downloads } = this.browser;
+    return downloads.hasActivityForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
+  clearDownloads(): Promise<void> {
+    return this.browser.downloads.clearForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
+  /** Of the profile of the open space, for an incognito page too. */
+  get partition(): string {
+    try {
+      return this.browser.resolvePartition();
+    } catch {
+      return "persist:tovane-unknown-browser-fallback";
+    }
+  }
+
+  /** A request for the same page that names another address goes there. */
+  setUrl(address: string) {
+    const url = upgradeToHttps(address);
+    if (url && url !== this.url) void this.browser.navigateView(this.browserTabId, url);
+  }
+
+  toggleAudioMute() {
+    this.browser.setAudioMuted(this.browserTabId, !this.page.isAudioMuted);
+  }
+
+  // ---- what stands in its place
+
+  get showIncognitoEmptyOverlay(): boolean {
+    return this.isEmptyPage && this.incognito;
+  }
+
+  get showStartPageOverlay(): boolean {
+    return this.isEmptyPage && !this.incognito;
+  }
+
+  get showStartPageBackdrop(): boolean {
+    return !this.incognito && !this.page.hasLoaded;
+  }
+
+  get showLoadingContentBackdrop(): boolean {
+    return this.showStartPageBackdrop && !this.isEmptyPage;
+  }
+
+  get showPageErrorOverlay(): boolean {
+    return this.pageErrorView !== null;
+  }
+
+  get pageErrorView(): PageErrorView | null {
+    return pageErrorView(this.page);
+  }
+
+  get showsPage(): boolean {
+    return !this.isEmptyPage && !this.showPageErrorOverlay;
+  }
+
+  reloadAfterPageError() {
+    void this.browser.reload(this.browserTabId);
+  }
+
+  // ---- what the user does with it
+
+  get canCopyCurrentUrl(): boolean {
+    return !this.isEmptyPage;
+  }
+
+  get urlJustCopied(): boolean {
+    return this.copied.value !== null;
+  }
+
+  copyCurrentUrl() {
+    if (!this.canCopyCurrentUrl) return;
+    this.runtime.copyToClipboard(this.url);
+    this.copied.show(this.url);
+  }
+
+  get canBookmarkCurrentUrl(): boolean {
+    const { barNode, otherNode } = this.runtime.bookmarks;
+    return /^https?:/i.test(this.url) && (barNode ?? otherNode) !== null;
+  }
+
+  get isCurrentUrlBookmarked(): boolean {
+    return this.runtime.bookmarks.isBookmarked(this.url);
+  }
+
+  async toggleBookmark(): Promise<void> {
+    const { bookmarks, toast } = this.runtime;
+    if (!this.canBookmarkCurrentUrl) {
+      toast.error(t`Bookmarks aren't ready yet — try again in a moment`);
+      return;
+    }
+    const { favicon: faviconUrl, title, url } = this.page;
+    try {
+      await bookmarks.togglePage({ url, title, faviconUrl });
+    } catch (error) {
+      toast.error(failureText(error, t`Failed to toggle bookmark`));
+    }
+  }
+
+  get zoomPercent(): number {
+    return zoomPercent(this.page.zoomLevel);
+  }
+
+  zoomIn() {
+    this.setZoom(this.page.zoomLevel + ZOOM_STEP);
+  }
+
+  zoomOut() {
+    this.setZoom(this.page.zoomLevel - ZOOM_STEP);
+  }
+
+  zoomReset() {
+    this.setZoom(0);
+  }
+
+  // ---- the panels at its toolbar, of which one is open at most
+
+  get hasOpenPanel(): boolean {
+    return this.panels.open !== null;
+  }
+
+  get menuOpen(): boolean {
+    return this.panels.open === "menu";
+  }
+
+  get siteInfoOpen(): boolean {
+    return this.panels.open === "siteInfo";
+  }
+
+  get downloadsPanelOpen(): boolean {
+    return this.panels.open === "downloads";
+  }
+
+  get extensionsMenuOpen(): boolean {
+    return this.panels.open === "extensions";
+  }
+
+  get extensionsMenuAnchor(): PanelRect | null {
+    return this.panels.anchor;
+  }
+
+  get incognitoInfoOpen(): boolean {
+    return this.panels.open === "incognitoInfo";
+  }
+
+  get adblockShieldOpen(): boolean {
+    return this.panels.open === "adblock";
+  }
+
+  readonly openMenu = () => this.panels.show("menu");
+  readonly closeMenu = () => this.panels.hide("menu");
+  readonly toggleMenu = () => this.panels.toggle("menu");
+  readonly openSiteInfo = () => this.panels.show("siteInfo");
+  readonly closeSiteInfo = () => this.panels.hide("siteInfo");
+  readonly toggleSiteInfo = () => this.panels.toggle("siteInfo");
+  readonly openDownloadsPanel = () => this.panels.show("downloads");
+  readonly closeDownloadsPanel = () => this.panels.hide("downloads");
+  readonly toggleDownloadsPanel = () => this.panels.toggle("downloads");
+  readonly openIncognitoInfo = () => this.panels.show("incognitoInfo");
+  readonly closeIncognitoInfo = () => this.panels.hide("incognitoInfo");
+  readonly toggleIncognitoInfo = () => this.panels.toggle("incognitoInfo");
+  readonly openAdblockShield = () => this.panels.show("adblock");
+  readonly closeAdblockShield = () => this.panels.hide("adblock");
+  readonly toggleAdblockShield = () => this.panels.toggle("adblock");
+  readonly openExtensionsMenu = (anchor?: PanelRect) => this.panels.show("extensions", anchor);
+  readonly closeExtensionsMenu = () => this.panels.hide("extensions");
+
+  closeAllPanels() {
+    this.panels.show(null);
+  }
+
+  override openFind(anchor?: PanelRect) {
+    this.closeAllPanels();
+    if (!this.isEmptyPage) super.openFind(anchor);
+  }
+
+  // ---- its menu
+
+  @computed get menuItems(): BrowserMenuItem[] {
+    return toolbarMenuOf(this.page, this.runtime);
+  }
+
+  openNewTabFromMenu({ incognito }: { incognito?: boolean } = {}) {
+    this.closeMenu();
+    void openBlankPage(this.runtime, { incognito });
+  }
+
+  openHistoryTab() {
+    this.closeMenu();
+    this.runtime.panes.navigation.openResource({ config: { type: "browser-history" } });
+  }
+
+  openDownloadsFromMenu() {
+    this.closeMenu();
+    this.runtime.panes.navigation.openResource({ config: { type: "browser-downloads" } });
+  }
+
+  openExtensionsMenuFromMenu(anchor: PanelRect) {
+    this.openExtensionsMenu(anchor);
+  }
+
+  openFindFromMenu(bounds: PanelRect) {
+    this.openFind(bounds);
   }
 
   discussWithAi() {
@@ -65,44 +389,49 @@ export class BrowserTab extends ToolbarTab {
     void this.runtime.tabs.discussTabWithAi(this);
   }
 
-  // ---- what stands in the address field
+  openDevToolsFromMenu() {
+    this.closeMenu();
+    this.browser.openDevTools(this.browserTabId);
+  }
 
-  /** What was typed stays until it is opened or taken back, or the page goes on after the user has left the field. */
+  openSettingsTab() {
+    this.closeMenu();
+    this.runtime.settings.open();
+  }
+
+  // ---- the address field
+
+  get addressBarFocused(): boolean {
+    return this.address.isFocused;
+  }
+
   get inputUrl(): string {
-    const { isBlank, url } = this.page;
-    const typed = this.isTypedKept ? this.typedAddress : null;
-    return typed ?? (isBlank ? "" : url);
+    return this.address.text;
   }
 
   get isAddressTyped(): boolean {
-    return this.isTypedKept && this.typedAddress !== null;
+    return this.address.isTyped;
   }
 
   /** Of the field itself: the row that the user has chosen, or what was typed. The page's address is shorter while nobody writes there. */
   @computed get addressText(): string {
     if (!this.addressBarFocused) return displayUrl(this.inputUrl);
-    const { chosenRow } = this.choice;
+    const { chosenRow } = this.suggestions.choice;
     return (chosenRow && suggestionNavigateUrl(chosenRow)) ?? this.inputUrl;
   }
 
   @action setInputUrl(text: string) {
-    const { dismissed } = trackGhostDismissal(this.isGhostDismissed, this.inputUrl, text);
-    this.isGhostDismissed = dismissed;
-    this.typedAddress = text;
-    this.choice.reset();
-    if (!this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
-    const { browserTabId, incognito, runtime, url } = this;
-    if (!incognito) typedAddressesOf(runtime).put(browserTabId, { text, url });
+    this.suggestions.noteEdit(text);
+    this.address.type(text);
   }
 
   /** What was typed in another window, whose page opens here anew. */
-  @action takeOverTypedAddress(text: string) {
-    this.typedAddress = text;
-    this.awaitPage();
+  takeOverTypedAddress(text: string) {
+    this.address.takeOver(text);
   }
 
-  @action handleOmniboxInput() {
-    this.isGhostArmed = true;
+  handleOmniboxInput() {
+    this.suggestions.armGhost(true);
     if (!this.incognito) void this.keywordMode.handleAddressInput(this.inputUrl);
   }
 
@@ -122,19 +451,13 @@ export class BrowserTab extends ToolbarTab {
   }
 
   @action setAddressBarFocused(isFocused: boolean) {
-    if (!this.isTypedKept || !(isFocused || this.typedAddress?.trim())) this.resetAddress();
-    if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
-    // An empty page tells of its arrival only after it has come.
-    if (!isFocused && (this.isEmptyPage || !this.page.isLive)) this.awaitPage();
-    this.addressBarFocused = isFocused;
-    this.isGhostArmed = false;
-    if (!isFocused) this.endSuggestions();
+    this.address.setFocused(isFocused);
+    this.suggestions.armGhost(false);
+    if (!isFocused) this.suggestions.end();
   }
 
-  @action resetAddress() {
-    if (this.typedAddress === null) return;
-    this.typedAddress = null;
-    typedAddressesOf(this.runtime).remove(this.browserTabId);
+  resetAddress() {
+    this.address.reset();
   }
 
   /** The page is loaded anew, and its address shows again. */
@@ -170,26 +493,21 @@ export class BrowserTab extends ToolbarTab {
   async openTypedAddress(text = this.inputUrl): Promise<void> {
     const url = this.submitAddressInput(text);
     if (!url) return;
-    const { browser, browserTabId } = this;
+    const { address, browser, browserTabId } = this;
     browser.markTypedNavigation(browserTabId);
     const isOnItsWay = await browser.navigateView(browserTabId, url);
-    if (!isOnItsWay) {
-      if (this.typedAddress === url) this.resetAddress();
-      return;
-    }
-    this.stopArriving?.();
-    this.stopArriving = when(
-      () => !this.isLoading && !this.page.failure,
-      () => {
-        // It was a file, which has left the page as it was.
-        if (!this.addressBarFocused && this.typedAddress === url) this.resetAddress();
-      },
-    );
+    if (!isOnItsWay) return address.resetOpened(url);
+    address.resetOnArrival(url);
     // By then the user may write here again.
     if (!this.addressBarFocused) browser.focusPage(browserTabId);
   }
 
   // ---- what it proposes
+
+  /** For who shows suggestions, until the field is left. */
+  beginSuggestions() {
+    this.suggestions.begin();
+  }
 
   /** What Enter does, and a press on a row: opens it, or copies the result of a sum. Without rows, the text is opened. */
   async openSuggestion(row = this.selectedUnifiedSuggestion): Promise<void> {
@@ -203,7 +521,7 @@ export class BrowserTab extends ToolbarTab {
   }
 
   get unifiedSuggestions(): readonly OmniboxSuggestion[] {
-    return this.choice.rows;
+    return this.suggestions.choice.rows;
   }
 
   @computed get hasOmniboxSuggestions(): boolean {
@@ -211,95 +529,42 @@ export class BrowserTab extends ToolbarTab {
   }
 
   get selectedUnifiedSuggestion(): OmniboxSuggestion | null {
-    return this.choice.row;
+    return this.suggestions.choice.row;
   }
 
   /** For the list of suggestions, which lies above the page. */
   @computed get omniboxOverlayData() {
     const { incognito, themeColor, unifiedSuggestions: suggestions } = this;
     if (!this.addressBarFocused || suggestions.length === 0) return null;
-    return { selectedIndex: this.choice.displayIndex, themeColor, incognito, suggestions };
+    const selectedIndex = this.suggestions.choice.displayIndex;
+    return { selectedIndex, themeColor, incognito, suggestions };
   }
 
   moveSuggestion(delta: number) {
-    this.choice.move(delta);
+    this.suggestions.choice.move(delta);
   }
 
   resetSuggestionIndex() {
-    this.choice.reset();
+    this.suggestions.choice.reset();
   }
 
-  // ---- its completion in grey
-
-  @computed get inlineGhostParts() {
-    return ghostPartsOf(this.shownCompletion);
+  /** The completion in grey behind the text. */
+  get inlineGhostParts() {
+    return this.suggestions.ghostParts;
   }
 
   /** Whether the key has taken the completion away, and so no character. */
-  @action handleInlineGhostBackspace(): boolean {
-    const { dismissed, consumed } = ghostBackspace(this.isGhostDismissed, this.shownCompletion);
-    this.isGhostDismissed = dismissed;
-    return consumed;
+  handleInlineGhostBackspace(): boolean {
+    return this.suggestions.takeBackspace();
   }
 
   @action acceptInlineCompletion(): boolean {
-    const { completion } = this;
-    if (!completion) return false;
-    this.isGhostDismissed = false;
-    this.updateAddressInput(completion.acceptedText);
-    return true;
+    const completion = this.suggestions.takeCompletion();
+    if (completion) this.updateAddressInput(completion.acceptedText);
+    return completion !== null;
   }
 
-  private get isTypedKept(): boolean {
-    const { addressBarFocused, awaitedUrl, leftAt, page } = this;
-    return addressBarFocused || page.navigationGeneration === leftAt || page.url === awaitedUrl;
-  }
-
-  /** That it comes is no reason to take back what was typed, but that it goes on is. */
-  private awaitPage() {
-    const { url } = this;
-    this.stopAwaiting?.();
-    this.awaitedUrl = url;
-    this.stopAwaiting = when(
-      () => this.url !== url,
-      () =>
-        runInAction(() => {
-          this.awaitedUrl = null;
-        }),
-    );
-  }
-
-  private get completion(): InlineCompletion | null {
-    const { index, row, rows } = this.choice;
-    return resolveInlineCompletion(this.inputUrl, index, row, rows);
-  }
-
-  private get shownCompletion(): InlineCompletion | null {
-    const isWanted = this.isGhostArmed && !this.isGhostDismissed && !this.choice.chosenRow;
-    return isWanted ? this.completion : null;
-  }
-
-  /** Empty for what the page shows already. */
-  private get suggestedText(): string {
-    const typed = this.inputUrl.trim();
-    return typed === this.url ? "" : this.inputUrl;
-  }
-
-  /** For who shows them, until the field is left. Others learn nothing of what is typed. */
-  beginSuggestions() {
-    const { runtime, suggestionsEngine } = this;
-    if (this.stopSuggesting) return;
-    suggestionsEngine.setRuntime(runtime, runtime.canBrowse);
-    this.stopSuggesting = autorun(() => {
-      const { suggestedText: text } = this;
-      suggestionsEngine.setText(text.length > longestQuestion ? "" : text);
-    });
-  }
-
-  private endSuggestions() {
-    this.stopSuggesting?.();
-    this.stopSuggesting = null;
-    this.suggestionsEngine.setText("");
-    this.choice.reset();
+  private setZoom(level: number) {
+    this.browser.setZoom(this.browserTabId, clampZoomLevel(level));
   }
 }

@@ -1,7 +1,7 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 
-interface TypedAddress {
+export interface TypedAddress {
   text: string;
   /** Of the page above which it was typed. */
   url: string;

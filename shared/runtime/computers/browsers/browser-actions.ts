@@ -1,21 +1,21 @@
 import { action, observable, observableRef } from "mobx";
 import { translateKnown } from "../../../locale/i18n.ts";
 import { toError } from "../../../to-error.ts";
-import { NO_BROWSER_RUNS } from "../../../types/computer-line.ts";
+import { noBrowserRuns } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { BrowserTabRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
-import { CLOUD_BROWSER } from "./browser-providers.ts";
+import { cloudBrowser } from "./browser-providers.ts";
 import { closePage } from "./close-page.ts";
 
-const BROWSERS_ROUTE = "/spaces/:spaceId/browsers";
-const SESSION_ROUTE = `${BROWSERS_ROUTE}/sessions/:sessionId`;
-const PROFILE_ROUTE = `${BROWSERS_ROUTE}/profiles/:profileId`;
+const browsersRoute = "/spaces/:spaceId/browsers";
+const sessionRoute = `${browsersRoute}/sessions/:sessionId`;
+const profileRoute = `${browsersRoute}/profiles/:profileId`;
 
 /** Stands in for the profile of this device's own browser until that has a row. */
-const PSEUDO_ID_PREFIX = "__";
+const pseudoIdPrefix = "__";
 
 export interface BrowserSessionRecord {
   sessionId?: string;
@@ -71,7 +71,7 @@ export class BrowserActions {
   async refreshVerificationAvailability(): Promise<void> {
     const spaceId = this.runtime.space.currentSpaceId;
     if (!spaceId) return;
-    const route = `${BROWSERS_ROUTE}/verification/availability` as const;
+    const route = `${browsersRoute}/verification/availability` as const;
     const answer = this.runtime.api.rpc.get(route, { param: { spaceId } });
     const isAvailable = await readJsonResponse<{ available?: unknown }>(answer).then(
       ({ available }) => available === true,
@@ -86,7 +86,7 @@ export class BrowserActions {
     if (!spaceId) return null;
     const request = { param: { spaceId }, json: { computerId } };
     const session = await readJsonResponse<BrowserSessionRecord>(
-      api.rpc.post(`${BROWSERS_ROUTE}/sessions`, request),
+      api.rpc.post(`${browsersRoute}/sessions`, request),
     );
     // The profile of a computer's first session comes by sync, and that brings the session along.
     const [profile] = this.panel.rows.profilesByComputer.of(computerId);
@@ -96,7 +96,7 @@ export class BrowserActions {
         space_id: spaceId,
         computer_id: computerId,
         profile_id: profile.id,
-        provider: profile.provider || CLOUD_BROWSER,
+        provider: profile.provider || cloudBrowser,
         url: session.url ?? null,
         protocol: session.protocol ?? "iframe",
       });
@@ -108,7 +108,7 @@ export class BrowserActions {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) return;
-    await expectOkResponse(api.rpc.delete(SESSION_ROUTE, { param: { spaceId, sessionId } }));
+    await expectOkResponse(api.rpc.delete(sessionRoute, { param: { spaceId, sessionId } }));
     this.removeTabsOf([sessionId]);
   }
 
@@ -118,7 +118,7 @@ export class BrowserActions {
     const spaceId = this.requireSpace();
     const request = { param: { spaceId }, json: { computerId, browser } };
     const { profile, session } = await readJsonResponse<ConnectedBrowser>(
-      api.rpc.post(`${BROWSERS_ROUTE}/extension/connect`, request),
+      api.rpc.post(`${browsersRoute}/extension/connect`, request),
     );
     const { id, name, provider, providerRef = null } = profile;
     const place = { space_id: spaceId, computer_id: computerId, provider };
@@ -131,7 +131,7 @@ export class BrowserActions {
     const sessionIds = this.sessionIdsOf(profileId);
     const request = { param: { spaceId: this.requireSpace() }, json: { profileId } };
     await expectOkResponse(
-      this.runtime.api.rpc.post(`${BROWSERS_ROUTE}/extension/disconnect`, request),
+      this.runtime.api.rpc.post(`${browsersRoute}/extension/disconnect`, request),
     );
     this.removeTabsOf(sessionIds);
   }
@@ -139,7 +139,7 @@ export class BrowserActions {
   async deleteProfile(profileId: string): Promise<void> {
     const sessionIds = this.sessionIdsOf(profileId);
     const param = { spaceId: this.requireSpace(), profileId };
-    await expectOkResponse(this.runtime.api.rpc.delete(PROFILE_ROUTE, { param }));
+    await expectOkResponse(this.runtime.api.rpc.delete(profileRoute, { param }));
     this.removeTabsOf(sessionIds);
   }
 
@@ -151,7 +151,7 @@ export class BrowserActions {
   async changeProxy(profileId: string, change: ProxyChange): Promise<void> {
     const param = { spaceId: this.requireSpace(), profileId: requireStored(profileId) };
     const json = change === "enable" ? {} : undefined;
-    const route = `${PROFILE_ROUTE}/proxy/${change}` as const;
+    const route = `${profileRoute}/proxy/${change}` as const;
     await expectOkResponse(this.runtime.api.rpc.post(route, { param, json }));
   }
 
@@ -163,7 +163,7 @@ export class BrowserActions {
       const call = <Result>(method: string, params: object) =>
         computer.deviceRpc<Result>(computerId, method, params);
       await closePage(call, id).catch((error) => {
-        if (toError(error).message !== translateKnown(NO_BROWSER_RUNS)) throw error;
+        if (toError(error).message !== translateKnown(noBrowserRuns)) throw error;
       });
     }
     await computerSettings.actions.killBrowserTab(id);
@@ -209,7 +209,7 @@ export class BrowserActions {
 }
 
 function requireStored(profileId: string): string {
-  if (!profileId || profileId.startsWith(PSEUDO_ID_PREFIX)) {
+  if (!profileId || profileId.startsWith(pseudoIdPrefix)) {
     throw new Error("Browser profile is not ready yet");
   }
   return profileId;

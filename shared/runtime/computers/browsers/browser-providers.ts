@@ -14,8 +14,8 @@ export interface BrowserProvider {
   canOpen: boolean;
 }
 
-export const BUILT_IN_BROWSER = "tovane";
-export const CLOUD_BROWSER = "kernel";
+export const builtInBrowser = "tovane";
+export const cloudBrowser = "kernel";
 
 const unknownProvider: BrowserProvider = {
   label: "",
@@ -36,8 +36,8 @@ const ownBrowser: BrowserProvider = {
 };
 
 const providers: Record<string, BrowserProvider> = {
-  [BUILT_IN_BROWSER]: { ...unknownProvider, label: "Tovane", canOpen: true },
-  [CLOUD_BROWSER]: {
+  [builtInBrowser]: { ...unknownProvider, label: "Tovane", canOpen: true },
+  [cloudBrowser]: {
     ...unknownProvider,
     label: "Kernel",
     canCreateSession: true,

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { BLANK_PAGE } from "../../browser/pages/open-blank-page.ts";
+import { blankPage } from "../../browser/pages/open-blank-page.ts";
 import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { browserProvider } from "./browser-providers.ts";
@@ -22,7 +22,7 @@ export async function openBrowserSession(
         return;
       }
       if (canBrowse && computerId === computer.deviceComputerId) {
-        await browser.openUrl({ url: BLANK_PAGE });
+        await browser.openUrl({ url: blankPage });
         return;
       }
       const session = await browsers.createSession(computerId);

@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { NO_CAPABILITIES } from "../computer-capabilities.ts";
+import { noCapabilities } from "../computer-capabilities.ts";
 import { openTestPanel } from "../panel/testing.ts";
 import type { ComputerCard } from "./computer-card.ts";
 
@@ -12,7 +12,7 @@ async function cardOf(columns: SqlRow, fakes: Parameters<typeof openTestPanel>[1
 }
 
 const configOf = (...parts: object[]) =>
-  JSON.stringify(Object.assign({}, NO_CAPABILITIES, ...parts));
+  JSON.stringify(Object.assign({}, noCapabilities, ...parts));
 const unhealthy = (reason: string) =>
   configOf({ health: { status: "unhealthy", reason, checkedAt: 1, message: "It is full." } });
 const online = { connection_state: "online" };
@@ -94,7 +94,7 @@ test("a computer that is being added shows the command for it while its token is
 
 test("shows what runs on a computer only where it can be reached", async () => {
   const terminals = { show: true, canCreate: true };
-  const desktop = { ...NO_CAPABILITIES.desktop, available: true };
+  const desktop = { ...noCapabilities.desktop, available: true };
   const computer = { deviceComputerId: null as string | null, localControlAvailable: true };
   const { card, changeRow } = await cardOf(
     { ...online, config: configOf({ terminals, desktop }) },

@@ -6,11 +6,10 @@ import { ComputerBrowsers } from "../browsers/computer-browsers.ts";
 import {
   type ComputerCapabilities,
   type ComputerHealth,
-  lifecycleCapabilitiesFor,
   parseComputerCapabilities,
 } from "../computer-capabilities.ts";
 import { displayStateLabel } from "../computer-state-label.ts";
-import type { ComputerDisplayState } from "../computer-states.ts";
+import { type ComputerDisplayState, lifecycleCapabilitiesFor } from "../computer-states.ts";
 import type { ListedComputer } from "../list/listed-computer.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import type { SetupRow } from "../setup/setup-row.ts";

@@ -2,14 +2,14 @@ import { runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { replaceMembers } from "../../testing.ts";
-import { NO_CAPABILITIES } from "../computer-capabilities.ts";
+import { noCapabilities } from "../computer-capabilities.ts";
 import { openTestPanel } from "../panel/testing.ts";
 import type { ComputerCard } from "./computer-card.ts";
 import type { DesktopSession } from "./desktop-rows.ts";
 
 const withDesktop = (canCreate: boolean) => {
   const workspace = { virtual: canCreate, create: canCreate };
-  const desktop = { ...NO_CAPABILITIES.desktop, available: true, workspace };
+  const desktop = { ...noCapabilities.desktop, available: true, workspace };
   return { connection_state: "online", config: JSON.stringify({ desktop }) };
 };
 const screen = { id: "s1", username: "ada", display: ":1", resolution: "800x600", can_view: 1 };

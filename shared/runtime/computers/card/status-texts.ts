@@ -1,24 +1,24 @@
 import { t } from "@lingui/core/macro";
 import type { ComputerDisplayState } from "../computer-states.ts";
 
-const GREY = "#6b7280";
-const BLUE = "#3b82f6";
-const AMBER = "#f59e0b";
+const grey = "#6b7280";
+const blue = "#3b82f6";
+const amber = "#f59e0b";
 
 const statusColors: Record<ComputerDisplayState, string> = {
   online: "#22c55e",
-  offline: GREY,
-  unlinked: GREY,
-  repairing: GREY,
-  waking: BLUE,
-  stopping: BLUE,
-  updating: BLUE,
-  stopped: AMBER,
+  offline: grey,
+  unlinked: grey,
+  repairing: grey,
+  waking: blue,
+  stopping: blue,
+  updating: blue,
+  stopped: amber,
 };
 
 /** A computer that is unwell is shown in the colour of a warning, whatever it does. */
 export function computerStatusColor(state: ComputerDisplayState, isUnhealthy: boolean): string {
-  return isUnhealthy ? AMBER : statusColors[state];
+  return isUnhealthy ? amber : statusColors[state];
 }
 
 /** The observed state of a part of an app that runs on a computer. */

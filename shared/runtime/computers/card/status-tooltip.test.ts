@@ -2,13 +2,13 @@ import { expect, test } from "vitest";
 import { openTestPanel } from "../panel/testing.ts";
 import { computerStatusTooltip } from "./status-tooltip.ts";
 
-const GB = 1024 ** 3;
+const gb = 1024 ** 3;
 
 test("an online computer tells how busy it is, which is asked at most every ten seconds", async () => {
   const { panel, requests, changeRow } = await openTestPanel(() => ({
     cpu: { loadPercent: 7 },
-    memory: { usedBytes: GB / 2, totalBytes: 1.5 * GB },
-    disk: [{ usedBytes: 30 * GB, totalBytes: 40 * GB }],
+    memory: { usedBytes: gb / 2, totalBytes: 1.5 * gb },
+    disk: [{ usedBytes: 30 * gb, totalBytes: 40 * gb }],
   }));
   changeRow({ connection_state: "online" });
   const [card] = panel.cards;

@@ -3,8 +3,8 @@ import { formatTenths } from "../../../locale/number-texts.ts";
 import type { ComputerStats } from "../panel/computer-record.ts";
 import type { ComputerCard } from "./computer-card.ts";
 
-const MB = 1024 ** 2;
-const GB = 1024 ** 3;
+const mb = 1024 ** 2;
+const gb = 1024 ** 3;
 
 /** Why a computer stands as it does, and how busy it is. Observable. */
 export function computerStatusTooltip(card: ComputerCard): string {
@@ -40,6 +40,6 @@ function percentOf({ usedBytes, totalBytes }: { usedBytes: number; totalBytes: n
 }
 
 function statBytes(bytes: number): string {
-  const size = bytes >= GB ? formatTenths(bytes / GB) : Math.round(bytes / MB);
-  return bytes >= GB ? t`${size} GB` : t`${size} MB`;
+  const size = bytes >= gb ? formatTenths(bytes / gb) : Math.round(bytes / mb);
+  return bytes >= gb ? t`${size} GB` : t`${size} MB`;
 }

@@ -7,7 +7,7 @@ interface PendingCall {
   settle(answer: { result?: unknown; error?: string }): void;
 }
 
-const CALL_MS = 30_000;
+const callMs = 30_000;
 
 /** Any other path begins at a place that the daemon knows. */
 const wholePath = /^(\/|[a-z]:[\\/])/i;
@@ -35,7 +35,7 @@ export class DaemonLine {
     return stop ?? null;
   }
 
-  async call<Result>(method: string, params: object = {}, limitMs = CALL_MS): Promise<Result> {
+  async call<Result>(method: string, params: object = {}, limitMs = callMs): Promise<Result> {
     const bridge = window.tovaneComputer;
     if (!bridge) throw new Error("Computer IPC bridge not available");
     const { windowId } = this.runtime;

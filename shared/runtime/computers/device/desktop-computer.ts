@@ -5,7 +5,7 @@ import type { ComputerMetadata } from "../../../types/computer-line.ts";
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { TRANSIENT_ERROR } from "../../session/auth/auth-token.ts";
+import { transientError } from "../../session/auth/auth-token.ts";
 import { closePage } from "../browsers/close-page.ts";
 import {
   type ComputerLinkStatus,
@@ -24,9 +24,9 @@ import { LinkDiagnostics } from "./link-diagnostics.ts";
 import { ServerLink } from "./server-link.ts";
 
 /** Whoever logs out waits for it. */
-const HANDOVER_MS = 2_000;
-const ROW_MS = 15_000;
-const POLL_MS = 100;
+const handoverMs = 2_000;
+const rowMs = 15_000;
+const pollMs = 100;
 
 /**
  * The device of the desktop program: a computer of each space that is opened on it. Its daemon is a program of its
@@ -88,7 +88,7 @@ export class DesktopComputer extends ComputerStore {
 
   override async waitForDevice(): Promise<void> {
     const isThere = () => this.currentDeviceComputer !== null;
-    await when(isThere, { timeout: ROW_MS }).catch(() => {});
+    await when(isThere, { timeout: rowMs }).catch(() => {});
   }
 
   override get localControlAvailable(): boolean {
@@ -170,7 +170,7 @@ export class DesktopComputer extends ComputerStore {
   }
 
   /** Whoever names the computer in a row relies on its own. */
-  async waitForLocalComputerRow(computerId: string, limitMs = ROW_MS): Promise<void> {
+  async waitForLocalComputerRow(computerId: string, limitMs = rowMs): Promise<void> {
     const { db } = this.runtime;
     const [query, values] = selectComputerById(computerId);
     if (!query) throw new Error(`Cannot wait for computer ${computerId}: query is disabled`);
@@ -210,12 +210,12 @@ export class DesktopComputer extends ComputerStore {
     this.runtime.auth.configureCustomTokenSource(async () => {
       const answer = this.line.call<{ success: boolean; token?: string }>("computer.getSyncToken");
       const { success, token } = await answer;
-      return success && token ? { ok: true, token } : TRANSIENT_ERROR;
+      return success && token ? { ok: true, token } : transientError;
     });
   }
 
   override async switchToMachineToken(): Promise<void> {
-    if (this.machineToken) await waitAtMost(HANDOVER_MS, this.link.push());
+    if (this.machineToken) await waitAtMost(handoverMs, this.link.push());
   }
 
   override async revokeMachineToken(): Promise<void> {
@@ -349,9 +349,9 @@ export class DesktopComputer extends ComputerStore {
 }
 
 async function isTrueWithin(limitMs: number, isTrue: () => Promise<boolean>): Promise<boolean> {
-  for (let waitedMs = 0; waitedMs <= limitMs; waitedMs += POLL_MS) {
+  for (let waitedMs = 0; waitedMs <= limitMs; waitedMs += pollMs) {
     if (await isTrue()) return true;
-    await new Promise((resolve) => setTimeout(resolve, POLL_MS));
+    await new Promise((resolve) => setTimeout(resolve, pollMs));
   }
   return false;
 }

@@ -1,9 +1,9 @@
 import { compareStructural, when } from "mobx";
-import { COMPUTER_PROTOCOL_VERSION, type ComputerMetadata } from "../../../types/computer-line.ts";
+import { type ComputerMetadata, computerProtocolVersion } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
-const RETRY_MS = 1_000;
+const retryMs = 1_000;
 
 /** Learns from the daemon which computer this device is, however late that can be reached. */
 export class DeviceIdentity {
@@ -34,9 +34,9 @@ export class DeviceIdentity {
   }
 
   noteMetadata({ protocolVersion, ...metadata }: ComputerMetadata & { protocolVersion?: number }) {
-    if (protocolVersion !== undefined && protocolVersion !== COMPUTER_PROTOCOL_VERSION) {
+    if (protocolVersion !== undefined && protocolVersion !== computerProtocolVersion) {
       console.error(
-        `[daemon] protocol mismatch: daemon=${protocolVersion}, renderer=${COMPUTER_PROTOCOL_VERSION}. The daemon binary is stale — restart the app to trigger a re-upgrade.`,
+        `[daemon] protocol mismatch: daemon=${protocolVersion}, renderer=${computerProtocolVersion}. The daemon binary is stale — restart the app to trigger a re-upgrade.`,
       );
     }
     this.adopt(metadata);
@@ -57,7 +57,7 @@ export class DeviceIdentity {
         this.isLoaded = true;
         return;
       } catch {
-        await new Promise((resolve) => setTimeout(resolve, RETRY_MS));
+        await new Promise((resolve) => setTimeout(resolve, retryMs));
       }
     }
   }

@@ -5,13 +5,13 @@ import { readBody } from "../../ground/api/responses.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
-const RETRY_MS = 5_000;
-const HEARTBEAT_MS = 60_000;
+const retryMs = 5_000;
+const heartbeatMs = 60_000;
 /** The page's line to the space waits for the registration. */
-const REQUEST_MS = 15_000;
+const requestMs = 15_000;
 
 /** Another try would have the same outcome. */
-const IDENTITY_MISMATCH = "identity-mismatch";
+const identityMismatch = "identity-mismatch";
 
 /** Makes this device a computer of the open space, and tells the service once a minute that it still is. */
 export class DeviceRegistration {
@@ -64,7 +64,7 @@ export class DeviceRegistration {
       const error = await this.tryOnce(spaceId);
       this.noteOutcome(error);
       if (!error) this.startHeartbeat(spaceId);
-      else if (error !== IDENTITY_MISMATCH) this.retryLater();
+      else if (error !== identityMismatch) this.retryLater();
     }
     this.runningSpaceId = null;
     this.running = null;
@@ -100,7 +100,7 @@ export class DeviceRegistration {
             isAdded: this.addedSpaceId === spaceId || undefined,
           },
         },
-        { signal: AbortSignal.timeout(REQUEST_MS) },
+        { signal: AbortSignal.timeout(requestMs) },
       );
       if (!response.ok) return `http:${response.status}`;
       if (this.addedSpaceId === spaceId) this.addedSpaceId = null;
@@ -110,7 +110,7 @@ export class DeviceRegistration {
       if (typeof machineToken === "string" && machineToken) computer.keepMachineToken(machineToken);
       if (typeof id !== "string" || !id) return "missing-computer-id";
       mux.setComputerId(id);
-      if (managedId && id !== managedId) return IDENTITY_MISMATCH;
+      if (managedId && id !== managedId) return identityMismatch;
       computer.onRegistered(id);
       if (spaceId === this.requestedSpaceId) computer.noteRemoved(isRemoved === true);
       return null;
@@ -140,7 +140,7 @@ export class DeviceRegistration {
       this.cancelRetry = this.runtime.addNetworkListener?.(() => {}, retry) ?? null;
       return;
     }
-    const timer = setTimeout(retry, RETRY_MS);
+    const timer = setTimeout(retry, retryMs);
     this.cancelRetry = () => clearTimeout(timer);
   }
 
@@ -157,7 +157,7 @@ export class DeviceRegistration {
 
   private startHeartbeat(spaceId: string) {
     this.heartbeatSpaceId = spaceId;
-    this.heartbeat ??= setInterval(() => this.beat(), HEARTBEAT_MS);
+    this.heartbeat ??= setInterval(() => this.beat(), heartbeatMs);
   }
 
   /** Only repeats what has worked. The space that is asked for, and its next try, are no concern of it. */

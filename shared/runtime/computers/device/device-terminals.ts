@@ -16,7 +16,7 @@ type Answer<Method extends keyof ComputerMethods> = ComputerMethods[Method]["res
 export type ShellOutput = Extract<ComputerEvent, { type: "terminal.output" | "terminal.replay" }>;
 
 /** Somebody looks at an empty terminal meanwhile. */
-const ATTACH_MS = 5_000;
+const attachMs = 5_000;
 
 /** The shells of this device. Each has a row, by which all members of the space see it. */
 export class DeviceTerminals {
@@ -46,7 +46,7 @@ export class DeviceTerminals {
 
   async attach(sessionId: string) {
     const params = { sessionId };
-    const answer = this.line.call<Answer<"terminal.attach">>("terminal.attach", params, ATTACH_MS);
+    const answer = this.line.call<Answer<"terminal.attach">>("terminal.attach", params, attachMs);
     const { success, data = [], error } = await answer;
     return { success, data, error };
   }
@@ -72,7 +72,7 @@ export class DeviceTerminals {
   }
 
   async list() {
-    const terminals = await this.line.call<Answer<"terminal.list">>("terminal.list", {}, ATTACH_MS);
+    const terminals = await this.line.call<Answer<"terminal.list">>("terminal.list", {}, attachMs);
     return { success: true, terminals };
   }
 

@@ -19,8 +19,8 @@ interface Details {
 }
 
 /** One fault may tell of itself many times. */
-const QUIET_MS = 60_000;
-const STATE_MS = 5_000;
+const quietMs = 60_000;
+const stateMs = 5_000;
 
 /** Tells the service why this device can't be reached, since nobody else can. */
 export class LinkDiagnostics {
@@ -39,7 +39,7 @@ export class LinkDiagnostics {
     if (!spaceId || !computerId) return;
     const key = `${trigger}:${computerId}`;
     const observedAt = Date.now();
-    if (observedAt - (this.toldAt.get(key) ?? 0) < QUIET_MS) return;
+    if (observedAt - (this.toldAt.get(key) ?? 0) < quietMs) return;
     this.toldAt.set(key, observedAt);
 
     const { statusEvent = null, ...local } = details;
@@ -58,7 +58,7 @@ export class LinkDiagnostics {
     const found = { localRpcReachable: isUp || serverLinkState !== null, localRpcError };
     if (serverLinkState || !isUp) return { ...found, serverLinkState, metadata };
     try {
-      const state = await line.call("computer.getServerLinkState", {}, STATE_MS);
+      const state = await line.call("computer.getServerLinkState", {}, stateMs);
       return { ...found, serverLinkState: state, metadata };
     } catch (error) {
       const { message } = toError(error);

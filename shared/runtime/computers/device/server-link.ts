@@ -4,8 +4,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
-const FIRST_RETRY_MS = 2_000;
-const MAX_RETRY_MS = 30_000;
+const firstRetryMs = 2_000;
+const maxRetryMs = 30_000;
 
 /**
  * The daemon's own line to the service: gives it the credentials, and follows how it stands. The daemon keeps them,
@@ -66,7 +66,7 @@ export class ServerLink {
       lastPush.lastError = message;
       computer.noteLinkFailure("failed");
       void computer.diagnostics.report("credential-push-failed", { localRpcError: message });
-      const delayMs = Math.min(FIRST_RETRY_MS * 2 ** this.failedPushes++, MAX_RETRY_MS);
+      const delayMs = Math.min(firstRetryMs * 2 ** this.failedPushes++, maxRetryMs);
       clearTimeout(this.retryTimer);
       this.retryTimer = setTimeout(() => void this.push(), delayMs);
     }

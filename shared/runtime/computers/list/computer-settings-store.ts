@@ -7,8 +7,11 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { namesById, SpaceRows } from "../../ground/sync/space-rows.ts";
-import { lifecycleCapabilitiesFor } from "../computer-capabilities.ts";
-import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
+import {
+  type ComputerDisplayState,
+  displayStateOf,
+  lifecycleCapabilitiesFor,
+} from "../computer-states.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";
 import { ListedComputer } from "./listed-computer.ts";

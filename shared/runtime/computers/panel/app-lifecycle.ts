@@ -16,7 +16,7 @@ export interface AppLifecycleAction {
 }
 
 /** An app that crashes at once may never report another state. */
-const REQUEST_LIMIT_MS = 60_000;
+const requestLimitMs = 60_000;
 
 /** Opens and closes the desktop app on computers that tell how it stands there. */
 export class AppLifecycle {
@@ -80,7 +80,7 @@ export class AppLifecycle {
         api.rpc.post("/spaces/:spaceId/computers/:computerId/rpc", { param, json }),
       );
       await when(() => this.reportedState(computerId) !== before, {
-        timeout: REQUEST_LIMIT_MS,
+        timeout: requestLimitMs,
         signal: this.closing.signal,
       }).catch(() => {});
     } catch (error) {

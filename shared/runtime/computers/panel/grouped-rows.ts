@@ -3,7 +3,7 @@ import { grouped } from "../../../grouped.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { narrowed } from "../../ground/stores/narrowed.ts";
 
-const NONE: readonly never[] = [];
+const none: readonly never[] = [];
 
 /** Rows by the value of one column, each group in their order. Who reads a group hears only of changes in it. */
 export class GroupedRows<Row extends SqlRow> {
@@ -13,7 +13,7 @@ export class GroupedRows<Row extends SqlRow> {
   ) {}
 
   of(key: string): readonly Row[] {
-    return narrowed(() => this.groups.get(key) ?? NONE, compareShallow);
+    return narrowed(() => this.groups.get(key) ?? none, compareShallow);
   }
 
   @computed private get groups(): ReadonlyMap<string, readonly Row[]> {

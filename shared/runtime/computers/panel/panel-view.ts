@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 
-const TABS_A_STEP = 10;
+const tabsAStep = 10;
 
 /** How the pages about computers show what they list. Which rows are open is known to `computerSettings`. */
 export class PanelView {
@@ -10,12 +10,12 @@ export class PanelView {
 
   /** How many of its `total` tabs a list shows. */
   visibleBrowserTabCount(key: string, total: number): number {
-    return Math.min(this.shownTabs.get(key) ?? TABS_A_STEP, total);
+    return Math.min(this.shownTabs.get(key) ?? tabsAStep, total);
   }
 
   @action showMoreBrowserTabs(key: string, total: number) {
-    const shown = this.shownTabs.get(key) ?? TABS_A_STEP;
-    this.shownTabs.set(key, Math.min(shown + TABS_A_STEP, total));
+    const shown = this.shownTabs.get(key) ?? tabsAStep;
+    this.shownTabs.set(key, Math.min(shown + tabsAStep, total));
   }
 
   isAppPreviewCollapsed(computerId: string, appId: string): boolean {

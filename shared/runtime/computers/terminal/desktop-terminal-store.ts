@@ -6,7 +6,7 @@ import { toError } from "../../../to-error.ts";
 import type { TerminalTabConfig } from "../../../types/tab-config.ts";
 import type { TerminalSessionSpec } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { lifecycleCapabilitiesFor } from "../computer-capabilities.ts";
+import { lifecycleCapabilitiesFor } from "../computer-states.ts";
 import type { DesktopComputer } from "../device/desktop-computer.ts";
 import type { ComputerRow } from "../list/computer-settings-store.ts";
 import { openDeviceShell } from "./device-shell.ts";

@@ -6,7 +6,7 @@ import type { DesktopComputer } from "../device/desktop-computer.ts";
 import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 
 /** The device's program hears what was drawn only now and then. */
-const DRAWN_STEP = 25_000;
+const drawnStep = 25_000;
 
 /**
  * Reaches a shell of this device, also without the service. When the device's program has ended, and the shell with it,
@@ -31,7 +31,7 @@ export function openDeviceShell(
   };
   const input = (data: string) => void terminal.write(id, data).catch(() => {});
   const noteDrawn = (at: number) => {
-    if (at > drawnAt && at < drawnAt + DRAWN_STEP) return;
+    if (at > drawnAt && at < drawnAt + drawnStep) return;
     drawnAt = at;
     void terminal.noteDrawn(id, at).catch(() => {});
   };

@@ -12,14 +12,14 @@ interface Typed {
   isPainted: boolean;
 }
 
-const EXPIRY_MS = 2000;
-const MAX_MISSES = 3;
-const MISS_HOLDS_MS = 5000;
+const expiryMs = 2000;
+const maxMisses = 3;
+const missHoldsMs = 5000;
 /** So many right ones in a row make up for a miss. */
-const HITS_FOR_A_MISS = 20;
-const ERASE = "\b \b";
+const hitsForAMiss = 20;
+const eraseLetter = "\b \b";
 /** Control+U, Control+W, and two of the same kind with Alt. */
-const DELETES_WORDS = ["\x15", "\x17", "\x1b\x7f", "\x1bd"];
+const deletesWords = ["\x15", "\x17", "\x1b\x7f", "\x1bd"];
 
 /**
  * Draws what is typed at once, on a line where it takes a while to come back. A program that shows nothing of what is
@@ -47,10 +47,10 @@ export class LocalEcho {
     if (/^[ -~]$/.test(data)) {
       this.typed.push({ char: data, line: this.line, isPainted: false });
       this.paint();
-      this.expiry ??= setTimeout(() => this.expire(), EXPIRY_MS);
+      this.expiry ??= setTimeout(() => this.expire(), expiryMs);
     } else if (data === "\x7f" || data === "\b") {
-      if (this.typed.pop()?.isPainted) this.screen.write(ERASE);
-    } else if (DELETES_WORDS.includes(data)) {
+      if (this.typed.pop()?.isPainted) this.screen.write(eraseLetter);
+    } else if (deletesWords.includes(data)) {
       this.erase();
     } else {
       if (data !== "\r") this.miss();
@@ -86,7 +86,7 @@ export class LocalEcho {
   }
 
   private paint() {
-    if (this.misses >= MAX_MISSES) return;
+    if (this.misses >= maxMisses) return;
     for (const typed of this.typed) {
       if (typed.isPainted) continue;
       if (typed.line !== this.echoedLine || this.screen.roomAtCursor < 1) return;
@@ -98,12 +98,12 @@ export class LocalEcho {
   private erase() {
     const painted = this.typed.filter(({ isPainted }) => isPainted);
     this.typed = [];
-    if (painted.length > 0) this.screen.write(ERASE.repeat(painted.length));
+    if (painted.length > 0) this.screen.write(eraseLetter.repeat(painted.length));
   }
 
   private expireLater() {
     clearTimeout(this.expiry);
-    this.expiry = this.typed.length > 0 ? setTimeout(() => this.expire(), EXPIRY_MS) : undefined;
+    this.expiry = this.typed.length > 0 ? setTimeout(() => this.expire(), expiryMs) : undefined;
   }
 
   private expire() {
@@ -112,7 +112,7 @@ export class LocalEcho {
   }
 
   private hit() {
-    if (this.misses === 0 || ++this.hits <= HITS_FOR_A_MISS) return;
+    if (this.misses === 0 || ++this.hits <= hitsForAMiss) return;
     this.misses--;
     this.hits = 0;
   }
@@ -123,6 +123,6 @@ export class LocalEcho {
     this.hits = 0;
     setTimeout(() => {
       this.misses = Math.max(0, this.misses - 1);
-    }, MISS_HOLDS_MS);
+    }, missHoldsMs);
   }
 }

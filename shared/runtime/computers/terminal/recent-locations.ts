@@ -3,7 +3,7 @@ import { attempt } from "../../../attempt.ts";
 import { listOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 
-const MAX_KEYS = 8;
+const maxKeys = 8;
 
 /** The places in which the user has opened terminals, for each space. */
 export class RecentLocations {
@@ -19,7 +19,7 @@ export class RecentLocations {
   @action add(spaceId: string | null, key: string) {
     if (!spaceId) return;
     const others = this.keysOf(spaceId).filter((known) => known !== key);
-    const keys = [key, ...others].slice(0, MAX_KEYS);
+    const keys = [key, ...others].slice(0, maxKeys);
     this.known.set(spaceId, keys);
     this.runtime.storage.set(storageKey(spaceId), JSON.stringify(keys));
   }

@@ -1,8 +1,8 @@
 import {
-  TERMINAL_CHANNEL,
   type TerminalNews,
   type TerminalRequest,
   type TerminalSessionSpec,
+  terminalChannel,
 } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
@@ -24,7 +24,7 @@ export class TerminalChannel {
   constructor(private readonly runtime: AppRuntime) {}
 
   close() {
-    this.runtime.mux.unregisterChannel(TERMINAL_CHANNEL);
+    this.runtime.mux.unregisterChannel(terminalChannel);
     this.isRegistered = false;
     this.sessions.clear();
   }
@@ -72,7 +72,7 @@ export class TerminalChannel {
   private register() {
     if (this.isRegistered) return;
     this.isRegistered = true;
-    this.runtime.mux.registerChannel(TERMINAL_CHANNEL, {
+    this.runtime.mux.registerChannel(terminalChannel, {
       onJson: (message) => this.receive(message as TerminalNews),
       onReconnect: () => {
         for (const [id, session] of this.sessions) {
@@ -124,7 +124,7 @@ export class TerminalChannel {
   }
 
   private send(request: TerminalRequest) {
-    this.runtime.mux.sendJson(TERMINAL_CHANNEL, request);
+    this.runtime.mux.sendJson(terminalChannel, request);
   }
 }
 

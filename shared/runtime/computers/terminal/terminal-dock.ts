@@ -4,7 +4,7 @@ import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { TerminalTab } from "./terminal-tab.ts";
 
-const STORAGE_KEY = "docked_terminal";
+const storageKey = "docked_terminal";
 
 /** The shell of this device in the panel at the window's right edge. While that is hidden, the shell goes on. */
 export class TerminalDock {
@@ -20,8 +20,8 @@ export class TerminalDock {
     if (this.terminal && this.terminal.status !== "exited") return;
     const { computer, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";
-    const sessionId = storage.get(STORAGE_KEY) ?? crypto.randomUUID();
-    storage.set(STORAGE_KEY, sessionId);
+    const sessionId = storage.get(storageKey) ?? crypto.randomUUID();
+    storage.set(storageKey, sessionId);
     const place = { computerId, computerLabel: "", shell: this.store.shellOf(computerId) };
     const config = { type: "terminal", sessionId, isLocal: true, ...place } as const;
     this.terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
@@ -34,7 +34,7 @@ export class TerminalDock {
 
   kill() {
     this.terminal?.kill();
-    this.runtime.storage.remove(STORAGE_KEY);
+    this.runtime.storage.remove(storageKey);
     this.hide();
   }
 }

@@ -1,7 +1,7 @@
 import { computed } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectAiLimits } from "../../../sync/queries/spaces.ts";
-import { AI_LIMIT_COUNTERS, type AiLimitCounter } from "../../../types/tool-policy.ts";
+import { type AiLimitCounter, aiLimitCounters } from "../../../types/tool-policy.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import { SettingRows } from "./setting-rows.ts";
@@ -29,7 +29,7 @@ export class AiLimitsStore {
   /** Null for a counter without a limit. */
   @computed get thresholds(): ReadonlyMap<AiLimitCounter, number | null> {
     const stored = new Map(this.limits.rows.map((row) => [row.counter_type, row.threshold]));
-    return new Map(AI_LIMIT_COUNTERS.map((counter) => [counter, stored.get(counter) ?? null]));
+    return new Map(aiLimitCounters.map((counter) => [counter, stored.get(counter) ?? null]));
   }
 
   async setThreshold(counter: AiLimitCounter, threshold: number): Promise<void> {

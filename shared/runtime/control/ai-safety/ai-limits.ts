@@ -10,7 +10,7 @@ export const DEFAULT_AI_LIMITS: Record<AiLimitCounter, number> = {
   tool_calls: 50,
 };
 
-const LABELS: Record<AiLimitCounter, MessageDescriptor> = {
+const labels: Record<AiLimitCounter, MessageDescriptor> = {
   files_modified: msg`Files modified`,
   files_deleted: msg`Files deleted`,
   browser_actions: msg`Browser actions`,
@@ -18,5 +18,5 @@ const LABELS: Record<AiLimitCounter, MessageDescriptor> = {
 };
 
 export function aiLimitLabel(counter: AiLimitCounter): string {
-  return translate(LABELS[counter]);
+  return translate(labels[counter]);
 }

@@ -2,7 +2,7 @@ import { action, computed, observableRef } from "mobx";
 import { translate } from "../../../locale/i18n.ts";
 import type { ConditionOperator, PolicyCondition } from "../../../types/tool-policy.ts";
 import {
-  OPERATORS_BY_TYPE,
+  operatorsByType,
   type PolicyField,
   type PolicyValueSource,
   policyFieldsOf,
@@ -94,7 +94,7 @@ export class ConditionDraft {
 
   operatorOptions({ field: name }: PolicyCondition): readonly ConditionOption[] {
     const field = this.fieldOf(name);
-    return OPERATORS_BY_TYPE[field?.type ?? "string"].map((operator) => ({
+    return operatorsByType[field?.type ?? "string"].map((operator) => ({
       value: operator,
       label: operatorLabel(operator, field?.valueSource !== undefined),
     }));
@@ -128,5 +128,5 @@ export function listedValues(value: string): string[] {
 }
 
 function emptyCondition({ name, type }: PolicyField): PolicyCondition {
-  return { field: name, op: OPERATORS_BY_TYPE[type][0] ?? "eq", value: "" };
+  return { field: name, op: operatorsByType[type][0] ?? "eq", value: "" };
 }

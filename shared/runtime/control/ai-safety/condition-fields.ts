@@ -19,7 +19,7 @@ export interface PolicyField {
 }
 
 /** The first is that of a new condition. */
-export const OPERATORS_BY_TYPE: Record<PolicyFieldType, readonly ConditionOperator[]> = {
+export const operatorsByType: Record<PolicyFieldType, readonly ConditionOperator[]> = {
   string: ["eq", "contains", "startsWith", "endsWith", "matches"],
   number: ["eq", "gt", "lt", "gte", "lte"],
   enum: ["eq", "oneOf"],
@@ -64,7 +64,7 @@ const app = [idOf("containers", "appId", msg`App ID`), text("appName", msg`App n
 const point = [number("x", msg`X`), number("y", msg`Y`)];
 
 /** What can be told of a call beforehand. A new condition takes the first field that is free. */
-const FIELDS: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
+const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
   browser: [
     action(
       "open close sessions nav back reload wait screenshot snapshot content extract find dom network " +
@@ -207,5 +207,5 @@ const FIELDS: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
 
 /** None for a tool whose rule always covers all its calls. */
 export function policyFieldsOf(toolId: string): readonly PolicyField[] {
-  return ownValue(FIELDS, toolId) ?? [];
+  return ownValue(fields, toolId) ?? [];
 }

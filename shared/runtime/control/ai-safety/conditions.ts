@@ -7,7 +7,7 @@ import { policyValueLabel } from "./value-labels.ts";
 
 export type Conditions = readonly PolicyCondition[] | null;
 
-const OPERATOR_LABELS: Record<ConditionOperator, MessageDescriptor | string> = {
+const operatorLabels: Record<ConditionOperator, MessageDescriptor | string> = {
   eq: msg`equals`,
   contains: msg`contains`,
   startsWith: msg`starts with`,
@@ -20,11 +20,11 @@ const OPERATOR_LABELS: Record<ConditionOperator, MessageDescriptor | string> = {
   oneOf: msg`is one of`,
 };
 
-const IS = msg`is`;
+const isText = msg`is`;
 
 /** With a name in place of an id, a field "is" its value. */
 export function operatorLabel(operator: ConditionOperator, isOfName = false): string {
-  const label = isOfName && operator === "eq" ? IS : OPERATOR_LABELS[operator];
+  const label = isOfName && operator === "eq" ? isText : operatorLabels[operator];
   return typeof label === "object" ? translate(label) : (label ?? operator);
 }
 

@@ -2,7 +2,7 @@ import { msg } from "@lingui/core/macro";
 import type { MessageDescriptor } from "../../../locale/i18n.ts";
 import type { DefaultPolicyName } from "../../../types/tool-policy.ts";
 
-export const DEFAULT_RULE_LABELS: Record<DefaultPolicyName, MessageDescriptor> = {
+export const defaultRuleLabels: Record<DefaultPolicyName, MessageDescriptor> = {
   modeSwitch: msg`Mode switch`,
   terminal: msg`Terminal actions`,
   cloudTerminal: msg`Terminal on a cloud computer`,

@@ -24,7 +24,7 @@ export interface RuleGroup {
   rules: readonly EffectiveRule[];
 }
 
-export const POLICY_TOOLS = TOOL_NAMESPACES.filter((tool) => !isSafetyTool(tool));
+export const policyTools = TOOL_NAMESPACES.filter((tool) => !isSafetyTool(tool));
 
 /** First one rule for each tool, then all others that have conditions. */
 export function listedRules(
@@ -36,7 +36,7 @@ export function listedRules(
     const known = first.get(rule.toolId);
     if (!known || rankOf(rule) > rankOf(known)) first.set(rule.toolId, rule);
   }
-  const ofTools = POLICY_TOOLS.map((tool) => first.get(tool) ?? ruleOfBareTool(tool));
+  const ofTools = policyTools.map((tool) => first.get(tool) ?? ruleOfBareTool(tool));
   const isListed = new Set(ofTools);
   const others = rules.filter((rule) => {
     if (isListed.has(rule)) return false;

@@ -9,7 +9,7 @@ import {
   parseConditions,
 } from "../../../types/tool-policy.ts";
 import { conditionsKey, summarizeConditions } from "./conditions.ts";
-import { DEFAULT_RULE_LABELS } from "./default-rule-labels.ts";
+import { defaultRuleLabels } from "./default-rule-labels.ts";
 import type { EffectiveRule } from "./effective-rules.ts";
 
 export interface ToolPolicyRow extends SqlRow {
@@ -32,7 +32,7 @@ export class RuleTexts {
   constructor(private readonly names: ReadonlyMap<string, string>) {
     const policies = Object.entries(DEFAULT_TOOL_POLICIES) as [DefaultPolicyName, PolicyRule][];
     this.builtIn = policies.map(([name, rule]) =>
-      this.describe(rule, null, translate(DEFAULT_RULE_LABELS[name])),
+      this.describe(rule, null, translate(defaultRuleLabels[name])),
     );
     this.builtInLabels = new Map(this.builtIn.map(({ key, label }) => [key, label]));
   }

@@ -8,7 +8,7 @@ import { messageKey } from "../../../locale/message-key.ts";
 import type { PolicyCondition } from "../../../types/tool-policy.ts";
 import { policyFieldsOf } from "./condition-fields.ts";
 import { summarizeConditions } from "./conditions.ts";
-import { POLICY_TOOLS } from "./effective-rules.ts";
+import { policyTools } from "./effective-rules.ts";
 import { securityOf } from "./security-store.ts";
 import type { ToolPolicyStore } from "./tool-policy-store.ts";
 
@@ -160,7 +160,7 @@ test("several values are chosen one by one, and another operator keeps the first
 });
 
 test("each thing that the agent's tools do can have a rule", () => {
-  const missing = POLICY_TOOLS.flatMap((tool) => {
+  const missing = policyTools.flatMap((tool) => {
     const offered = policyFieldsOf(tool).find(({ name }) => name === "action")?.enumValues ?? [];
     const actions = Object.keys(toolNamed(tool)?.actions ?? {}).filter(Boolean);
     return actions.filter((name) => !offered.includes(name)).map((name) => `${tool} ${name}`);

@@ -3,7 +3,7 @@ import { ownValue } from "../../../json.ts";
 import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
 
 /** The values of conditions that are words of the agent's tools; most say what it does. */
-const VALUE_LABELS: Record<string, MessageDescriptor> = {
+const valueLabels: Record<string, MessageDescriptor> = {
   run: msg`Run`,
   create: msg`Create`,
   write: msg`Write`,
@@ -155,6 +155,6 @@ const VALUE_LABELS: Record<string, MessageDescriptor> = {
 };
 
 export function policyValueLabel(value: string): string {
-  const label = ownValue(VALUE_LABELS, value);
+  const label = ownValue(valueLabels, value);
   return label ? translate(label) : value;
 }

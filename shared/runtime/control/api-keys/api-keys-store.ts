@@ -37,7 +37,7 @@ export interface ApiKeyStatus {
   isActive: boolean;
 }
 
-export const PAGE_SIZE = 20;
+export const pageSize = 20;
 
 /** The API keys of the open space. The keys themselves stay at the service: one that is copied goes to the clipboard alone. */
 export class ApiKeysStore {
@@ -51,7 +51,7 @@ export class ApiKeysStore {
   /** The key that is being deleted. */
   @observable accessor deletingId: string | null = null;
   @observable accessor searchQuery = "";
-  @observable private accessor visibleLimit = PAGE_SIZE;
+  @observable private accessor visibleLimit = pageSize;
   /** Keys that were made here are listed in any case: their user looks for them. */
   @observableRef private accessor madeIds: ReadonlySet<string> = new Set();
   private readonly rows: ExpectedRows;
@@ -69,7 +69,7 @@ export class ApiKeysStore {
       reaction(
         () => this.keys.length,
         (count) => {
-          if (this.visibleLimit > count) this.visibleLimit = Math.max(PAGE_SIZE, count);
+          if (this.visibleLimit > count) this.visibleLimit = Math.max(pageSize, count);
         },
       ),
     );
@@ -119,11 +119,11 @@ export class ApiKeysStore {
 
   @action setSearchQuery(query: string) {
     this.searchQuery = query;
-    this.visibleLimit = PAGE_SIZE;
+    this.visibleLimit = pageSize;
   }
 
   @action showMore() {
-    this.visibleLimit = Math.min(this.visibleLimit + PAGE_SIZE, this.filteredKeys.length);
+    this.visibleLimit = Math.min(this.visibleLimit + pageSize, this.filteredKeys.length);
   }
 
   // ---- a new key

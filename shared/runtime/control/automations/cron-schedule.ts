@@ -22,13 +22,13 @@ export interface CronSchedule {
   custom: string;
 }
 
-const WORKDAYS = [1, 2, 3, 4, 5];
-const DEFAULTS: Omit<CronSchedule, "mode" | "custom"> = {
+const workdays = [1, 2, 3, 4, 5];
+const defaults: Omit<CronSchedule, "mode" | "custom"> = {
   minute: 0,
   hour: 9,
   minuteInterval: 1,
   hourInterval: 1,
-  weeklyDays: WORKDAYS,
+  weeklyDays: workdays,
   monthDay: 1,
   monthlyMode: "day-of-month",
   monthlyWeek: 1,
@@ -36,14 +36,14 @@ const DEFAULTS: Omit<CronSchedule, "mode" | "custom"> = {
 };
 
 /** The steps after which an hour begins as the one before; any other leaves a shorter gap at its end. */
-export const MINUTE_STEPS = stepsThatHold(60);
+export const minuteSteps = stepsThatHold(60);
 /** The same for a day. */
-export const HOUR_STEPS = stepsThatHold(24);
+export const hourSteps = stepsThatHold(24);
 
 /** What it cannot read has the mode "custom". */
 export function parseCronSchedule(expression: string): CronSchedule {
   const custom = expression.trim();
-  return { ...DEFAULTS, mode: "custom", custom, ...readFields(custom.split(/\s+/)) };
+  return { ...defaults, mode: "custom", custom, ...readFields(custom.split(/\s+/)) };
 }
 
 export function describeCronSchedule(expression = ""): string {
@@ -99,7 +99,7 @@ function readDays(days: string, weekdays: string): Partial<CronSchedule> {
     };
   }
   const listed =
-    weekdays === "1-5" ? WORKDAYS : weekdays.split(",").map((day) => wholeNumber(day, 0, 6));
+    weekdays === "1-5" ? workdays : weekdays.split(",").map((day) => wholeNumber(day, 0, 6));
   if (!listed.every((day) => day !== null)) return {};
   return { mode: "weekly", weeklyDays: [...new Set(listed)].sort() };
 }
@@ -116,7 +116,7 @@ function wholeNumber(field: string, low: number, high: number): number | null {
 
 function describeMinutes({ minuteInterval }: CronSchedule): string {
   if (minuteInterval === 1) return t`Every minute`;
-  if (MINUTE_STEPS.includes(minuteInterval)) return t`Every ${minuteInterval} minutes`;
+  if (minuteSteps.includes(minuteInterval)) return t`Every ${minuteInterval} minutes`;
   const minutes = formatList(multiplesBelow(60, minuteInterval).map(String));
   return t({
     message: `Every hour at ${minutes} minutes past`,
@@ -125,7 +125,7 @@ function describeMinutes({ minuteInterval }: CronSchedule): string {
 }
 
 function describeHourly({ hourInterval, minute }: CronSchedule): string {
-  if (!HOUR_STEPS.includes(hourInterval)) {
+  if (!hourSteps.includes(hourInterval)) {
     const hours = multiplesBelow(24, hourInterval);
     const time = formatList(hours.map((hour) => formatTwelveHourTime(hour, minute)));
     return t`Every day at ${time}`;

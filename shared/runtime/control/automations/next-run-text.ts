@@ -4,17 +4,17 @@ import { formatHours, formatMinutes } from "../../../locale/durations.ts";
 import { speaksEnglish } from "../../../locale/page-language.ts";
 import { daysBetween, twelveHourTimeOf } from "../../../locale/twelve-hour-texts.ts";
 
-const MINUTE_MS = 60_000;
+const minuteMs = 60_000;
 /** What comes sooner is told by how long it takes, else by the time of day. */
-const NEAR_HOURS = 6;
+const nearHours = 6;
 
 export function nextRunLabel(moment: number, now: number): string {
-  if (moment - now < MINUTE_MS) {
+  if (moment - now < minuteMs) {
     const minute = formatMinutes(1);
     return t`Next run in less than ${minute}`;
   }
-  const minutes = Math.round((moment - now) / MINUTE_MS);
-  if (minutes < NEAR_HOURS * 60) {
+  const minutes = Math.round((moment - now) / minuteMs);
+  if (minutes < nearHours * 60) {
     const duration = durationText(minutes);
     return t`Next run in ${duration}`;
   }

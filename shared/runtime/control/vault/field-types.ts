@@ -29,12 +29,12 @@ type Text = MessageDescriptor | string;
 
 type Row = [category: VaultFieldCategory, label: Text, placeholder: Text, isPlain?: "plain"];
 
-const BULLETS = "•".repeat(8);
+const bullets = "•".repeat(8);
 
 const fieldTypes: Record<AutofillFieldType, Row> = {
   username: ["account", msg`Username`, msg`username`],
   email: ["account", msg`Email`, "anna@example.com"],
-  password: ["account", msg`Password`, BULLETS],
+  password: ["account", msg`Password`, bullets],
   "current-password": ["account", msg`Current password`, msg`Current password`],
   "new-password": ["account", msg`New password`, msg`New password`],
   otp: ["account", msg`One-time code`, "123456"],

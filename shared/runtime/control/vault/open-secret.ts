@@ -11,7 +11,7 @@ import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
 import type { VaultStore } from "./vault-store.ts";
 
 /** Stands for the whole body of a secret without fields, where others have the key of a field. */
-export const BODY_KEY = "__body";
+export const bodyKey = "__body";
 
 /** What a form makes of the fields that it shows. */
 export interface EditedSecret {
@@ -144,9 +144,7 @@ export class OpenSecret {
     if (field?.source === "metadata") return valueText(record?.metadata ?? null, key);
     const payload = await this.valuesFor(key, "copyingField");
     if (!payload) return null;
-    return key === BODY_KEY && record
-      ? bodyText(record.bodyMode, payload)
-      : valueText(payload, key);
+    return key === bodyKey && record ? bodyText(record.bodyMode, payload) : valueText(payload, key);
   }
 
   /** Tells meanwhile for which field they are fetched, and afterwards for which that has failed. */

@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
 import {
   type AutofillFieldType,
-  SECRET_KINDS,
   type SecretField,
   type SecretFieldSource,
   type SecretKind,
   type SecretValues,
+  secretKinds,
 } from "../../../types/secret.ts";
 import {
   newSecretField,
@@ -79,7 +79,7 @@ export class SecretFieldsDraft {
       const value = values && Object.hasOwn(values, key) ? valueText(values, key) : null;
       return [key, new FieldDraft({ ...field, value })] as const;
     };
-    this.presets = new Map(SECRET_KINDS.flatMap(presetFieldsOf).map(presetOf));
+    this.presets = new Map(secretKinds.flatMap(presetFieldsOf).map(presetOf));
 
     this.kind = kind;
     const presetKeys = new Set(presetFieldsOf(kind).map(({ key }) => key));

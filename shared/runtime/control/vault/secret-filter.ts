@@ -8,7 +8,7 @@ import type { SecretRecord } from "./secret-record.ts";
 import type { VaultStore } from "./vault-store.ts";
 
 /** In place of a collection's id: the secrets that lie in none. */
-export const UNGROUPED = "__ungrouped__";
+export const ungrouped = "__ungrouped__";
 
 /** A line for each part that the search goes through. */
 const searchTextOf = keepFolded(({ name, service, fields }: SecretRecord) =>
@@ -27,7 +27,7 @@ export class SecretFilter {
   /** Null for all. A collection that is gone filters nothing, and does again when it comes back. */
   @computed get collectionId(): string | null {
     const id = this.chosenCollectionId;
-    const isGone = id !== UNGROUPED && this.vault.secretsReady && !this.collectionOf(id);
+    const isGone = id !== ungrouped && this.vault.secretsReady && !this.collectionOf(id);
     return isGone ? null : id;
   }
 
@@ -46,7 +46,7 @@ export class SecretFilter {
   }
 
   get title(): string {
-    if (this.collectionId === UNGROUPED) return t`General`;
+    if (this.collectionId === ungrouped) return t`General`;
     return this.collection?.name ?? t`All`;
   }
 
@@ -54,7 +54,7 @@ export class SecretFilter {
     const { collectionId, environmentId, kind } = this;
     const { secrets } = this.vault;
     if (!collectionId && !environmentId && !kind) return secrets;
-    const place = collectionId === UNGROUPED ? null : collectionId;
+    const place = collectionId === ungrouped ? null : collectionId;
     return secrets.filter(
       (secret) =>
         (!kind || secret.type === kind) &&

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { AUTOFILL_FIELD_TYPES, parseSecretFields } from "../../../types/secret.ts";
+import { autofillFieldTypes, parseSecretFields } from "../../../types/secret.ts";
 import {
   humanizeFieldKey,
   isPlainShownSecretField,
@@ -22,7 +22,7 @@ test("a new field gets a key that none of the others has", () => {
 
 test("every type of field can be added but a birthday, and none to a connection", () => {
   const offered = new Set(addableFieldTypes("login"));
-  expect(AUTOFILL_FIELD_TYPES.filter((type) => !offered.has(type))).toEqual(["birthday"]);
+  expect(autofillFieldTypes.filter((type) => !offered.has(type))).toEqual(["birthday"]);
   expect(addableFieldTypes("app_credential")).toEqual([]);
 });
 

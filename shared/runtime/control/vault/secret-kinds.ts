@@ -3,11 +3,11 @@ import { ownValue } from "../../../json.ts";
 import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
 import {
   type AutofillFieldType,
-  SECRET_BODY_MODES,
-  SECRET_KINDS,
   type SecretBodyMode,
   type SecretField,
   type SecretKind,
+  secretBodyModes,
+  secretKinds,
 } from "../../../types/secret.ts";
 import { humanizeFieldKey, type TemplateField, templateField } from "./field-types.ts";
 
@@ -110,10 +110,12 @@ const presetFields: Record<SecretKind, () => TemplateField[]> = {
 
 /** The kinds that a user can make, under the names by which a form offers them. */
 export function secretTemplates(): { key: SecretKind; label: string }[] {
-  return SECRET_KINDS.filter((kind) => kind !== "app_credential").map((key) => ({
-    key,
-    label: key === "string" ? t`Text` : secretKindLabel(key),
-  }));
+  return secretKinds
+    .filter((kind) => kind !== "app_credential")
+    .map((key) => ({
+      key,
+      label: key === "string" ? t`Text` : secretKindLabel(key),
+    }));
 }
 
 /** The fields with which a secret of this kind begins. */
@@ -142,9 +144,9 @@ export function secretKindLabel(kind: string, service?: string | null): string {
 }
 
 export function normalizeSecretKind(value: unknown): SecretKind {
-  return SECRET_KINDS.find((kind) => kind === value) ?? "custom";
+  return secretKinds.find((kind) => kind === value) ?? "custom";
 }
 
 export function normalizeSecretBodyMode(value: unknown): SecretBodyMode {
-  return SECRET_BODY_MODES.find((mode) => mode === value) ?? "fields";
+  return secretBodyModes.find((mode) => mode === value) ?? "fields";
 }

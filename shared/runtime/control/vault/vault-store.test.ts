@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { SecretField } from "../../../types/secret.ts";
-import { BODY_KEY } from "./open-secret.ts";
+import { bodyKey } from "./open-secret.ts";
 import { vaultOf } from "./vault-store.ts";
 
 async function startVaults() {
@@ -62,7 +62,7 @@ test("a secret is listed everywhere, and its values are asked for once", async (
   const text = { type: "string" as const, name: "Key", payload: { value: "k" } };
   const body = other.vault.openSecret(resultOf(await other.vault.createSecret(text)));
   expect(secret.payload).toBeNull();
-  await body.copyField(BODY_KEY);
+  await body.copyField(bodyKey);
   expect(other.copied.at(-1)).toBe("k");
 });
 

@@ -30,7 +30,7 @@ export interface ServiceModel extends Omit<ModelCatalogEntry, "name" | "subtitle
 }
 
 /** Offered while nothing better is known. */
-export const FALLBACK_MODELS: readonly ModelCatalogEntry[] =
+export const fallbackModels: readonly ModelCatalogEntry[] =
   FEATURED_MODEL_IDS.map(modelDisplayInfo);
 
 /** The automatic choice as it is shown: in our own words, and without cost tiers. */

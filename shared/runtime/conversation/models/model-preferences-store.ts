@@ -13,7 +13,7 @@ import {
   autoModelEntry,
   entriesFromCache,
   entryFromService,
-  FALLBACK_MODELS,
+  fallbackModels,
   type ModelCatalogEntry,
   type ServiceModel,
 } from "./model-catalog.ts";
@@ -31,7 +31,7 @@ type OptionalText = string | null | undefined;
 
 /** The models that the open space offers, and the user's choices among them. */
 export class ModelPreferencesStore implements RuntimeModule {
-  @observableRef accessor models = FALLBACK_MODELS;
+  @observableRef accessor models = fallbackModels;
   @observable accessor loading = false;
   /** Why the last fetch failed, until the next one starts. */
   @observable accessor error: string | null = null;
@@ -208,7 +208,7 @@ export class ModelPreferencesStore implements RuntimeModule {
   }
 
   @action private offer(models: ModelCatalogEntry[]) {
-    this.models = models.length > 0 ? models : FALLBACK_MODELS;
+    this.models = models.length > 0 ? models : fallbackModels;
   }
 }
 

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import {
-  MESSAGING_PROVIDER_NAMES,
   type MessagingProvider,
+  messagingProviderNames,
   toMessagingProvider,
 } from "./messaging-provider.ts";
 import type { Thread } from "./thread.ts";
@@ -22,7 +22,7 @@ export class ThreadChannel {
   @computed get chip() {
     const { provider, thread } = this;
     if (!provider) return null;
-    const name = MESSAGING_PROVIDER_NAMES[provider];
+    const name = messagingProviderNames[provider];
     const openUrl = thread.threadRow?.messaging_open_url || null;
     return { provider, openUrl, label: openUrl ? t`Open in ${name}` : t`Managed in ${name}` };
   }
@@ -31,7 +31,7 @@ export class ThreadChannel {
     const { chip } = this;
     if (!chip) return;
     const { toast, utils } = this.thread.runtime;
-    const name = MESSAGING_PROVIDER_NAMES[chip.provider];
+    const name = messagingProviderNames[chip.provider];
     if (chip.openUrl) utils.openSystemBrowser(chip.openUrl);
     else toast.info(t`This conversation happens in ${name}. Reply there.`);
   }

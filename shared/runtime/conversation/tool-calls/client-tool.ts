@@ -2,7 +2,7 @@ import type { ClientToolInvocation, ClientToolResult } from "../../../types/real
 import type { AppRuntime } from "../../app-runtime.ts";
 
 /** What the button "Allow health access" runs. */
-export const HEALTH_PERMISSION_TOOL = "system.health.request_permission";
+export const healthPermissionTool = "system.health.request_permission";
 
 /** Gets the input in its flat form, and may throw. */
 export type ClientToolHandler = (

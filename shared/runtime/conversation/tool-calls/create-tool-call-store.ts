@@ -14,7 +14,7 @@ import { currentSpaceScope } from "../thread/history/paginators.ts";
 import type { ToolCallSegment } from "../thread/records/segments.ts";
 import { startsChildThread, type ToolCallContext, ToolCallStore } from "./tool-call-store.ts";
 
-const SEARCH_BODY_CHARS = 4000;
+const searchBodyChars = 4000;
 
 export class WebSearchToolCallStore extends ToolCallStore {
   @computed get title(): string {
@@ -32,7 +32,7 @@ export class WebSearchToolCallStore extends ToolCallStore {
     if (body.isError) return body.errorDetail;
     const result = labelText(this.tc.result).trim();
     if (isEmptyResult(result)) return t`No linkable sources were returned for this search.`;
-    return withEllipsis(result, SEARCH_BODY_CHARS);
+    return withEllipsis(result, searchBodyChars);
   }
 }
 

@@ -2,7 +2,7 @@
 export const LOAD_MORE_KEY_PREFIX = "__load-more:";
 export const TRASH_NODE_KEY = "__trash__";
 /** Of the row in which a new file or folder gets its name. */
-export const NEW_ENTRY_KEY = "__new-entry__";
+export const newEntryKey = "__new-entry__";
 
 /** Where a file or folder lies; the empty path is the container itself. */
 export interface FsPlace {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import { firstFreeName } from "../../../sync/free-name.ts";
-import { type SavePlace, SPACE_ROOT_ID } from "../../../types/save-place.ts";
+import { type SavePlace, spaceRootId } from "../../../types/save-place.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey } from "./node-keys.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
@@ -39,7 +39,7 @@ export function savePlaces(rows: readonly DriveFlatRow[]): SavePlace[] {
 }
 
 export function fsPlaceOf({ items }: DriveTree, placeId: string): FsPlace | null {
-  if (placeId !== SPACE_ROOT_ID) {
+  if (placeId !== spaceRootId) {
     return parseFsNodeKey(placeId) ?? { containerId: placeId, path: "" };
   }
   const storage = items.items.find(({ isManaged }) => isManaged);

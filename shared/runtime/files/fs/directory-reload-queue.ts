@@ -1,6 +1,6 @@
 /** Joins the changes of a burst, such as those of a build. */
-const QUIET_MS = 75;
-const MAX_RUNNING = 4;
+const quietMs = 75;
+const maxRunning = 4;
 
 interface Reload {
   containerId: string;
@@ -51,11 +51,11 @@ export class DirectoryReloadQueue {
       entry.state = "queued";
       this.queue.push(entry);
       this.drain();
-    }, QUIET_MS);
+    }, quietMs);
   }
 
   private drain() {
-    while (this.running < MAX_RUNNING) {
+    while (this.running < maxRunning) {
       const next = this.queue.shift();
       if (!next) return;
       void this.run(next);

@@ -15,9 +15,9 @@ import { GitStatusPoller } from "./git-status-poller.ts";
 import { LocalFsSource } from "./local-fs-source.ts";
 import { ServerFsSource } from "./server-fs-source.ts";
 
-const PAGE_SIZE = 1000;
+const pageSize = 1000;
 /** Of a directory that never rests, an answer that is a little old is better than none. */
-const MAX_ATTEMPTS = 3;
+const maxAttempts = 3;
 
 /** While it is under way, changes come that its answer may not have. */
 interface ListingRequest {
@@ -86,22 +86,8 @@ export class FsService {
 
   /** Loads as much of the directory as is cached, and its first page at least. */
   loadDirectory(containerId: string, path: string): Promise<void> {
-    const { fs } = this.runtime.drive.cache;
     const directory = normalizeFsPath(path);
-    return this.inTurn(containerId, directory, async () => {
-      const last = await fs.readLastEntry(containerId, directory);
-      try {
-        const { branch, ...page } = await this.list(containerId, directory, (source) =>
-          listUpTo(source, containerId, directory, last),
-        );
-        await fs.replaceCacheEntries(containerId, branch, new Map([[directory, page]]));
-      } catch (error) {
-        if (error instanceof FsCacheDirectoryNotFoundError) {
-          await fs.forgetDirectory(containerId, directory);
-        }
-        throw error;
-      }
-    });
+    return this.inTurn(containerId, directory, () => this.replaceListing(containerId, directory));
   }
 
   loadNextPage(containerId: string, path: string): Promise<void> {
@@ -110,12 +96,28 @@ export class FsService {
     return this.inTurn(containerId, directory, async () => {
       const state = await fs.readCachedState(containerId, directory);
       if (!state?.hasMore || !state.cursor) return;
-      const options = { limit: PAGE_SIZE, cursor: state.cursor };
+      const options = { limit: pageSize, cursor: state.cursor };
       const { branch, ...page } = await this.list(containerId, directory, (source) =>
         source.listDirectory(containerId, directory, options),
       );
       await fs.appendCacheEntries(containerId, branch, directory, page);
     });
+  }
+
+  private async replaceListing(containerId: string, directory: string): Promise<void> {
+    const { fs } = this.runtime.drive.cache;
+    const last = await fs.readLastEntry(containerId, directory);
+    try {
+      const { branch, ...page } = await this.list(containerId, directory, (source) =>
+        listUpTo(source, containerId, directory, last),
+      );
+      await fs.replaceCacheEntries(containerId, branch, new Map([[directory, page]]));
+    } catch (error) {
+      if (error instanceof FsCacheDirectoryNotFoundError) {
+        await fs.forgetDirectory(containerId, directory);
+      }
+      throw error;
+    }
   }
 
   /** Several levels in one request, without what has changed meanwhile. */
@@ -163,11 +165,14 @@ export class FsService {
    * The cache already has what the stream tells of a directory, and a listing only confirms it. For a long one
    * that would take many requests after each change.
    */
-  private async reload(containerId: string, path: string): Promise<void> {
+  private reload(containerId: string, path: string): Promise<void> {
     const { fs } = this.runtime.drive.cache;
     const isTold = this.sourceOf(containerId) === this.server;
-    if (isTold && (await fs.countEntries(containerId, path)) > PAGE_SIZE) return;
-    await this.loadDirectory(containerId, path);
+    // It may become a long one by a page that is on its way.
+    return this.inTurn(containerId, path, async () => {
+      if (isTold && (await fs.countEntries(containerId, path)) > pageSize) return;
+      await this.replaceListing(containerId, path);
+    });
   }
 
   private voidRequests(containerId: string) {
@@ -202,7 +207,7 @@ export class FsService {
     for (let attempt = 1; ; attempt++) {
       const { request, answer } = await this.send(containerId, ask(this.sourceOf(containerId)));
       const isOutdated = request.isVoid || request.changedPaths.has(path);
-      if (!isOutdated || attempt === MAX_ATTEMPTS) return answer;
+      if (!isOutdated || attempt === maxAttempts) return answer;
     }
   }
 
@@ -240,10 +245,10 @@ async function listUpTo(
   path: string,
   end: FsEntry | null,
 ): Promise<FsListing> {
-  const listing = await source.listDirectory(containerId, path, { limit: PAGE_SIZE });
+  const listing = await source.listDirectory(containerId, path, { limit: pageSize });
   while (end && listing.hasMore && listing.cursor && !isWithinCursor(end, listing.cursor)) {
     const { cursor } = listing;
-    const next = await source.listDirectory(containerId, path, { limit: PAGE_SIZE, cursor });
+    const next = await source.listDirectory(containerId, path, { limit: pageSize, cursor });
     const known = next.entries.filter((entry) => isWithinCursor(entry, fsCursorOf(end)));
     const isCut = known.length < next.entries.length;
     listing.entries = [...listing.entries, ...known];

@@ -2,10 +2,10 @@ import { listOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readBody } from "../../ground/api/responses.ts";
 
-const QUIET_MS = 400;
-const SPACING_MS = 2000;
+const quietMs = 400;
+const spacingMs = 2000;
 /** To compare a larger working tree costs its computer more than the numbers are worth. */
-const MAX_CHANGED_FILES = 5000;
+const maxChangedFiles = 5000;
 
 interface PollState {
   timer?: ReturnType<typeof setTimeout>;
@@ -24,7 +24,7 @@ export class GitStatusPoller {
     const state = this.stateOf(containerId);
     if (state.latched) return;
     clearTimeout(state.timer);
-    const delay = Math.max(QUIET_MS, state.lastPolledAt + SPACING_MS - performance.now());
+    const delay = Math.max(quietMs, state.lastPolledAt + spacingMs - performance.now());
     state.timer = setTimeout(() => void this.pollNow(containerId), delay);
   }
 
@@ -43,7 +43,7 @@ export class GitStatusPoller {
       .catch(() => null);
     if (!response?.ok) return;
     const { files } = await readBody(response);
-    if (listOf(files).length > MAX_CHANGED_FILES) state.latched = true;
+    if (listOf(files).length > maxChangedFiles) state.latched = true;
   }
 
   clear(containerId: string) {

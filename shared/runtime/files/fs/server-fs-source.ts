@@ -13,7 +13,7 @@ import {
   type FsTreeListing,
 } from "./fs-source.ts";
 
-const REQUEST_LIMIT_MS = 30_000;
+const requestLimitMs = 30_000;
 
 /** Asks the service, which reaches every container of the space, and hears of changes on the space's stream. */
 export class ServerFsSource implements FsSource {
@@ -71,7 +71,7 @@ export class ServerFsSource implements FsSource {
     what: string,
   ): Promise<Answer> {
     const request = { param: { spaceId: this.spaceId }, query };
-    const signal = AbortSignal.timeout(REQUEST_LIMIT_MS);
+    const signal = AbortSignal.timeout(requestLimitMs);
     const response = await this.runtime.api.rpc.get(route, request, { signal }).catch((error) => {
       throw isNetworkError(error) ? new FsCacheNetworkError(what) : error;
     });

@@ -9,7 +9,7 @@ import { mediaKindFromPath } from "../places/file-paths.ts";
 import type { GitDiff } from "./commit-dialog-props.ts";
 
 /** Beyond these a comparison takes longer than it helps. */
-const LONGEST_COMPARISON_MS = 500;
+const longestComparisonMs = 500;
 
 /** Reads the sides of a conflict, to be looked at before one is chosen. */
 export class ConflictVersions {
@@ -39,7 +39,7 @@ export class ConflictVersions {
     const content = await textOf(file);
     if (content === null) return { ...none, note: t`This file can't be shown` };
     const before = (other && (await textOf(other))) ?? "";
-    const options = { timeout: LONGEST_COMPARISON_MS };
+    const options = { timeout: longestComparisonMs };
     const diff = createTwoFilesPatch(path, path, before, content, "", "", options) ?? "";
     return { ...none, diff, content };
   }

@@ -16,13 +16,13 @@ import {
   statusArgs,
 } from "./git-output.ts";
 
-const GIT_LIMIT_MS = 30_000;
-const FILE_LIMIT_MS = 5000;
+const gitLimitMs = 30_000;
+const fileLimitMs = 5000;
 
 const diffArgs = ["diff", "--ignore-cr-at-eol", "--no-ext-diff", "--no-color"];
 
-const NOTHING: ExecResult = { stdout: "", stderr: "", exitCode: 0 };
-const NEW_FILE = msg`(new file — no content preview)`;
+const emptyResult: ExecResult = { stdout: "", stderr: "", exitCode: 0 };
+const newFile = msg`(new file — no content preview)`;
 
 /** Where a repository is checked out. */
 interface GitTarget {
@@ -133,13 +133,14 @@ export class GitClient {
 
   private async diffOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
     // Of a repository in there git names only the folder.
-    if (status === "??" && path.endsWith("/")) return { ...NOTHING, stdout: translate(NEW_FILE) };
+    if (status === "??" && path.endsWith("/"))
+      return { ...emptyResult, stdout: translate(newFile) };
     if (status === "??") {
       const args = [...diffArgs, "--no-index", "--", "/dev/null", path];
       // Git ends with 1 where it has found a difference.
       const added = resultOf(await this.run(target, args), 1);
       const hasContent = /^(@@ |Binary files )/m.test(added.stdout);
-      return { ...added, stdout: hasContent ? added.stdout : translate(NEW_FILE) };
+      return { ...added, stdout: hasContent ? added.stdout : translate(newFile) };
     }
     const changed = await this.run(target, [...diffArgs, "HEAD", "--", path]);
     if (changed.exitCode === 0 && changed.stdout.trim()) return changed;
@@ -150,10 +151,10 @@ export class GitClient {
 
   /** A diff can be read without the whole file. */
   private async contentOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
-    if (status.includes("D") || path.endsWith("/")) return NOTHING;
+    if (status.includes("D") || path.endsWith("/")) return emptyResult;
     const { checkoutPath, commands } = target;
     const command = commands.readFile(`${checkoutPath}/${path}`);
-    return this.exec(target, command, FILE_LIMIT_MS).catch(() => NOTHING);
+    return this.exec(target, command, fileLimitMs).catch(() => emptyResult);
   }
 
   private async git(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
@@ -162,7 +163,7 @@ export class GitClient {
 
   private async run(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
     const { checkoutPath, commands } = target;
-    const result = await this.exec(target, commands.git(checkoutPath, args), GIT_LIMIT_MS);
+    const result = await this.exec(target, commands.git(checkoutPath, args), gitLimitMs);
     // The shell says that, before git begins.
     const isGone = result.exitCode !== 0 && /(^|: )cd: |^Set-Location/.test(result.stderr);
     if (isGone) throw new Error(t`The folder of this repository is no longer on its computer.`);

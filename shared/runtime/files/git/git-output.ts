@@ -3,7 +3,7 @@ import type { GitBranch } from "./branch-picker-state.ts";
 import type { GitCommit } from "./commit-dialog-props.ts";
 
 /** Parts the fields of a commit. A subject can't have it by accident. */
-const FIELD_END = "\x1f";
+const fieldEnd = "\x1f";
 
 export const statusArgs = ["status", "--porcelain", "--untracked-files=all", "-z"];
 
@@ -44,7 +44,7 @@ export const historyArgs = ["log", "--pretty=format:%H%x1f%h%x1f%an%x1f%at%x1f%s
 export function parseHistory(output: string): GitCommit[] {
   const lines = output.split(/\r?\n/).filter(Boolean);
   return lines.map((line) => {
-    const [sha, shortSha, author, seconds, subject] = line.split(FIELD_END);
+    const [sha, shortSha, author, seconds, subject] = line.split(fieldEnd);
     if (!sha || !shortSha || !author || !seconds || subject === undefined) {
       throw new Error("git history returned malformed output");
     }

@@ -25,7 +25,7 @@ import { RepositoryReader } from "./repository-reader.ts";
 import { conflictsText, distanceText } from "./repository-texts.ts";
 
 /** Other programs solve the conflicts or end the merge, and tell nobody. */
-const CONFLICT_CHECK_MS = 2000;
+const conflictCheckMs = 2000;
 
 /**
  * Works with the repositories of the drive. The service changes them, one change after another, and writes into
@@ -244,7 +244,7 @@ export class GitStore {
     if (!itemId || !(this.commit.operation || this.commit.isMerging)) return;
     this.conflictTimer = setInterval(async () => {
       if (await this.check(itemId)) void this.reader.refresh();
-    }, CONFLICT_CHECK_MS);
+    }, conflictCheckMs);
   }
 
   /** For the commit dialog: they may also have disconnected its repository. */

@@ -2,9 +2,9 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { GitApi } from "../../ground/api/git-api.ts";
 
-const PERIOD_MS = 300_000;
+const periodMs = 300_000;
 /** A remote that keeps silent must not keep the others waiting. */
-const LONGEST_CHECK_MS = 60_000;
+const longestCheckMs = 60_000;
 
 /**
  * Has the service ask the remote of each mounted repository every five minutes. One after another, and in one page
@@ -20,7 +20,7 @@ export class RemoteChecks {
     private readonly api: Pick<GitApi, "gitStatus">,
     private readonly isBusy: (itemId: string) => boolean,
   ) {
-    this.timer = setInterval(() => void this.checkAll(), PERIOD_MS);
+    this.timer = setInterval(() => void this.checkAll(), periodMs);
     void this.checkAll();
   }
 
@@ -51,7 +51,7 @@ export class RemoteChecks {
   }
 
   private get dueRows(): readonly SqlRow[] {
-    const since = Date.now() - PERIOD_MS;
+    const since = Date.now() - periodMs;
     return this.runtime.drive.data.repositoryRows.filter(
       (row) => Number(row.git_checked_at ?? 0) <= since && !this.isBusy(String(row.id)),
     );
@@ -60,7 +60,7 @@ export class RemoteChecks {
   private async check(itemId: string): Promise<void> {
     const { space } = this.runtime;
     if (!space.currentSpaceId) return;
-    const signal = AbortSignal.any([this.closing.signal, AbortSignal.timeout(LONGEST_CHECK_MS)]);
+    const signal = AbortSignal.any([this.closing.signal, AbortSignal.timeout(longestCheckMs)]);
     await this.api.gitStatus(space.currentSpaceId, itemId, { fetch: true, signal });
   }
 }

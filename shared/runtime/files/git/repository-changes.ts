@@ -7,7 +7,7 @@ import type { SyncMode } from "./commit-dialog-props.ts";
 import type { GitStore } from "./git-store.ts";
 
 /** A failure has to be read, and what a toast offers to be reached. */
-const TOAST_MS = 8000;
+const toastMs = 8000;
 
 type Change = [
   /** The failure in a few words, or who else tells the user. */
@@ -74,7 +74,7 @@ export class RepositoryChanges {
         message: text,
         description: this.nameOf(itemId),
         type: next ? "info" : "success",
-        duration: next && TOAST_MS,
+        duration: next && toastMs,
         actions: next && [next],
       });
       this.toasts.set(itemId, toast);
@@ -87,7 +87,7 @@ export class RepositoryChanges {
       commit.outcome = { text, hasFailed: true };
       commit.error = reason;
     } else {
-      const toast = { message: text, description: reason, duration: TOAST_MS };
+      const toast = { message: text, description: reason, duration: toastMs };
       this.runtime.toast.custom({ ...toast, type: "error" });
     }
   }

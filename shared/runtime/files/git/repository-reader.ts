@@ -7,7 +7,7 @@ import { type ConflictVersions, versionsOf } from "./conflict-versions.ts";
 import type { GitClient } from "./git-client.ts";
 
 /** While files are chosen faster than this, as by a key that is held down, only the last one is read. */
-const HURRY_MS = 150;
+const hurryMs = 150;
 
 /**
  * Brings into the commit dialog what its repository holds. What was read before shows at once, and is read
@@ -51,7 +51,7 @@ export class RepositoryReader {
   /** Of a conflict also one side, or the file as it stands. */
   async selectFile(path: string | null, version?: Solution): Promise<void> {
     const { commit } = this;
-    const isHurried = Date.now() - this.chosenAt < HURRY_MS;
+    const isHurried = Date.now() - this.chosenAt < hurryMs;
     this.chosenAt = Date.now();
     runInAction(() => {
       commit.selectedFile = path;
@@ -61,7 +61,7 @@ export class RepositoryReader {
       commit.diffError = null;
       commit.diffLoading = path !== null;
     });
-    await this.loadDiff(isHurried ? HURRY_MS : 0);
+    await this.loadDiff(isHurried ? hurryMs : 0);
   }
 
   async loadHistory(): Promise<void> {

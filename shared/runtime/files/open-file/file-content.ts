@@ -47,7 +47,7 @@ export interface FileMenuAction {
 }
 
 /** A document is drawn whole, and a code editor only what is in view. */
-const LONGEST_DOCUMENT = 1_000_000;
+const longestDocument = 1_000_000;
 
 export const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
 
@@ -257,7 +257,7 @@ export class FileContent {
   }
 
   get defaultEditorMode(): EditorMode {
-    if (this.isMarkdown) return this.savedText.length > LONGEST_DOCUMENT ? "source" : "preview";
+    if (this.isMarkdown) return this.savedText.length > longestDocument ? "source" : "preview";
     return this.isPreviewable ? "preview" : "source";
   }
 

@@ -40,12 +40,12 @@ interface Entry extends AssetRenderCacheEntry {
   contentType: string | null;
 }
 
-const DAY_MS = 24 * 60 * 60 * 1000;
-const keptMs = { loading: 0, loaded: 30 * DAY_MS, failed: 7 * DAY_MS };
+const dayMs = 24 * 60 * 60 * 1000;
+const keptMs = { loading: 0, loaded: 30 * dayMs, failed: 7 * dayMs };
 
-const RETRY_MS = 5000;
+const retryMs = 5000;
 /** Each try that fails doubles the wait: a service that is down for long has nothing to answer. */
-const MAX_RETRY_MS = 5 * 60 * 1000;
+const maxRetryMs = 5 * 60 * 1000;
 
 /**
  * Knows which remote pictures can be drawn, and from where. In the desktop program that is a copy which the shell
@@ -58,13 +58,13 @@ export class AssetRenderCache implements RuntimeModule {
   /** When the row of a loaded picture was last written. */
   private readonly storedAt = new Map<string, number>();
   private readonly retry = new Timer();
-  private retryMs = RETRY_MS;
+  private retryMs = retryMs;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
 
   init() {
-    const daily = setInterval(() => void this.readRows(), DAY_MS);
+    const daily = setInterval(() => void this.readRows(), dayMs);
     this.disposers.add(
       () => clearInterval(daily),
       reaction(
@@ -115,7 +115,7 @@ export class AssetRenderCache implements RuntimeModule {
     const entry = untracked(() => this.entries.get(id));
     if (isData(url)) return void this.entries.delete(id);
     if (entry?.status === "loaded" && entry.localUri) return this.touch(entry);
-    const hasJustFailed = entry?.status === "failed" && Date.now() - entry.lastSeenAt <= RETRY_MS;
+    const hasJustFailed = entry?.status === "failed" && Date.now() - entry.lastSeenAt <= retryMs;
     if (!hasJustFailed || entry.renderFailed) void this.load({ id, kind, url });
   }
 
@@ -194,7 +194,7 @@ export class AssetRenderCache implements RuntimeModule {
         if (this.runtime.isApiUrl(url)) this.retryLater();
         return;
       }
-      this.retryMs = RETRY_MS;
+      this.retryMs = retryMs;
       const { uri: localUri, contentType } = asset;
       // Some servers answer with nothing at all for what has no picture.
       if (/^data:[^,]*,$/.test(localUri)) this.markFailed({ kind, url });
@@ -212,7 +212,7 @@ export class AssetRenderCache implements RuntimeModule {
   /** Only the service is asked again by itself: its pictures stand all over the page. */
   private retryLater() {
     this.retry.start(this.retryMs, () => {
-      this.retryMs = Math.min(this.retryMs * 2, MAX_RETRY_MS);
+      this.retryMs = Math.min(this.retryMs * 2, maxRetryMs);
       for (const { id, kind, url, status, renderFailed } of [...this.entries.values()]) {
         const hasNotCome = status === "failed" && !renderFailed && this.runtime.isApiUrl(url);
         if (hasNotCome && this.isShown(id)) void this.load({ id, kind, url });
@@ -237,7 +237,7 @@ export class AssetRenderCache implements RuntimeModule {
     const { id, url, status, localUri, lastSeenAt } = entry;
     if (isData(url)) return;
     const isLoaded = status === "loaded";
-    if (isLoaded && lastSeenAt - (this.storedAt.get(id) ?? 0) < DAY_MS) return;
+    if (isLoaded && lastSeenAt - (this.storedAt.get(id) ?? 0) < dayMs) return;
     if (isLoaded) this.storedAt.set(id, lastSeenAt);
     else this.storedAt.delete(id);
     const { db, drive } = this.runtime;

@@ -1,7 +1,7 @@
 import { isNetworkError } from "../../../http/network-error.ts";
 
 /** Long enough for a connection that breaks off; without a network the user soon reads so. */
-const PAUSES_MS = [200, 800, 2000];
+const pausesMs = [200, 800, 2000];
 
 /**
  * For a request that changes something. Without an answer nobody knows whether it did, so it is sent again; by its
@@ -11,7 +11,7 @@ export async function sendUntilAnswered(
   send: (options: { headers: Record<string, string> }) => Promise<Response>,
 ): Promise<Response> {
   const options = { headers: { "Idempotency-Key": crypto.randomUUID() } };
-  for (const pause of PAUSES_MS) {
+  for (const pause of pausesMs) {
     try {
       return await send(options);
     } catch (error) {

@@ -7,7 +7,7 @@ import type {
   SyncCredentials,
   SyncDatabase,
 } from "../../../sync/engine.ts";
-import { IDEMPOTENCY_HEADER, type SyncUploadOp } from "../../../sync/upload.ts";
+import { idempotencyHeader, type SyncUploadOp } from "../../../sync/upload.ts";
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { dedupeCascadeOps } from "./cascades.ts";
@@ -111,7 +111,7 @@ export class UploadConnector implements SyncConnector {
           ...this.runtime.apiRequestHeaders(),
           Authorization: `Bearer ${token}`,
           "Content-Type": "application/json",
-          [IDEMPOTENCY_HEADER]: transaction.idempotencyKey,
+          [idempotencyHeader]: transaction.idempotencyKey,
         },
         body: JSON.stringify({ ops }),
       });

@@ -1,5 +1,5 @@
 import type { TypedKeysBridge } from "../../../types/typed-keys.ts";
-import { isComposingKey } from "../shortcuts/shortcut-keys.ts";
+import { isAgain, isComposingKey } from "../shortcuts/shortcut-keys.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
 /** What has opened here may have no focus. */
@@ -201,10 +201,6 @@ export class KeyRelay {
 
 /** The program's own commands, such as to paste, have no name. */
 const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
-
-/** Only a key that is typed again lies there. */
-export const isAgain = ({ location }: KeyboardEvent) =>
-  location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
 
 function isChord(event: KeyboardEvent): boolean {
   const hasModifier = event.ctrlKey || event.altKey || event.metaKey;

@@ -1,4 +1,4 @@
-import { type EffectiveTheme, FRAME_COLORS, THEME_CHANNEL } from "../../../theme/theme-mode.ts";
+import { type EffectiveTheme, frameColors, themeChannel } from "../../../theme/theme-mode.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
@@ -20,7 +20,7 @@ export function applyTheme(theme: EffectiveTheme) {
   document.documentElement.dataset.theme = theme;
   pushFrameUnderlay(theme);
   try {
-    const channel = new BroadcastChannel(THEME_CHANNEL);
+    const channel = new BroadcastChannel(themeChannel);
     channel.postMessage({ theme });
     channel.close();
   } catch {
@@ -30,7 +30,7 @@ export function applyTheme(theme: EffectiveTheme) {
 
 /** The shell paints the frame in this colour wherever no page covers it. */
 function pushFrameUnderlay(theme: EffectiveTheme) {
-  window.tovane?.shell?.setAppFrameUnderlay?.(FRAME_COLORS[theme]);
+  window.tovane?.shell?.setAppFrameUnderlay?.(frameColors[theme]);
 }
 
 export function documentThemeMode(): EffectiveTheme {

@@ -1,4 +1,4 @@
-import { BROADCAST_EVENTS, type BroadcastEvent } from "../../../types/realtime.ts";
+import { type BroadcastEvent, broadcastEvents } from "../../../types/realtime.ts";
 import { pathSegment } from "../../../url/api-path.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../stores/disposers.ts";
@@ -59,7 +59,7 @@ export class BroadcastStream {
     );
     this.source = source;
     this.tokenInUse = token;
-    for (const event of BROADCAST_EVENTS) {
+    for (const event of broadcastEvents) {
       source.addEventListener(event, ({ data }) => this.decode(event, data));
     }
     source.addEventListener("error", () => {

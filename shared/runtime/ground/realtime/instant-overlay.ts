@@ -4,8 +4,8 @@ import { EmptyModule } from "../stores/runtime-module.ts";
 import { ExpiringMap } from "./expiring-map.ts";
 
 /** By then sync has brought the row. */
-const CHANGE_LIFETIME_MS = 30_000;
-const DELETION_LIFETIME_MS = 300_000;
+const changeLifetimeMs = 30_000;
+const deletionLifetimeMs = 300_000;
 
 export interface OptimisticEdit {
   table: string;
@@ -22,10 +22,10 @@ export interface OptimisticEdit {
 export class InstantOverlay extends EmptyModule {
   /** Counts the news by which deleted rows have come back. Who has left them out looks again then. */
   @observable accessor returnCount = 0;
-  private readonly overrides = new ExpiringMap<RowUpdate>(CHANGE_LIFETIME_MS);
-  private readonly inserted = new ExpiringMap<RowValues>(CHANGE_LIFETIME_MS);
+  private readonly overrides = new ExpiringMap<RowUpdate>(changeLifetimeMs);
+  private readonly inserted = new ExpiringMap<RowValues>(changeLifetimeMs);
   /** When this page learned of it. */
-  private readonly deleted = new ExpiringMap<number>(DELETION_LIFETIME_MS);
+  private readonly deleted = new ExpiringMap<number>(deletionLifetimeMs);
 
   /** The value to show: that of the synced row, `fallback`, unless a newer one is known here. */
   get<Value>(

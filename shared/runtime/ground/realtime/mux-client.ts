@@ -1,4 +1,4 @@
-import { AUTH_CHANNEL, MUX_PATH, type MuxHandshake } from "../../../types/realtime.ts";
+import { authChannel, type MuxHandshake, muxPath } from "../../../types/realtime.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { EmptyModule } from "../stores/runtime-module.ts";
 import {
@@ -124,12 +124,12 @@ export class MuxClient extends EmptyModule {
     if (!token || !api.wsBaseUrl) return this.retry();
 
     const handshake: MuxHandshake = { token, spaceId, computerId: computerId ?? undefined };
-    const ws = new WebSocket(api.wsBaseUrl + MUX_PATH);
+    const ws = new WebSocket(api.wsBaseUrl + muxPath);
     this.ws = ws;
     ws.binaryType = "arraybuffer";
     ws.onerror = () => ws.close();
     ws.onopen = () => {
-      if (ws === this.ws) ws.send(encodeMuxJsonFrame(AUTH_CHANNEL, handshake));
+      if (ws === this.ws) ws.send(encodeMuxJsonFrame(authChannel, handshake));
     };
     ws.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (ws !== this.ws) return;
@@ -149,7 +149,7 @@ export class MuxClient extends EmptyModule {
     const frame = decodeMuxJsonFrame(text);
     if (!frame) return;
     const { ch: channel, ...message } = frame;
-    if (channel !== AUTH_CHANNEL) this.handlerOf(channel)?.onJson?.(message);
+    if (channel !== authChannel) this.handlerOf(channel)?.onJson?.(message);
     else if (message.ok === true) this.noteAccepted();
     else this.ws?.close();
   }

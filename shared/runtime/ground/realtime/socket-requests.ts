@@ -1,4 +1,4 @@
-import { REQUEST_CHANNEL, type RequestChannelMessage } from "../../../types/realtime.ts";
+import { type RequestChannelMessage, requestChannel } from "../../../types/realtime.ts";
 import type { MuxClient } from "./mux-client.ts";
 
 interface Exchange {
@@ -40,7 +40,7 @@ export class SocketRequests {
   private listen() {
     if (this.isListening) return;
     this.isListening = true;
-    this.mux.registerChannel(REQUEST_CHANNEL, {
+    this.mux.registerChannel(requestChannel, {
       onJson: (message) => this.receive(message as RequestChannelMessage),
       onReconnect: () => this.askAll(),
       onDisconnect: () => this.failAsked(),
@@ -49,7 +49,7 @@ export class SocketRequests {
 
   private askAll() {
     for (const exchange of this.exchanges.values()) {
-      if (exchange.question) this.mux.sendJson(REQUEST_CHANNEL, exchange.question);
+      if (exchange.question) this.mux.sendJson(requestChannel, exchange.question);
       exchange.question = null;
     }
   }
@@ -78,7 +78,7 @@ export class SocketRequests {
   private leave(id: string, reason: unknown) {
     const wasAsked = this.exchanges.get(id)?.question === null;
     this.end(id, reason ?? new DOMException("The answer is no longer wanted", "AbortError"));
-    if (wasAsked && this.mux.isReady) this.mux.sendJson(REQUEST_CHANNEL, { type: "leave", id });
+    if (wasAsked && this.mux.isReady) this.mux.sendJson(requestChannel, { type: "leave", id });
   }
 
   private end(id: string, error?: unknown) {

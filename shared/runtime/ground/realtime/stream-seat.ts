@@ -2,11 +2,11 @@
  * A browser opens six connections to a service that speaks HTTP/1.1, for all its pages together. If each
  * were the stream of a page, no request and no reply would get through any more.
  */
-const SEATS = [1, 2, 3].map((number) => `tovane-event-stream-${number}`);
+const seatNames = [1, 2, 3].map((number) => `tovane-event-stream-${number}`);
 
-const REPLY_SEAT = "tovane-reply-stream";
+const replySeat = "tovane-reply-stream";
 /** For a page whose socket is not there. It leaves one connection for all short requests. */
-const SPARE_REPLY_SEAT = "tovane-spare-reply-stream";
+const spareReplySeat = "tovane-spare-reply-stream";
 
 /**
  * Takes the one connection that all pages together leave to event streams of replies, until `signal`
@@ -14,8 +14,7 @@ const SPARE_REPLY_SEAT = "tovane-spare-reply-stream";
  */
 export async function takeReplySeat(signal: AbortSignal, hasSocket: boolean): Promise<boolean> {
   return (
-    (await takeSeat(REPLY_SEAT, signal)) ||
-    (!hasSocket && (await takeSeat(SPARE_REPLY_SEAT, signal)))
+    (await takeSeat(replySeat, signal)) || (!hasSocket && (await takeSeat(spareReplySeat, signal)))
   );
 }
 
@@ -50,7 +49,7 @@ export class StreamSeat {
   }
 
   claim() {
-    if (!this.isHeld) void this.find(SEATS[0]);
+    if (!this.isHeld) void this.find(seatNames[0]);
   }
 
   leave() {
@@ -65,11 +64,11 @@ export class StreamSeat {
     const search = new AbortController();
     this.search = search;
     if (!contested || document.visibilityState !== "visible") {
-      for (const seat of SEATS) this.request(seat, { signal: search.signal }, search);
+      for (const seat of seatNames) this.request(seat, { signal: search.signal }, search);
       return;
     }
     const { held = [] } = await navigator.locks.query();
-    const free = SEATS.find((seat) => !held.some(({ name }) => name === seat));
+    const free = seatNames.find((seat) => !held.some(({ name }) => name === seat));
     if (!search.signal.aborted) this.request(free ?? contested, { steal: true }, search);
   }
 
@@ -88,7 +87,7 @@ export class StreamSeat {
       this.leave();
       this.onChange();
       // It contests only later seats, or pages that are all seen would oust each other for ever.
-      void this.find(SEATS[SEATS.indexOf(seat) + 1]);
+      void this.find(seatNames[seatNames.indexOf(seat) + 1]);
     });
   }
 }

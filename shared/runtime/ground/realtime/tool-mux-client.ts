@@ -2,8 +2,8 @@ import { toError } from "../../../to-error.ts";
 import {
   type ClientToolInvocation,
   type ClientToolResult,
-  TOOL_CHANNEL,
   type ToolChannelMessage,
+  toolChannel,
 } from "../../../types/realtime.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../stores/runtime-module.ts";
@@ -16,11 +16,11 @@ export class ToolMuxClient implements RuntimeModule {
   constructor(private readonly runtime: AppRuntime) {}
 
   init(): void {
-    this.runtime.mux.registerChannel(TOOL_CHANNEL, { onJson: (message) => this.answer(message) });
+    this.runtime.mux.registerChannel(toolChannel, { onJson: (message) => this.answer(message) });
   }
 
   close(): void {
-    this.runtime.mux.unregisterChannel(TOOL_CHANNEL);
+    this.runtime.mux.unregisterChannel(toolChannel);
   }
 
   private async answer(message: MuxMessage) {
@@ -32,7 +32,7 @@ export class ToolMuxClient implements RuntimeModule {
       toolCallId: request.toolCallId,
       response: await this.execute(request),
     };
-    this.runtime.mux.sendJson(TOOL_CHANNEL, answer);
+    this.runtime.mux.sendJson(toolChannel, answer);
   }
 
   private async execute(request: ClientToolInvocation): Promise<ClientToolResult> {

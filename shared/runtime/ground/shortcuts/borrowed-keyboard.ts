@@ -1,6 +1,7 @@
 import type {} from "../../../types/shell-bridge.ts";
-import { isAgain, type KeyRelay } from "../overlay/key-relay.ts";
+import type { KeyRelay } from "../overlay/key-relay.ts";
 import type { Disposer } from "../stores/disposers.ts";
+import { isAgain } from "./shortcut-keys.ts";
 
 /** So long the page may take to focus what a key has opened. */
 const longestWaitMs = 300;

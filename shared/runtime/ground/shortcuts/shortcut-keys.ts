@@ -85,6 +85,11 @@ export function isComposingKey(event: KeyboardEvent): boolean {
   return event.isComposing || event.keyCode === 229;
 }
 
+/** Whether the shell types a key again that came too early for its page: no other lies there. */
+export function isAgain({ location }: KeyboardEvent): boolean {
+  return location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
+}
+
 /** The modifiers that are held stand in `modifierOrder`. */
 function chord(key: string, code = "", held: (boolean | undefined)[]): string {
   const modifiers = modifierOrder.filter((_, index) => held[index]);

@@ -27,7 +27,7 @@ import {
   isShellKey,
   isTabKey,
   isTextEditingKey,
-  RESERVED_KEYS,
+  reservedKeys,
 } from "./shortcut-tiers.ts";
 
 export interface ShortcutOptions {
@@ -209,7 +209,7 @@ export class ShortcutStore implements RuntimeModule {
   }
 
   get reservedKeys(): string[] {
-    return [...RESERVED_KEYS];
+    return [...reservedKeys];
   }
 
   get hasOverlay(): boolean {

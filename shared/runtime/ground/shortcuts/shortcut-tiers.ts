@@ -10,7 +10,7 @@ export function tierPriority(tier: ShortcutTier): number {
 const digits = ["1", "2", "3", "4", "5", "6", "7", "8", "9"];
 
 /** The program's and the system's own chords: only a scope of the tier "reserved" may bind them. */
-export const RESERVED_KEYS: readonly string[] = [
+export const reservedKeys: readonly string[] = [
   "meta+t",
   "meta+w",
   "meta+shift+t",
@@ -54,7 +54,7 @@ export const RESERVED_KEYS: readonly string[] = [
   "ctrl+shift+n",
 ];
 
-const reserved = new Set(RESERVED_KEYS);
+const reserved = new Set(reservedKeys);
 
 export function isReservedKey(key: string): boolean {
   return reserved.has(key);

@@ -1,7 +1,7 @@
 import { syncDefinitionByStream } from "../../../sync/definitions.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { StreamSubscriptionStat } from "../db/db-client.ts";
-import { CORE_PRIORITY } from "./subscribe-priority.ts";
+import { corePriority } from "./subscribe-priority.ts";
 import { streamOwnershipKey } from "./sync-keys.ts";
 
 /**
@@ -37,7 +37,7 @@ function staleReason({ name, priority }: StreamSubscriptionStat): string | null 
   const definition = syncDefinitionByStream(name);
   if (!definition) return "stream-removed";
   if (definition.mode === "auto") return "explicit-on-auto-subscribe";
-  return priority !== null && priority <= CORE_PRIORITY ? "on-demand-in-core-tier" : null;
+  return priority !== null && priority <= corePriority ? "on-demand-in-core-tier" : null;
 }
 
 function isOrphan(

@@ -5,12 +5,12 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { watchUserRows } from "./watch-user-rows.ts";
 
-const NOT_READ: readonly never[] = [];
-const FIRST_READ_LIMIT_MS = 2000;
+const notRead: readonly never[] = [];
+const firstReadLimitMs = 2000;
 
 /** Rows of the open space that most starts never need: they are followed from their first reading on. */
 export class SpaceRows<Row extends SqlRow = SqlRow> {
-  @observableRef protected accessor delivered: readonly Row[] = NOT_READ;
+  @observableRef protected accessor delivered: readonly Row[] = notRead;
   private stop: Disposer | null = null;
 
   constructor(
@@ -29,7 +29,7 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
   }
 
   get isRead(): boolean {
-    return this.rows !== NOT_READ;
+    return this.rows !== notRead;
   }
 
   @computed get names(): ReadonlyMap<string, string> {
@@ -43,7 +43,7 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
 
   /** For who reads only once, and would find nothing the first time. */
   async whenRead(): Promise<void> {
-    await when(() => this.isRead, { timeout: FIRST_READ_LIMIT_MS }).catch(() => {});
+    await when(() => this.isRead, { timeout: firstReadLimitMs }).catch(() => {});
   }
 
   protected deliver(rows: readonly Row[]) {
@@ -51,7 +51,7 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
   }
 
   protected forget() {
-    this.delivered = NOT_READ;
+    this.delivered = notRead;
   }
 
   /** Not at once: the reader may be a computed value, which must change nothing. */

@@ -1,7 +1,7 @@
 import type { SyncDefinition, SyncIntent } from "../../../sync/definitions.ts";
 
 /** The tier of what every device holds; nothing on demand may reach it. */
-export const CORE_PRIORITY = 1;
+export const corePriority = 1;
 const backgroundOnDemand = 3;
 
 /** How urgent a watch is, for the service and among the queries that wait for the local database. */
@@ -17,6 +17,6 @@ export function subscribePriority(
   if (!intent) {
     throw new Error(`On-demand sync definition "${id}" requires foreground or background intent`);
   }
-  const foreground = Math.max(mostUrgent, CORE_PRIORITY + 1);
+  const foreground = Math.max(mostUrgent, corePriority + 1);
   return intent === "foreground" ? foreground : Math.max(foreground + 1, backgroundOnDemand);
 }

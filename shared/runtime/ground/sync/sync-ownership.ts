@@ -21,7 +21,7 @@ interface SyncOwnershipOptions {
   channelName?: string;
 }
 
-export const NO_OWNERSHIP_CHANNEL: SyncOwnershipChannel = {
+export const noOwnershipChannel: SyncOwnershipChannel = {
   publish() {},
   ownedByOthers: () => new Set(),
   close() {},
@@ -32,7 +32,7 @@ export function createSyncOwnershipChannel(
   windowId: string,
   { now = Date.now, staleMs = 15_000, channelName = kind }: SyncOwnershipOptions = {},
 ): SyncOwnershipChannel {
-  if (!windowId || typeof BroadcastChannel === "undefined") return NO_OWNERSHIP_CHANNEL;
+  if (!windowId || typeof BroadcastChannel === "undefined") return noOwnershipChannel;
 
   const peers = new Map<string, { keys: string[]; lastSeen: number }>();
   const channel = new BroadcastChannel(channelName);

@@ -14,7 +14,7 @@ import { subscribePriority } from "./subscribe-priority.ts";
 import { SYNC_BUDGET } from "./sync-budget.ts";
 import { SyncCacheEntry } from "./sync-cache-entry.ts";
 import { syncCacheKey } from "./sync-keys.ts";
-import { createSyncOwnershipChannel, NO_OWNERSHIP_CHANNEL } from "./sync-ownership.ts";
+import { createSyncOwnershipChannel, noOwnershipChannel } from "./sync-ownership.ts";
 import { SyncWatch } from "./sync-watch.ts";
 import type { SyncWatchHandle, SyncWatchOptions } from "./sync-watch-options.ts";
 
@@ -27,7 +27,7 @@ const peerStaleMs = 20 * SYNC_BUDGET.stuckCheckEveryMs;
  */
 export class SyncStore implements RuntimeModule {
   private readonly cacheEntries = new Map<string, SyncCacheEntry>();
-  private ownership = NO_OWNERSHIP_CHANNEL;
+  private ownership = noOwnershipChannel;
   private readonly resubscribes = new Turns();
   private readonly disposers = new Disposers();
 
@@ -52,7 +52,7 @@ export class SyncStore implements RuntimeModule {
     for (const entry of this.cacheEntries.values()) entry.close();
     this.cacheEntries.clear();
     this.ownership.close();
-    this.ownership = NO_OWNERSHIP_CHANNEL;
+    this.ownership = noOwnershipChannel;
   }
 
   /** Follows the local rows of a definition, and has the service send what belongs to them. */

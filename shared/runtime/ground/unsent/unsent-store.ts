@@ -31,7 +31,7 @@ export interface WrittenEntry {
 }
 
 /** In characters. A longer entry is in the database alone: local storage holds some five million for all. */
-export const LONGEST_IN_STORAGE = 500_000;
+export const longestInStorage = 500_000;
 
 /** The kinds that earlier versions had. */
 const oldKinds = ["drafts", "outbox"] as const;
@@ -159,7 +159,7 @@ export class UnsentStore implements RuntimeModule {
 
   set(key: string, state: UnsentState) {
     const { baseStorage } = this.runtime;
-    if (state.length <= LONGEST_IN_STORAGE) baseStorage.set(key, state);
+    if (state.length <= longestInStorage) baseStorage.set(key, state);
     if (baseStorage.get(key) === state) this.refused.delete(key);
     else this.refused.set(key, state);
   }

@@ -3,7 +3,7 @@ import { THEME_PALETTES, THEME_TOKEN_VARIABLES } from "../../../theme/palettes.t
 export type ThemeVariables = Readonly<Record<string, string>>;
 
 /** What a document that prints itself tells its parent when the dialog has closed. */
-export const PRINT_ENDED_MESSAGE = "tovane-print-ended";
+export const printEndedMessage = "tovane-print-ended";
 
 const variableNames = [
   ...THEME_TOKEN_VARIABLES,
@@ -32,7 +32,7 @@ const printStyles = `
 
 // A browser gives no animation frames to an unseen frame of another origin, hence the timer.
 const printScript = `<script>
-addEventListener("afterprint", () => parent.postMessage("${PRINT_ENDED_MESSAGE}", "*"));
+addEventListener("afterprint", () => parent.postMessage("${printEndedMessage}", "*"));
 addEventListener("load", () => new Promise((ready) => {
   requestAnimationFrame(() => requestAnimationFrame(ready));
   setTimeout(ready, 100);

@@ -1,4 +1,4 @@
-import { buildPrintDocument, PRINT_ENDED_MESSAGE, readThemeVariables } from "./print-document.ts";
+import { buildPrintDocument, printEndedMessage, readThemeVariables } from "./print-document.ts";
 
 /** Opens the browser's print dialog for some HTML. */
 export function printHtmlInHiddenFrame(html: string, baseUrl?: string | null) {
@@ -10,7 +10,7 @@ export function printHtmlInHiddenFrame(html: string, baseUrl?: string | null) {
     "position: fixed; left: -99999px; top: 0; width: 1024px; height: 768px; border: 0; opacity: 0";
 
   const onMessage = ({ source, data }: MessageEvent) => {
-    if (source !== frame.contentWindow || data !== PRINT_ENDED_MESSAGE) return;
+    if (source !== frame.contentWindow || data !== printEndedMessage) return;
     window.removeEventListener("message", onMessage);
     frame.remove();
   };

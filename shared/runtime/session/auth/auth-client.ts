@@ -1,7 +1,7 @@
 import type { SpaceSummary } from "../../../types/accounts.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { AuthManager } from "./auth-manager.ts";
-import { type AuthTokenResult, TRANSIENT_ERROR, UNAUTHENTICATED } from "./auth-token.ts";
+import { type AuthTokenResult, transientError, unauthenticated } from "./auth-token.ts";
 
 export interface ProfileUser {
   id: string;
@@ -18,9 +18,9 @@ export interface SessionProfile {
 }
 
 /** All callers wait for the one request for a token, so it must end on a line that has gone silent. */
-const REQUEST_TIMEOUT_MS = 30_000;
+const requestTimeoutMs = 30_000;
 /** A person waits for this one. */
-const SIGN_OUT_TIMEOUT_MS = 5_000;
+const signOutTimeoutMs = 5_000;
 
 /** The runtime's `auth`: API tokens, and the requests that take an account's session token. */
 export class AuthClient extends AuthManager {
@@ -66,24 +66,24 @@ export class AuthClient extends AuthManager {
     await this.send("/auth/sign-out", sessionToken, {
       method: "POST",
       keepalive: true,
-      signal: AbortSignal.timeout(SIGN_OUT_TIMEOUT_MS),
+      signal: AbortSignal.timeout(signOutTimeoutMs),
     }).catch(() => {});
   }
 
   private async fetchUserToken(): Promise<AuthTokenResult> {
     const sessionToken = this.runtime.session.getSessionToken();
-    if (!sessionToken) return TRANSIENT_ERROR;
+    if (!sessionToken) return transientError;
     const response = await this.send("/auth/token", sessionToken);
-    if (response.status === 401) return UNAUTHENTICATED;
+    if (response.status === 401) return unauthenticated;
     const token = response.ok ? (await response.json()).token : null;
-    return token ? { ok: true, token } : TRANSIENT_ERROR;
+    return token ? { ok: true, token } : transientError;
   }
 
   private async send(path: string, sessionToken: string, init?: RequestInit): Promise<Response> {
     return this.runtime.fetch(this.runtime.api.baseUrl + path, {
       headers: { Authorization: `Bearer ${sessionToken}` },
       credentials: "omit",
-      signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS),
+      signal: AbortSignal.timeout(requestTimeoutMs),
       ...init,
     });
   }

@@ -4,8 +4,8 @@ import {
   type AuthTokenResult,
   expiryOf,
   type TokenFetcher,
-  TRANSIENT_ERROR,
-  UNAUTHENTICATED,
+  transientError,
+  unauthenticated,
 } from "./auth-token.ts";
 
 export interface NetworkHooks {
@@ -13,11 +13,11 @@ export interface NetworkHooks {
   addOnlineListener?(listener: () => void): Disposer;
 }
 
-const REFRESH_PERIOD_MS = 780_000;
+const refreshPeriodMs = 780_000;
 /** A token must still be good when the request arrives. */
-const EXPIRY_MARGIN_MS = 30_000;
+const expiryMarginMs = 30_000;
 /** After the last they start over. */
-const RETRY_DELAYS_MS = [5_000, 10_000, 20_000, 40_000, 60_000];
+const retryDelaysMs = [5_000, 10_000, 20_000, 40_000, 60_000];
 
 /**
  * Holds the short-lived API token: fetches it once for all who ask, renews it ahead of time and
@@ -58,7 +58,7 @@ export class AuthManager {
   /** Null also when the held token is about to end. */
   getAuthToken(): string | null {
     const { held } = this;
-    return held && Date.now() + EXPIRY_MARGIN_MS < held.expiresAt ? held.token : null;
+    return held && Date.now() + expiryMarginMs < held.expiresAt ? held.token : null;
   }
 
   getAuthHeaders(): Record<string, string> {
@@ -90,7 +90,7 @@ export class AuthManager {
   async initTokenResult(): Promise<AuthTokenResult> {
     const token = this.getAuthToken();
     if (token) return { ok: true, token };
-    if (!this.inFlight && this.cancelRetry) return TRANSIENT_ERROR;
+    if (!this.inFlight && this.cancelRetry) return transientError;
     this.inFlight ??= this.fetchForAll();
     return this.inFlight;
   }
@@ -143,7 +143,7 @@ export class AuthManager {
   private async fetchForAll(): Promise<AuthTokenResult> {
     const { generation } = this;
     const result = await this.attempt();
-    if (generation !== this.generation) return TRANSIENT_ERROR;
+    if (generation !== this.generation) return transientError;
     this.inFlight = null;
     if (result.ok) this.hold(result.token);
     else if (result.reason === "unauthenticated") this.noteRefusal();
@@ -163,12 +163,12 @@ export class AuthManager {
   }
 
   private async attempt(): Promise<AuthTokenResult> {
-    if (!this.fetcher) return UNAUTHENTICATED;
-    if (this.network.isOffline?.()) return TRANSIENT_ERROR;
+    if (!this.fetcher) return unauthenticated;
+    if (this.network.isOffline?.()) return transientError;
     try {
       return await this.fetcher();
     } catch {
-      return TRANSIENT_ERROR;
+      return transientError;
     }
   }
 
@@ -188,7 +188,7 @@ export class AuthManager {
       if (result.ok) this.hold(result.token);
       else if (result.reason === "unauthenticated") this.noteRefusal();
       else this.scheduleRefresh();
-    }, REFRESH_PERIOD_MS);
+    }, refreshPeriodMs);
   }
 
   private scheduleRetry() {
@@ -200,8 +200,8 @@ export class AuthManager {
     const timer = setTimeout(() => {
       this.cancelRetry = null;
       void this.initToken();
-    }, RETRY_DELAYS_MS[this.failures]);
-    this.failures = (this.failures + 1) % RETRY_DELAYS_MS.length;
+    }, retryDelaysMs[this.failures]);
+    this.failures = (this.failures + 1) % retryDelaysMs.length;
     this.cancelRetry = () => clearTimeout(timer);
   }
 

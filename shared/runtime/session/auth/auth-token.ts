@@ -7,8 +7,8 @@ export type AuthTokenResult =
 /** Where API tokens come from. One that throws counts as a transient error. */
 export type TokenFetcher = () => Promise<AuthTokenResult>;
 
-export const UNAUTHENTICATED: AuthTokenResult = { ok: false, reason: "unauthenticated" };
-export const TRANSIENT_ERROR: AuthTokenResult = { ok: false, reason: "transient-error" };
+export const unauthenticated: AuthTokenResult = { ok: false, reason: "unauthenticated" };
+export const transientError: AuthTokenResult = { ok: false, reason: "transient-error" };
 
 /**
  * When a JSON Web Token that has just come ends by this device's clock; never, unless it says so. That

@@ -5,8 +5,8 @@ import { AuthManager } from "./auth-manager.ts";
 import {
   type AuthTokenResult,
   type TokenFetcher,
-  TRANSIENT_ERROR,
-  UNAUTHENTICATED,
+  transientError,
+  unauthenticated,
 } from "./auth-token.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: 1_000_000 }));
@@ -45,7 +45,7 @@ test.each([
 });
 
 test("backs off after failures, and asks nobody in between unless forced", async () => {
-  const { auth, fetcher } = manager(TRANSIENT_ERROR);
+  const { auth, fetcher } = manager(transientError);
   await auth.initToken();
   const delays = [];
   for (let retry = 0; retry < 6; retry++) {
@@ -109,13 +109,13 @@ test("a token that the service refuses is replaced once, and a refusal of that e
   auth.replaceToken("first");
   expect([fetcher.mock.calls.length, onRefused.mock.calls.length]).toEqual([2, 0]);
 
-  fetcher.mockResolvedValue(UNAUTHENTICATED);
+  fetcher.mockResolvedValue(unauthenticated);
   expect(await auth.refreshToken()).toBeNull();
   expect([auth.getAuthToken(), onRefused.mock.calls.length]).toEqual([null, 1]);
 });
 
 test("no token crosses a change of identity, in either direction", async () => {
-  const { auth, fetcher } = manager(UNAUTHENTICATED);
+  const { auth, fetcher } = manager(unauthenticated);
   const late = new Promise<AuthTokenResult>((resolve) => setTimeout(resolve, 100, granted("anna")));
   fetcher.mockReturnValue(late);
   const askedForAnna = Promise.all([auth.initTokenResult(), auth.refreshToken()]);
@@ -123,16 +123,16 @@ test("no token crosses a change of identity, in either direction", async () => {
   auth.configureCustomTokenSource(async () => granted("ben"));
   expect(await auth.initTokenResult()).toEqual(granted("ben"));
   await vi.advanceTimersByTimeAsync(100);
-  expect(await askedForAnna).toEqual([TRANSIENT_ERROR, null]);
+  expect(await askedForAnna).toEqual([transientError, null]);
   expect(auth.getAuthToken()).toBe("ben");
 });
 
 test.each([
   ["a token", () => Response.json({ token: "api" }), granted("api"), 1],
-  ["401", () => Response.json({}, { status: 401 }), UNAUTHENTICATED, 1],
-  ["500", () => Response.json({ token: "api" }, { status: 500 }), TRANSIENT_ERROR, 2],
-  ["a login page", () => new Response("<html>"), TRANSIENT_ERROR, 2],
-  ["no token", () => Response.json({ token: "" }), TRANSIENT_ERROR, 2],
+  ["401", () => Response.json({}, { status: 401 }), unauthenticated, 1],
+  ["500", () => Response.json({ token: "api" }, { status: 500 }), transientError, 2],
+  ["a login page", () => new Response("<html>"), transientError, 2],
+  ["no token", () => Response.json({ token: "" }), transientError, 2],
 ])("many callers share one request that answers %s", async (_, answer, result, requestsIn5s) => {
   const { auth, fetch } = client(answer);
   const results = await Promise.all(Array.from({ length: 50 }, () => auth.initTokenResult()));

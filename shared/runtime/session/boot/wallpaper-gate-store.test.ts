@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ActiveSession } from "../../../types/active-session.ts";
 import { testAuth, testRuntime } from "../../testing.ts";
-import { TRANSIENT_ERROR } from "../auth/auth-token.ts";
+import { transientError } from "../auth/auth-token.ts";
 import type { MembershipState } from "../spaces/space-membership.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -80,7 +80,7 @@ test("gives up after 90 s of loading, and waits as long again after a retry", ()
 
 test("asks for a token at a retry, however long the last failure would have it wait", async () => {
   const { gate, runtime } = start();
-  runtime.auth.configureTokenFetcher(async () => TRANSIENT_ERROR);
+  runtime.auth.configureTokenFetcher(async () => transientError);
   await runtime.auth.initToken();
   runtime.auth.configureTokenFetcher(async () => ({ ok: true, token: "token" }));
   gate.retry();

@@ -3,7 +3,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { readJsonResponse } from "../../ground/api/responses.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 
-const NONE: ReadonlyMap<string, string> = new Map();
+const none: ReadonlyMap<string, string> = new Map();
 
 interface Reply {
   members: { userId: string; email: string }[];
@@ -12,7 +12,7 @@ interface Reply {
 /** The e-mail addresses of a space's members. Its admins alone are told them, so no synced row has them. */
 export class MemberAddresses {
   /** By the ids of the users. */
-  @observableRef accessor known = NONE;
+  @observableRef accessor known = none;
   private readonly disposers = new Disposers();
   private generation = 0;
 
@@ -41,7 +41,7 @@ export class MemberAddresses {
 
   private async load(spaceId: string | null) {
     const generation = ++this.generation;
-    const known = spaceId ? await this.ask(spaceId) : NONE;
+    const known = spaceId ? await this.ask(spaceId) : none;
     if (!known || generation !== this.generation) return;
     runInAction(() => {
       this.known = known;

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, observableRef, reaction } from "mobx";
-import { FIND_BAR_SIZE, type FindBarProps } from "../../../types/find.ts";
+import { type FindBarProps, findBarSize } from "../../../types/find.ts";
 import { type PanelAction, PanelContentKey, type PanelRect } from "../../../types/overlay.ts";
 import { getOverlayClient } from "../../ground/overlay/overlay-client.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
@@ -13,9 +13,9 @@ export interface FindTarget {
 }
 
 const panel = { id: "find-bar", kind: "popover" } as const;
-const INSET_PX = 12;
-const GAP_PX = 6;
-const HOST_MARGIN_PX = 8;
+const insetPx = 12;
+const gapPx = 6;
+const hostMarginPx = 8;
 
 /** Shows the find bar of one tab at a time, in the upper right corner of the tab's content. */
 export class FindOverlayStore extends EmptyModule {
@@ -50,7 +50,7 @@ export class FindOverlayStore extends EmptyModule {
       contentProps: propsOf(target.find, opening),
       side: "bottom",
       align: "start",
-      sideOffset: GAP_PX,
+      sideOffset: gapPx,
       matchAnchorWidth: true,
       // In its own page the field takes the focus by itself, and the page keeps its shortcuts.
       focusOnOpen: window.tovane?.overlay !== undefined,
@@ -104,16 +104,16 @@ function carryOut({ type, text, id }: PanelAction, target: FindTarget) {
 }
 
 function placeIn(content: PanelRect) {
-  const { height } = FIND_BAR_SIZE;
-  const width = Math.min(FIND_BAR_SIZE.width, content.width - 2 * INSET_PX);
-  const x = content.x + content.width - INSET_PX - width;
+  const { height } = findBarSize;
+  const width = Math.min(findBarSize.width, content.width - 2 * insetPx);
+  const x = content.x + content.width - insetPx - width;
   return {
     anchor: { x, y: content.y, width, height: 0 },
     hostBounds: {
-      x: x - HOST_MARGIN_PX,
-      y: content.y + GAP_PX - HOST_MARGIN_PX,
-      width: width + 2 * HOST_MARGIN_PX,
-      height: height + 2 * HOST_MARGIN_PX,
+      x: x - hostMarginPx,
+      y: content.y + gapPx - hostMarginPx,
+      width: width + 2 * hostMarginPx,
+      height: height + 2 * hostMarginPx,
     },
   };
 }

@@ -13,7 +13,7 @@ import type { ThreadSearchHit } from "./thread-search-hit.ts";
 // The markdown parser comes with this file, so a store takes it by `import()`.
 
 const THREAD_SEARCH_INDEX_BATCH = 40;
-const LOCAL_ROW_LIMIT = 200;
+const localRowLimit = 200;
 
 type TierText = ReturnType<typeof searchTextTiers>[number];
 
@@ -63,7 +63,7 @@ export async function searchThreadIndex(search: LocalSearch): Promise<ThreadSear
         });
       }
     }
-    if (rows.length >= LOCAL_ROW_LIMIT) break;
+    if (rows.length >= localRowLimit) break;
   }
   return threadSearchHits(rows, query, "local");
 }

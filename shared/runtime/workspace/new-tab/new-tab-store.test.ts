@@ -8,7 +8,7 @@ import { unsentState } from "../../ground/unsent/unsent-state.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";
 
-const HELLO = "Hello [mock:text-only,50]";
+const helloPrompt = "Hello [mock:text-only,50]";
 
 function attachment(id: string): ComposerAttachment {
   const file = { id, name: `${id}.txt`, mimeType: "text/plain", fileType: "text" } as const;
@@ -91,7 +91,7 @@ test("a link only proposes a message, which joins what was typed once the user t
 
 test("a new conversation is kept while it is typed, and its first message makes the thread", async () => {
   const { answered, chat, runtime, storedDrafts, submit } = await startPage();
-  chat.openNew().input.setText(HELLO);
+  chat.openNew().input.setText(helloPrompt);
   chat.openMain();
   const { input } = chat.openNew();
   input.addFile(attachment("first"));
@@ -100,10 +100,10 @@ test("a new conversation is kept while it is typed, and its first message makes 
   vi.spyOn(runtime.db, "writeTransaction").mockRejectedValueOnce(new Error("disk full"));
   await submit();
   expect(told.mock.calls).toEqual([["disk full"]]);
-  expect([chat.draft?.input.text, input.pendingFiles.length]).toEqual([HELLO, 1]);
+  expect([chat.draft?.input.text, input.pendingFiles.length]).toEqual([helloPrompt, 1]);
 
   const sent = Promise.all([submit(), submit()]);
-  input.setText(`${HELLO} and more`);
+  input.setText(`${helloPrompt} and more`);
   input.addFile(attachment("late"));
   await sent;
   await answered();
@@ -117,7 +117,7 @@ test("a new conversation is kept while it is typed, and its first message makes 
 test("a start that fails in the open thread leaves text and files in its box", async () => {
   const { chat, submit } = await startPage();
   const { input } = chat.openNew();
-  input.setText(HELLO);
+  input.setText(helloPrompt);
   const picture = attachment("picture");
   input.addFile({ ...picture, uri: undefined, status: "pending" });
   const insert = vi.spyOn(SentRows.prototype, "insert").mockRejectedValue(new Error("disk full"));
@@ -128,14 +128,14 @@ test("a start that fails in the open thread leaves text and files in its box", a
   await sent;
 
   const box = chat.tab?.composerStore;
-  expect([chat.draft, box?.text]).toEqual([null, HELLO]);
+  expect([chat.draft, box?.text]).toEqual([null, helloPrompt]);
   expect(box?.pendingFiles).toMatchObject([{ uri: picture.uri }]);
   expect(chat.openNew().hasContent).toBe(false);
 });
 
 test("a message is no draft any more while its row is being written", async () => {
   const { chat, storedDrafts, submit } = await startPage();
-  chat.openNew().input.setText(HELLO);
+  chat.openNew().input.setText(helloPrompt);
   const isWritten = observable.box(false);
   const written = when(() => isWritten.get());
   const insert = vi.spyOn(SentRows.prototype, "insert").mockReturnValue(written);
@@ -151,7 +151,7 @@ test("a message is no draft any more while its row is being written", async () =
 
 test("sending leaves alone the new conversation of another window", async () => {
   const { chat, runtime, submit } = await startPage();
-  chat.openNew().input.setText(HELLO);
+  chat.openNew().input.setText(helloPrompt);
   const other = new NewTabStore("other", { type: "new" }, runtime);
   other.keepInput();
   other.input.setText("elsewhere");
@@ -183,7 +183,7 @@ test("a message that waits for its picture does not follow into another space", 
   const { chat, space, storedDrafts, submit } = await startPage();
   const picture = attachment("picture");
   const { input } = chat.openNew();
-  input.setup({ text: HELLO, files: [{ ...picture, uri: undefined, status: "pending" }] });
+  input.setup({ text: helloPrompt, files: [{ ...picture, uri: undefined, status: "pending" }] });
   const created = vi.spyOn(chat, "createThreadFromDraft");
   const sent = submit();
   runInAction(() => {
@@ -197,11 +197,11 @@ test("a message that waits for its picture does not follow into another space", 
 test("a message sent before signing in goes once, with its file, when a space is open", async () => {
   const page = await startPage({ signedIn: false });
   const { answered, become, chat, device, runtime, storedDrafts, submit } = page;
-  chat.openNew().input.setup({ text: HELLO, files: [attachment("notes")] });
+  chat.openNew().input.setup({ text: helloPrompt, files: [attachment("notes")] });
   await submit();
   await submit();
   expect([chat.draft?.input.text, storedDrafts("")]).toEqual([
-    HELLO,
+    helloPrompt,
     expect.stringMatching("Hello"),
   ]);
 
@@ -210,7 +210,7 @@ test("a message sent before signing in goes once, with its file, when a space is
   become(true);
   await answered();
   const thread = chat.tab?.content;
-  expect(thread && textsOf(thread)).toEqual([HELLO, expect.any(String)]);
+  expect(thread && textsOf(thread)).toEqual([helloPrompt, expect.any(String)]);
   expect(thread?.view.messages[0]?.config).toMatchObject({ files: [{ fileName: "notes.txt" }] });
 
   become(false);

@@ -5,8 +5,8 @@ import { selectMessagingAccounts } from "../../../sync/queries/agents.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { AgentView } from "../../conversation/agents/agent-view.ts";
 import {
-  MESSAGING_PROVIDER_NAMES,
   type MessagingProvider,
+  messagingProviderNames,
 } from "../../conversation/thread/messaging-provider.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { readJsonResponse } from "../../ground/api/responses.ts";
@@ -57,7 +57,7 @@ export class ChatAppChannels {
     if (agent?.kind !== "space_assistant") return [];
     return offeredProviders.map((provider) => {
       const state = this.state(provider);
-      return { provider, state, ...textsOf(state, MESSAGING_PROVIDER_NAMES[provider], agent.name) };
+      return { provider, state, ...textsOf(state, messagingProviderNames[provider], agent.name) };
     });
   }
 
@@ -108,7 +108,7 @@ export class ChatAppChannels {
 
   @action private offer(provider: MessagingProvider, url: string): string {
     this.blockedSetup = { provider, url };
-    const app = MESSAGING_PROVIDER_NAMES[provider];
+    const app = messagingProviderNames[provider];
     return t`Your browser has blocked a new window. Press "Open ${app}" to go on there.`;
   }
 }

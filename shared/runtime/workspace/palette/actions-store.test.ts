@@ -1,6 +1,7 @@
 import { when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import { AdblockStore } from "../../browser/adblock/adblock-store.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { normalizeShortcutKey } from "../../ground/shortcuts/shortcut-keys.ts";
@@ -30,7 +31,7 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
     agents: { agents: [agent, { ...agent, id: "b", enabled: false }] as never },
   });
   const { actions, browser, shortcut } = page.runtime;
-  replaceMembers(browser, { adblock: new AdblockStore(page.runtime) });
+  replaceMembers(browser, { adblock: new AdblockStore(page.runtime, {} as BrowserBridge) });
   actions.init();
   actions.openFileSearch();
   await when(() => Boolean(actions.commands && actions.list));

@@ -6,13 +6,13 @@ import { bookmarkFileActions, newPageActions, startPageActions } from "./browser
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
-const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];
-const FOR_COMPUTERS = [...FOR_EVERYBODY, "new-tab"];
+const forEverybody = ["check-updates", "change-language", "switch-interface-theme"];
+const forComputers = [...forEverybody, "new-tab"];
 
 /** The commands that do not depend on a tab, in the order of the palette. */
 export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
   const { isLoggedInAsComputer, isLoggedInAsUser } = runtime.session;
-  const withoutUser = isLoggedInAsComputer ? FOR_COMPUTERS : FOR_EVERYBODY;
+  const withoutUser = isLoggedInAsComputer ? forComputers : forEverybody;
   const offered = programActions(runtime).filter(
     ({ id }) => isLoggedInAsUser || withoutUser.includes(id),
   );

@@ -11,7 +11,7 @@ import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { SidebarPins } from "../sidebar/sidebar-pins.ts";
 import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
-import { TAB_TYPES } from "../tabs/config/tab-types.ts";
+import { tabTypes } from "../tabs/config/tab-types.ts";
 import { canCreateTabs, loadTabCode } from "../tabs/create-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
@@ -44,7 +44,7 @@ export class PaneStore implements RuntimeModule {
     this.chat = new ChatPane(runtime);
     this.work = new Pane(runtime, {
       paneId: "work",
-      acceptedTabTypes: TAB_TYPES.filter((type) => type !== "new"),
+      acceptedTabTypes: tabTypes.filter((type) => type !== "new"),
       initiallyVisible: false,
       onTabClosed: (config, index) => runtime.recentlyClosed.recordTabClose(config, "work", index),
       onTabRemoved: (tabId) => this.navigation.handleTabRemoved(tabId),

@@ -5,7 +5,7 @@ import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import type { SyncWatchHandle } from "../../ground/sync/sync-watch-options.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../testing.ts";
 
-export const WORK_KEY = "tabs:user:u:a:work";
+export const workKey = "tabs:user:u:a:work";
 
 export function fileConfig(filePath: string) {
   return { type: "file", spaceId: "a", containerId: "c", filePath } as const satisfies TabConfig;

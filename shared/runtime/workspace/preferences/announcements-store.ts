@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import { ANNOUNCEMENTS, type Announcement, compareAnnouncements } from "./announcements.ts";
+import { type Announcement, announcements, compareAnnouncements } from "./announcements.ts";
 
 /** The stack of cards at the foot of the sidebar, and which of them the user has dismissed. */
 export class AnnouncementsStore implements RuntimeModule {
@@ -14,7 +14,7 @@ export class AnnouncementsStore implements RuntimeModule {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly catalogue = ANNOUNCEMENTS,
+    private readonly catalogue = announcements,
   ) {}
 
   init() {

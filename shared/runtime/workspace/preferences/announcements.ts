@@ -16,7 +16,7 @@ export interface Announcement {
 }
 
 /** The cards of this build. */
-export const ANNOUNCEMENTS: readonly Announcement[] = [];
+export const announcements: readonly Announcement[] = [];
 
 /** What helps to get started comes before news; within a kind the newest is first. */
 export function compareAnnouncements(a: Announcement, b: Announcement): number {

@@ -1,6 +1,6 @@
 import { parseRecord } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { SELECT_SETTINGS, type SettingsPatch, type SettingsRow } from "./settings-row.ts";
+import { type SettingsPatch, type SettingsRow, selectSettings } from "./settings-row.ts";
 
 const keys = {
   model: "ai:default-model",
@@ -19,7 +19,7 @@ export async function carryOverLegacyPreferences(
   if (!model && !effort && !isIncognito) return;
 
   // The first sync may be reported before the watch has answered with the row that it brought.
-  const [synced] = await db.getAll(SELECT_SETTINGS, [settings.userId]);
+  const [synced] = await db.getAll(selectSettings, [settings.userId]);
   if (synced || settings.current) return;
 
   const patch: SettingsPatch = {};

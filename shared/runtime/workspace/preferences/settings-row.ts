@@ -26,7 +26,7 @@ export type Settings = typeof noPreferences & {
   updated_at: number;
 };
 
-export const SELECT_SETTINGS = "SELECT * FROM settings WHERE user_id = ? LIMIT 1";
+export const selectSettings = "SELECT * FROM settings WHERE user_id = ? LIMIT 1";
 
 /** The settings of one user. Every write goes through here, so this device makes one row at most. */
 export class SettingsRow {
@@ -49,7 +49,7 @@ export class SettingsRow {
       this.takeAnswer((row as Settings | undefined) ?? null);
       onAnswer();
     };
-    return this.runtime.db.watchRows(SELECT_SETTINGS, [this.userId], take, runInAction);
+    return this.runtime.db.watchRows(selectSettings, [this.userId], take, runInAction);
   }
 
   /** Holds at once. A failure takes nothing back: the next answer shows what is stored. */

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { TabConfig } from "../../../types/tab-config.ts";
-import { BLANK_PAGE } from "../../browser/pages/open-blank-page.ts";
+import { blankPage } from "../../browser/pages/open-blank-page.ts";
 import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
 import { fileLocationFromTarget, fileLocationKey } from "../../files/places/file-location.ts";
 import { isStoredTab } from "../tabs/config/stored-config.ts";
@@ -15,7 +15,7 @@ export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | nul
   const common = { faviconUrl: null, timestamp };
   if (config.type === "browser") {
     const id = config.url?.trim();
-    if (!id || id === BLANK_PAGE || !isStoredTab(tab)) return null;
+    if (!id || id === blankPage || !isStoredTab(tab)) return null;
     const subtitle = hostLabel(id);
     const title = displayTitle || config.title || subtitle;
     return { kind: "site", id, title, subtitle, faviconUrl: config.favicon ?? null, timestamp };

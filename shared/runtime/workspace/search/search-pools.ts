@@ -19,7 +19,7 @@ import { shownItemName } from "../../files/drive/drive-items.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
 import { matchesWordsInOrder, searchLikePattern } from "./search-text.ts";
 
-const MAX_FS_ENTRIES = 15;
+const maxFsEntries = 15;
 
 export interface PoolSearch {
   db: Pick<AppRuntime["db"], "getAll">;
@@ -158,7 +158,7 @@ function toFsEntries(rows: readonly SqlRow[], query: string): PoolFsEntry[] {
     const sublabel = joinPath(container, text(row.parent_path)) || undefined;
     const iconName = isDir ? "folder" : "file";
     entries.set(id, { id, containerId, path, label, sublabel, isDir, iconName });
-    if (entries.size === MAX_FS_ENTRIES) break;
+    if (entries.size === maxFsEntries) break;
   }
   return [...entries.values()];
 }

@@ -3,7 +3,7 @@ import type { BrowserTabMove, BrowserTabMoved } from "../../../types/browser-bri
 import type { NativeMenuItem } from "../../../types/menu.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { packTab } from "../windows/tab-luggage.ts";
-import { APP_TITLE } from "../windows/window-title.ts";
+import { appTitle } from "../windows/window-title.ts";
 import type { OpenTab } from "./open-tab.ts";
 import { canDiscussTab } from "./switcher/tabs-service.ts";
 import type { TabsStore } from "./tabs-store.ts";
@@ -99,7 +99,7 @@ function closeItems({ visualTabOrder: order }: TabsStore, tab: OpenTab): NativeM
 function moveItems(windows: NonNullable<TabMenuOptions["otherWindows"]>): NativeMenuItem[] {
   const toNew = item("move-to-new-window", t`Move tab to new window`);
   if (windows.length === 0) return [toNew];
-  const items = windows.map(({ id, title }) => item(moveToWindowPrefix + id, title || APP_TITLE));
+  const items = windows.map(({ id, title }) => item(moveToWindowPrefix + id, title || appTitle));
   return [toNew, { type: "submenu", id: "move-to-window", label: t`Move tab to window`, items }];
 }
 

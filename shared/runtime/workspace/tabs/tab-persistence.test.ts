@@ -1,17 +1,17 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { memoryStorage } from "../../testing.ts";
-import { fileConfig, startPanes, WORK_KEY } from "../panes/testing.ts";
-import { TAB_WRITE_DELAY_MS } from "./tab-persistence.ts";
+import { fileConfig, startPanes, workKey } from "../panes/testing.ts";
+import { tabWriteDelayMs } from "./tab-persistence.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-const settle = () => vi.advanceTimersByTimeAsync(TAB_WRITE_DELAY_MS);
+const settle = () => vi.advanceTimersByTimeAsync(tabWriteDelayMs);
 
 test("a burst of changes is written once per 100 ms, and no change never", async () => {
   const storage = memoryStorage();
   const set = vi.spyOn(storage, "set");
-  const writes = () => set.mock.calls.filter(([key]) => key === WORK_KEY).length;
+  const writes = () => set.mock.calls.filter(([key]) => key === workKey).length;
   const { tabs } = startPanes(storage);
   await settle();
   for (let step = 0; step < 30; step++) {
@@ -52,7 +52,7 @@ test("an entry that cannot be read costs no other", () => {
     { type: "app", spaceId: "a", appId: "x", appName: "" },
     { type: "browser" },
   ];
-  storage.set(WORK_KEY, JSON.stringify({ tabs: stored, tabIds: ["gone"], activeTabId: "gone" }));
+  storage.set(workKey, JSON.stringify({ tabs: stored, tabIds: ["gone"], activeTabId: "gone" }));
   const { tabs } = startPanes(storage);
   expect(tabs.tabs).toMatchObject([
     { id: "vault-tab:work" },
@@ -69,8 +69,8 @@ test("a list of tabs holds no text of its files", async () => {
   tabs.openBrowserTab({ url: "https://secret.test", incognito: true });
   tabs.openTab({ ...fileConfig("a"), text: "as it was" }).content.setText("edited");
   await settle();
-  expect(storage.get(WORK_KEY)).toContain('"filePath":"a"');
-  expect(storage.get(WORK_KEY)).not.toMatch(/as it was|edited|secret/);
+  expect(storage.get(workKey)).toContain('"filePath":"a"');
+  expect(storage.get(workKey)).not.toMatch(/as it was|edited|secret/);
   const [tab] = startPanes(storage).tabs.tabs;
   expect(tab).toMatchObject({ type: "file", content: { loadState: "loading" } });
 });

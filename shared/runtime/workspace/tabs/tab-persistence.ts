@@ -11,7 +11,7 @@ import { createTab } from "./create-tab.ts";
 import type { OpenTab } from "./open-tab.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
-export const TAB_WRITE_DELAY_MS = 100;
+export const tabWriteDelayMs = 100;
 
 export interface PersistedPaneTabs {
   tabs: TabConfig[];
@@ -40,7 +40,7 @@ export class TabPersistence {
     this.stopWriter = reaction(
       () => this.currentPersistedState(),
       (state) => this.persist(state),
-      { delay: TAB_WRITE_DELAY_MS },
+      { delay: tabWriteDelayMs },
     );
   }
 

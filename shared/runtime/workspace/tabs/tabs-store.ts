@@ -10,7 +10,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
-import { newTabId, singletonTabId, TAB_TYPES } from "./config/tab-types.ts";
+import { newTabId, singletonTabId, tabTypes } from "./config/tab-types.ts";
 import { createTab } from "./create-tab.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
@@ -94,7 +94,7 @@ export class TabsStore {
   ) {
     const { acceptedTabTypes, paneId } = options;
     this.paneId = paneId;
-    this.excludedTabTypes = TAB_TYPES.filter((type) => !acceptedTabTypes.includes(type));
+    this.excludedTabTypes = tabTypes.filter((type) => !acceptedTabTypes.includes(type));
     this.persistence = new TabPersistence(this, runtime);
     this.metaWatches = new TabRowWatches(this, runtime);
     this.threadContents = new ThreadContents(this, runtime);

@@ -3,7 +3,7 @@ import type { HostWindow } from "../../../types/shell-bridge.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot, WindowsBridge } from "../../../types/windows.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
-import { APP_TITLE } from "./window-title.ts";
+import { appTitle } from "./window-title.ts";
 import { WindowsStore } from "./windows-store.ts";
 
 /** Dragging a tab changes the panes many times; the shell needs only where it ends. */
@@ -48,7 +48,7 @@ export class DesktopWindowsStore extends WindowsStore {
       this.pushSnapshots(bridge),
       follow(
         () => this.appWindowTitle,
-        (title) => bridge.setTitle(title ?? APP_TITLE),
+        (title) => bridge.setTitle(title ?? appTitle),
       ),
     );
   }

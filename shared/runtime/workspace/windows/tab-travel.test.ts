@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { AppViewsBridge } from "../../../types/app-view.ts";
 import type { AttachedTab, TabAttachPayload } from "../../../types/tab-drag.ts";
 import { replaceMembers } from "../../testing.ts";
-import { fileConfig, startPanes, startStrip, WORK_KEY } from "../panes/testing.ts";
+import { fileConfig, startPanes, startStrip, workKey } from "../panes/testing.ts";
 import { packTabs } from "./tab-luggage.ts";
 import { TabTravel } from "./tab-travel.ts";
 
@@ -79,7 +79,7 @@ test("a client that ends while its tabs are on their way still has them", async 
   const { runtime, tabs } = startPanes();
   const { id } = tabs.openTab(fileConfig("a"));
   tabs.persistence.flush();
-  const stored = () => runtime.storage.get(WORK_KEY);
+  const stored = () => runtime.storage.get(workKey);
   const travel = new TabTravel(runtime);
   travel.depart([{ tovaneTabId: id }]);
   tabs.persistence.flush();

@@ -1,4 +1,4 @@
-export const APP_TITLE = "Tovane";
+export const appTitle = "Tovane";
 
 interface TitleParts {
   /** What the account gate asks for, while it shows. */
@@ -11,6 +11,6 @@ interface TitleParts {
 export function formatWindowTitle(parts: TitleParts): string | null {
   const place = [parts.tabTitle?.trim(), parts.spaceName?.trim()].filter(Boolean).join(" - ");
   const subject = parts.accountLabel?.trim() || place;
-  if (subject) return `${subject} | ${APP_TITLE}`;
-  return parts.hasActiveSession ? APP_TITLE : null;
+  if (subject) return `${subject} | ${appTitle}`;
+  return parts.hasActiveSession ? appTitle : null;
 }

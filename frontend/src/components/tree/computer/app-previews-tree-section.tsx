@@ -12,13 +12,7 @@ import { oneLine } from "../../tokens/one-line.ts";
 import { TreeRow, treeMenuWidth } from "../section/tree-row.tsx";
 import { TreeSection } from "../section/tree-section.tsx";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../tree-lines.tsx";
-import {
-  TreeChevronDown,
-  TreeChevronRight,
-  TreeRowGlyph,
-  TreeRowIcon,
-  TreeSubRow,
-} from "../tree-row.tsx";
+import { TreeFoldIcon, TreeRowIcon, TreeSubRow } from "../tree-row.tsx";
 import { computerTreeIcon } from "./computer-tree-icon.tsx";
 
 const AppLine = styled(TreeSubRow)`
@@ -120,10 +114,9 @@ function AppRow({ row, card, open }: PreviewRowProps & { open(): void }) {
         onClick={() => card.apps.toggleExpanded(group.appId)}
       >
         <TreeRowIcon>
-          <TreeRowGlyph>
+          <TreeFoldIcon isExpanded={appExpanded}>
             <AppIcon appId={group.appId} appName={label} />
-          </TreeRowGlyph>
-          {appExpanded ? <TreeChevronDown /> : <TreeChevronRight />}
+          </TreeFoldIcon>
         </TreeRowIcon>
       </button>
       <DropdownMenuTrigger

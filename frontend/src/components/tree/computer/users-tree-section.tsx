@@ -14,7 +14,7 @@ import { TreeDot } from "./computer-tree-icon.tsx";
 import { DesktopPermissionsPrompt } from "./desktop-permissions-prompt.tsx";
 
 /** The system tells nobody when its user changes a permission. */
-const REFRESH_MS = 1500;
+const refreshMs = 1500;
 
 interface UsersTreeSectionProps {
   card: ComputerCard;
@@ -30,7 +30,7 @@ export const UsersTreeSection = observer(function UsersTreeSection({
   const [isManaging, setManaging] = useState(false);
   useEffect(() => {
     void permissions?.refresh();
-    const timer = setInterval(() => void permissions?.refresh(), REFRESH_MS);
+    const timer = setInterval(() => void permissions?.refresh(), refreshMs);
     return () => clearInterval(timer);
   }, [permissions]);
   if (!permissions) return null;

@@ -3,13 +3,7 @@ import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { runtime } from "../../../runtime.ts";
-import {
-  TreeChevronDown,
-  TreeChevronRight,
-  TreeRowGlyph,
-  TreeRowIcon,
-  TreeRowLabelText,
-} from "../tree-row.tsx";
+import { TreeFoldIcon, TreeRowIcon, TreeRowLabelText } from "../tree-row.tsx";
 import { type TreeCreateAction, TreeCreateRow } from "./tree-create-row.tsx";
 import type { TreeItem } from "./tree-item.ts";
 import { TreeItemRow } from "./tree-item-row.tsx";
@@ -82,10 +76,5 @@ export const TreeSection = observer(function TreeSection({
 function SectionIcon({ icon, isExpanded }: { icon: ReactNode; isExpanded: boolean }) {
   const Caret = isExpanded ? CaretDownIcon : CaretRightIcon;
   if (!icon) return <Caret size={11} weight="fill" />;
-  return (
-    <>
-      <TreeRowGlyph>{icon}</TreeRowGlyph>
-      {isExpanded ? <TreeChevronDown /> : <TreeChevronRight />}
-    </>
-  );
+  return <TreeFoldIcon isExpanded={isExpanded}>{icon}</TreeFoldIcon>;
 }

@@ -1,6 +1,6 @@
 import type { Node } from "@tiptap/pm/model";
 import type { BlockWriter } from "./block-writer.ts";
-import { SEPARATOR } from "./document-parser.ts";
+import { listSeparator } from "./document-parser.ts";
 import { isSameList, sourceOf, type Unit } from "./document-units.ts";
 import type { BlockSource } from "./read-markdown.ts";
 
@@ -41,7 +41,7 @@ export class BlockGaps {
     const isKnown = known?.above === unit.text && known.below === next.text;
     if (isKnown && known.isInList === isSameList(unit, next)) return known.text;
     const gap = this.possible(unit, next).find((text) => this.keepsApart(unit, text, next));
-    return this.remember(unit, next, gap ?? blankLine + SEPARATOR + blankLine).text;
+    return this.remember(unit, next, gap ?? blankLine + listSeparator + blankLine).text;
   }
 
   private remember(unit: WrittenUnit, next: WrittenUnit, text: string): Gap {

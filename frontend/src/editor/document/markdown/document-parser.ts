@@ -2,7 +2,7 @@ import type { Env, Token } from "markdown-it";
 import { createMarkdownParser } from "#shared/sync/markdown/parse-markdown.ts";
 
 /** What a document shows as its source text: HTML, front matter, footnotes and definitions of links. */
-export const SOURCE_TOKEN = "html_block";
+export const sourceToken = "html_block";
 
 const parser = createMarkdownParser({ html: true });
 const { ruler } = parser.block;
@@ -10,7 +10,7 @@ type BlockRule = ReturnType<typeof ruler.getRules>[number];
 type BlockState = Parameters<BlockRule>[0];
 
 /** Stands between two blocks that would be one without it, and shows nowhere. */
-export const SEPARATOR = "<!-- -->";
+export const listSeparator = "<!-- -->";
 
 /** A sign of a list, with the blanks that its line has before and behind it. */
 const itemSign = /([-+*]|\d+[.)])([ \t]*)$/;
@@ -32,7 +32,7 @@ ruler.before("table", "item-blanks", (state, line) => {
 
 function pushSource(state: BlockState, from: number, to: number) {
   const content = state.getLines(from, to, state.blkIndent, false);
-  Object.assign(state.push(SOURCE_TOKEN, "", 0), { content, map: [from, to] });
+  Object.assign(state.push(sourceToken, "", 0), { content, map: [from, to] });
   state.line = to;
 }
 

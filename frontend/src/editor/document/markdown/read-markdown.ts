@@ -1,7 +1,7 @@
 import type { Attrs, Mark, Node, Schema } from "@tiptap/pm/model";
 import type { Env, Token } from "markdown-it";
 import { parseMentionLink } from "#shared/url/parse-mention-link.ts";
-import { parseDocument, SEPARATOR, SOURCE_TOKEN } from "./document-parser.ts";
+import { listSeparator, parseDocument, sourceToken } from "./document-parser.ts";
 import { notePlace } from "./written-form.ts";
 
 /** How a block stood in its text. Never changed: editor and history hold it as an attribute. */
@@ -63,7 +63,7 @@ function startsUnit({ type, level, nesting }: Token): boolean {
 const lineOf = ({ map }: Token) => map?.[0] ?? 0;
 
 const isSeparator = ({ type, level, content }: Token) =>
-  type === SOURCE_TOKEN && level === 0 && content.trim() === SEPARATOR;
+  type === sourceToken && level === 0 && content.trim() === listSeparator;
 
 const isList = (type: string) => type === "bullet_list_open" || type === "ordered_list_open";
 
@@ -141,7 +141,7 @@ class TokenReader {
         const isIndented = token.type === "code_block";
         return schema.node("codeBlock", { ...attrs, language, isIndented }, this.textOf(token));
       }
-      case SOURCE_TOKEN:
+      case sourceToken:
         return schema.node("sourceBlock", attrs, this.textOf(token));
       case "hr":
         return schema.node("horizontalRule", attrs);

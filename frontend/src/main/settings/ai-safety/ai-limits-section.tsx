@@ -5,7 +5,7 @@ import styled from "styled-components";
 import { aiLimitLabel, DEFAULT_AI_LIMITS } from "#shared/runtime/control/ai-safety/ai-limits.ts";
 import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { AI_LIMIT_COUNTERS, type AiLimitCounter } from "#shared/types/tool-policy.ts";
+import { type AiLimitCounter, aiLimitCounters } from "#shared/types/tool-policy.ts";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { Card } from "../../../components/page/card.ts";
 import { Select } from "../../../components/select/select.tsx";
@@ -32,7 +32,7 @@ export const AiLimitsSection = observer(function AiLimitsSection() {
       description={t`Pause the AI when it exceeds these limits per response.`}
     >
       <Card>
-        {AI_LIMIT_COUNTERS.map((counter) => (
+        {aiLimitCounters.map((counter) => (
           <AiLimitSetting key={counter} counter={counter} />
         ))}
       </Card>

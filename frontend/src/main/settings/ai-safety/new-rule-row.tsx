@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { POLICY_TOOLS } from "#shared/runtime/control/ai-safety/effective-rules.ts";
+import { policyTools } from "#shared/runtime/control/ai-safety/effective-rules.ts";
 import type {
   NewRule,
   ToolPolicyStore,
@@ -48,7 +48,7 @@ export const NewRuleRow = observer(function NewRuleRow({ policies, rule }: NewRu
           aria-label={t`Tool`}
           placeholder={t`Select tool…`}
           value={toolId}
-          options={POLICY_TOOLS.map((tool) => ({ value: tool, label: toolDisplayName(tool) }))}
+          options={policyTools.map((tool) => ({ value: tool, label: toolDisplayName(tool) }))}
           onChange={(tool) => policies.setNewTool(tool)}
         />
       </ToolField>

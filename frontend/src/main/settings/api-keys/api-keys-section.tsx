@@ -10,10 +10,10 @@ import {
   type ApiKey,
   apiKeyStatus,
   apiKeysOf,
-  PAGE_SIZE,
+  pageSize,
 } from "#shared/runtime/control/api-keys/api-keys-store.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -127,7 +127,7 @@ export const ApiKeysSection = observer(function ApiKeysSection() {
 
 const KeyCount = observer(function KeyCount() {
   const store = apiKeysOf(runtime);
-  const more = Math.min(PAGE_SIZE, store.hiddenKeyCount);
+  const more = Math.min(pageSize, store.hiddenKeyCount);
   return (
     <Footer>
       {more > 0 && (
@@ -208,7 +208,7 @@ const NewKeyRow = observer(function NewKeyRow({ newButton }: NewKeyRowProps) {
       </RowIcon>
       <TextInput
         autoFocus
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={maxNameLength}
         value={store.newName}
         placeholder={t`New API key`}
         aria-label={t`New API key`}

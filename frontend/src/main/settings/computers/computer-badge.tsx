@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import styled from "styled-components";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
 import { computerStatusTooltip } from "#shared/runtime/computers/card/status-tooltip.ts";
-import { STATS_LIFETIME_MS } from "#shared/runtime/computers/panel/actions/setup-actions.ts";
+import { statsLifetimeMs } from "#shared/runtime/computers/panel/actions/setup-actions.ts";
 import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
 import { CardIcon } from "../../../components/page/card.ts";
 import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
@@ -37,7 +37,7 @@ export const ComputerBadge = observer(function ComputerBadge({ card }: { card: C
 
 const StatusTooltip = observer(function StatusTooltip({ card }: { card: ComputerCard }) {
   useEffect(() => {
-    const timer = setInterval(() => loadStats(card), STATS_LIFETIME_MS);
+    const timer = setInterval(() => loadStats(card), statsLifetimeMs);
     return () => clearInterval(timer);
   }, [card]);
   return computerStatusTooltip(card);

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { oneLine } from "../../../components/tokens/one-line.ts";
@@ -72,7 +72,7 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
     <NameInput
       ref={input}
       aria-label={t`Computer name`}
-      maxLength={MAX_NAME_LENGTH}
+      maxLength={maxNameLength}
       value={draft}
       onChange={({ target }) => setDraft(target.value)}
       onBlur={() => end(draft.trim(), false)}

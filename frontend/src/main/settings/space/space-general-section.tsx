@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
 import { spaceSettingsOf } from "#shared/runtime/session/spaces/space-settings.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -94,7 +94,7 @@ const SpaceName = observer(function SpaceName() {
       <TextInput
         aria-label={t`Space name`}
         placeholder={t`Space name`}
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={maxNameLength}
         value={nameDraft}
         // A disabled field would lose the keyboard.
         readOnly={isRenaming}

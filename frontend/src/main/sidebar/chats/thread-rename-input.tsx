@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { runtime } from "../../../runtime.ts";
@@ -27,7 +27,7 @@ export const ThreadRenameInput = observer(function ThreadRenameInput() {
     <Input
       ref={takeKeyboard}
       aria-label={t`Chat name`}
-      maxLength={MAX_NAME_LENGTH}
+      maxLength={maxNameLength}
       value={frame.editingThreadValue}
       onChange={({ target }) => frame.updateEditingThreadValue(target.value)}
       onKeyDown={({ key, nativeEvent }) =>

@@ -4,7 +4,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
@@ -90,7 +90,7 @@ function TokenFields({ onAction, patForm, savingCredential: disabled }: ConnectR
       <FieldLabel label={t`Name`}>
         <TypedInput
           placeholder={t`Label to find it later, e.g. GitHub PAT`}
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={maxNameLength}
           value={patForm.name}
           disabled={disabled}
           onType={(value) => onAction({ type: "set-pat-name", value })}
@@ -124,7 +124,7 @@ function KeyFields({ onAction, sshForm, savingCredential: disabled }: ConnectRep
       <FieldLabel label={t`Name`}>
         <TypedInput
           placeholder={t`Label to find it later, e.g. Work GitLab`}
-          maxLength={MAX_NAME_LENGTH}
+          maxLength={maxNameLength}
           value={sshForm.name}
           disabled={disabled}
           onType={(value) => onAction({ type: "set-ssh-name", value })}

@@ -8,6 +8,7 @@ import styled from "styled-components";
 import type { GitCredential } from "#shared/types/connect-repo.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
+import { choiceRowStyle } from "../../../components/list/choice-row-style.ts";
 import { turn } from "../../../components/spinner/turn.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { oneLine } from "../../../components/tokens/one-line.ts";
@@ -94,18 +95,8 @@ const Repos = styled(Box)`
 `;
 
 const Repo = styled.button.attrs({ type: "button" })`
-  display: flex;
-  align-items: center;
-  gap: ${spacing.md}px;
-  width: 100%;
-  padding: ${spacing.field}px ${spacing.md}px;
-  border: 0;
+  ${choiceRowStyle}
   outline: none;
-  background: transparent;
-  color: var(--text-primary);
-  font-size: ${fontSizes.small}px;
-  text-align: left;
-  ${smoothCorners("var(--radius-sm)")}
 
   &:hover,
   &:focus-visible,

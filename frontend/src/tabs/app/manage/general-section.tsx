@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { EditedText } from "#shared/runtime/apps/app-tab/live/edited-text.ts";
 import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
-import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
+import { maxNameLength } from "#shared/types/typed-name.ts";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { AppIcon } from "../../../components/icon/app-icon.tsx";
 import { Card } from "../../../components/page/card.ts";
@@ -34,7 +34,7 @@ const AppNameEditor = observer(function AppNameEditor({ name }: { name: EditedTe
     <EditedTextCard text={name} label={t`App name`} saveLabel={t`Save changes`}>
       <TextInput
         autoComplete="off"
-        maxLength={MAX_NAME_LENGTH}
+        maxLength={maxNameLength}
         value={name.input}
         readOnly={name.isSaving}
         aria-disabled={name.isSaving}

@@ -3,7 +3,7 @@ import { DotsThreeVerticalIcon } from "@phosphor-icons/react/DotsThreeVertical";
 import { observer } from "mobx-react-lite";
 import { useRef } from "react";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import type { BrowserMenuItem } from "#shared/runtime/browser/tab/toolbar-tab.ts";
+import type { BrowserMenuItem } from "#shared/runtime/browser/tab/toolbar-menu.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { DropdownMenuTrigger } from "../../../components/menu/native-menu-triggers.tsx";
 import { roundedRect } from "../../../components/overlay/rounded-rect.ts";

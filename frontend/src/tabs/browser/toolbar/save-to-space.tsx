@@ -4,7 +4,7 @@ import { useEffect, useRef, useState } from "react";
 import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-download.ts";
 import { createFolderIn, fsPlaceOf, savePlaces } from "#shared/runtime/files/drive/save-places.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import { SPACE_ROOT_ID } from "#shared/types/save-place.ts";
+import { spaceRootId } from "#shared/types/save-place.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
 import type { SpacePathPickerAction } from "../../../overlay/browser/space-path-picker.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -36,7 +36,7 @@ export const SaveToSpace = observer(function SaveToSpace({ download, onClose }: 
   const save = async (locationId: string) => {
     setBusy(true);
     setError(null);
-    const place = tree && locationId !== SPACE_ROOT_ID ? fsPlaceOf(tree, locationId) : null;
+    const place = tree && locationId !== spaceRootId ? fsPlaceOf(tree, locationId) : null;
     const { containerId = null, path: parentPath = "" } = place ?? {};
     // A new folder may still be on its way there.
     if (containerId) await tree?.changes.whenSettled(containerId);
@@ -72,7 +72,7 @@ export const SaveToSpace = observer(function SaveToSpace({ download, onClose }: 
         message: t`Choose where to save ${filename}.`,
         confirmLabel: t`Save`,
         currentSpaceName: space.currentSpace?.name || t`Current space`,
-        selectedLocationId: newFolderId ?? (tree && fsPlaceOf(tree, SPACE_ROOT_ID)?.containerId),
+        selectedLocationId: newFolderId ?? (tree && fsPlaceOf(tree, spaceRootId)?.containerId),
         locations: tree ? savePlaces(tree.allRows) : [],
         busy: isBusy,
         error,

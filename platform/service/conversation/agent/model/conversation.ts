@@ -1,5 +1,5 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
-import { CONTEXT_WINDOW, type KnownModel } from "../../../models/known-model.ts";
+import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
@@ -54,7 +54,7 @@ export class Conversation {
     const { message, parts } = this.around;
     const { service } = parts;
     const system = systemPrompt(service, message);
-    const room = (model.contextWindow ?? CONTEXT_WINDOW) * charsPerToken;
+    const room = (model.contextWindow ?? contextWindow) * charsPerToken;
     const tools = fitting(offeredTools(this.around).map(definitionOf), room / 2);
     const free = Math.max(room - system.length - sizeOf(tools), leastRoom);
 

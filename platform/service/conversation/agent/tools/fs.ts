@@ -1,8 +1,8 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
-import { KEPT_FOLDERS } from "#shared/device/disk-paths.ts";
-import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
+import { keptFolders } from "#shared/device/disk-paths.ts";
+import { maxReadBytes } from "../../../computers/device-folders.ts";
 import { statsAt } from "../../../files/disk-paths.ts";
 import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -37,7 +37,7 @@ const uploadsFolder = ".tovane/uploads/";
 
 const nothingFound = "Nothing was found.";
 
-const unsearched = [".git", "node_modules", KEPT_FOLDERS];
+const unsearched = [".git", "node_modules", keptFolders];
 
 export const fs: Tool = {
   name: "fs",
@@ -125,7 +125,7 @@ export const fs: Tool = {
         const home = fileHome(place, call);
         const info = await home.info(path);
         if (!info) throw new Refusal(404, `There is no "${path}".`);
-        const isRecorded = !home.entryAt || info.size <= MAX_READ_BYTES;
+        const isRecorded = !home.entryAt || info.size <= maxReadBytes;
         if (info.kind === "file" && isRecorded) {
           return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
         }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import { singleTool } from "./tool.ts";
-import { MAX_RESULT_CHARS, ToolResults } from "./tool-results.ts";
+import { maxResultChars, ToolResults } from "./tool-results.ts";
 
 export const result = singleTool("result", {
   about: "Reads more of what a tool has answered, where a note says that characters are missing.",
@@ -12,7 +12,7 @@ export const result = singleTool("result", {
   run({ id, offset }, { service, message }) {
     const text = new ToolResults(service.database).read(id, message.threadId);
     if (text === null) throw new Refusal(404, "There is no such result in this thread.");
-    const end = offset + MAX_RESULT_CHARS - 200;
+    const end = offset + maxResultChars - 200;
     const left = text.length - end;
     const note = left > 0 ? `\n\n[${left} more characters follow from offset ${end}.]` : "";
     return text.slice(offset, end) + note;

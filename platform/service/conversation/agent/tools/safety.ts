@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import {
-  AI_LIMIT_COUNTERS,
+  aiLimitCounters,
   DEFAULT_TOOL_POLICIES,
   type PolicyCondition,
   type PolicyDecision,
@@ -39,7 +39,7 @@ const condition = z.object({
   value: z.string(),
 });
 
-const counterType = z.enum(AI_LIMIT_COUNTERS);
+const counterType = z.enum(aiLimitCounters);
 const id = z.string().describe("The rule's id");
 
 export const safety: Tool = {

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { SKILLS_FOLDER, skillText } from "../../../drive/skill-rows.ts";
+import { skillsFolder, skillText } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
 import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
@@ -39,7 +39,7 @@ export const skill: Tool = {
           .toLowerCase()
           .replace(/[^\p{L}\p{N}]+/gu, "-")
           .replace(/^-|-$/g, "");
-        const path = `${SKILLS_FOLDER}/${folder || "skill"}/SKILL.md`;
+        const path = `${skillsFolder}/${folder || "skill"}/SKILL.md`;
         const home = fileHome({}, call);
         if (await home.info(path)) throw new Refusal(409, `${path} is there already.`);
         const head = ["name", name, "description", description].map((text) =>

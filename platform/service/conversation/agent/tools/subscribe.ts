@@ -1,11 +1,11 @@
 import { z } from "zod";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { Refusal } from "../../../refusal.ts";
-import { SUBSCRIPTION_EVENTS, type SubscriptionEvent } from "../../subscriptions.ts";
+import { type SubscriptionEvent, subscriptionEvents } from "../../subscriptions.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const subscription = {
-  event: z.enum(SUBSCRIPTION_EVENTS),
+  event: z.enum(subscriptionEvents),
   targetId: z.string().min(1).describe("The id of the terminal or thread"),
 };
 

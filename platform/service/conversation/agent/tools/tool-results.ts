@@ -2,7 +2,7 @@ import type { Database } from "../../../database.ts";
 import type { CallContext } from "./tool.ts";
 
 /** Some five thousand words. */
-export const MAX_RESULT_CHARS = 24_000;
+export const maxResultChars = 24_000;
 
 /** What comes last often says how it went. */
 const endChars = 4_000;
@@ -17,15 +17,15 @@ export class ToolResults {
 
   /** The text, or its beginning and end with a word on what is missing. */
   cut(text: string, { replyId, toolCallId, message }: AnsweredCall): string {
-    if (text.length <= MAX_RESULT_CHARS) return text;
+    if (text.length <= maxResultChars) return text;
     this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, ?)", [
       toolCallId,
       replyId,
       message.threadId,
       text.slice(0, maxKeptChars),
     ]);
-    const from = MAX_RESULT_CHARS - endChars;
-    const missing = text.length - MAX_RESULT_CHARS;
+    const from = maxResultChars - endChars;
+    const missing = text.length - maxResultChars;
     const note = `[${missing} of ${text.length} characters are missing here. The tool "result" has them: id "${toolCallId}", offset ${from}.]`;
     return `${text.slice(0, from)}\n\n${note}\n\n${text.slice(-endChars)}`;
   }

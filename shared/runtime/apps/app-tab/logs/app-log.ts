@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { textOf } from "../../../../json.ts";
 import { selectDeployJob } from "../../../../sync/queries/apps.ts";
-import { APP_LOG_LINES, type AppLogLine } from "../../../../types/app-preview.ts";
+import { type AppLogLine, appLogLines } from "../../../../types/app-preview.ts";
 import { retryDelayMs } from "../../../conversation/thread/connection/next-step.ts";
 import { AppsApi } from "../../../ground/api/apps-api.ts";
 import type { LogReader, LogStream } from "../../../ground/api/log-stream.ts";
@@ -9,10 +9,10 @@ import type { Disposer } from "../../../ground/stores/disposers.ts";
 import type { AppLogsTab } from "./app-logs-tab.ts";
 import { LogFinder } from "./log-finder.ts";
 
-const DEPLOY_LOG_LINES = 5000;
+const deployLogLines = 5000;
 
 /** Begins the source of a log that only the samples of an app have. */
-export const SAMPLE_LOG = "mock:deploy:";
+export const sampleLogPrefix = "mock:deploy:";
 
 /** How a log names the states of a release. */
 const deployStatuses: Partial<Record<string, string>> = {
@@ -85,7 +85,7 @@ export class AppLog {
   /** A recorded log that has been read to its end is not read again. */
   @action startLiveStream() {
     const { appId, deployJobId, follow, logSourceId } = this.tab.config;
-    if (logSourceId.startsWith(SAMPLE_LOG)) return void this.showSample(logSourceId);
+    if (logSourceId.startsWith(sampleLogPrefix)) return void this.showSample(logSourceId);
     if (deployJobId) this.unwatchDeploy ??= this.watchDeploy(deployJobId);
     const isWhole = !follow && this.streamEnded && this.failure === null;
     if (this.stream || isWhole) return;
@@ -110,7 +110,7 @@ export class AppLog {
   private async showSample(sourceId: string): Promise<void> {
     const { sampleLog } = await import("../review/sample-release.ts");
     runInAction(() => {
-      this.add(sampleLog(sourceId.slice(SAMPLE_LOG.length)), []);
+      this.add(sampleLog(sourceId.slice(sampleLogPrefix.length)), []);
       this.streamEnded = true;
     });
   }
@@ -151,7 +151,7 @@ export class AppLog {
   }
 
   private add(lines: AppLogLine[], before: readonly ShownLogLine[]) {
-    const limit = this.tab.config.deployJobId ? DEPLOY_LOG_LINES : APP_LOG_LINES;
+    const limit = this.tab.config.deployJobId ? deployLogLines : appLogLines;
     const unmarked = { hasFindMatch: false, activeFindMatch: false };
     const added = lines.map((line) => ({ ...line, ...unmarked, number: this.lineCount++ }));
     this.lines = [...before, ...added].slice(-limit);

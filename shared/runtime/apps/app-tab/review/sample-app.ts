@@ -2,7 +2,7 @@ import type { Disposer } from "../../../ground/stores/disposers.ts";
 import type { AppCatalogEntry } from "../../catalog/catalog-entry.ts";
 import { AppPreviewStore } from "../app-preview-store.ts";
 import { AppWebView } from "../app-web-view.ts";
-import { SAMPLE_LOG } from "../logs/app-log.ts";
+import { sampleLogPrefix } from "../logs/app-log.ts";
 import { OpenApp } from "../open-app.ts";
 import type { PreviewIssue } from "../preview-issue.ts";
 import {
@@ -119,7 +119,7 @@ class SampleDraft extends AppDraft {
   override openLog(jobId: string) {
     const job = this.sample.releases.jobs.find(({ id }) => id === jobId);
     this.sample.openLog({
-      logSourceId: `${SAMPLE_LOG}${jobId}`,
+      logSourceId: `${sampleLogPrefix}${jobId}`,
       runId: jobId,
       follow: false,
       startedAt: job?.createdAt ?? undefined,

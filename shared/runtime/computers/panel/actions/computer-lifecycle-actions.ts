@@ -7,9 +7,9 @@ import { sendUntilAnswered } from "../../../ground/api/send-until-answered.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
 
-const ROUTE = "/spaces/:spaceId/computers";
+const computersRoute = "/spaces/:spaceId/computers";
 /** Sync brings a row much sooner, unless it is not there at all. */
-const ROW_MS = 5_000;
+const rowMs = 5_000;
 
 /** Makes, wakes, stops, repairs, names and removes computers of the open space. Without one, it does nothing. */
 export class ComputerLifecycleActions {
@@ -29,7 +29,7 @@ export class ComputerLifecycleActions {
     });
     const notice = toast.info(t`Creating cloud computer...`);
     try {
-      const created = await this.postToSpace(`${ROUTE}/create`, { type: "vorn-sandbox" });
+      const created = await this.postToSpace(`${computersRoute}/create`, { type: "vorn-sandbox" });
       if (created?.computerId) toast.success(t`Cloud computer created`);
       else toast.error(t`Failed to create computer`);
       return created?.computerId ?? null;
@@ -46,7 +46,7 @@ export class ComputerLifecycleActions {
 
   /** Its card then has the command that makes a machine this computer. */
   addRemoteComputer(label: string): Promise<{ computerId?: string } | null> {
-    return this.postToSpace(`${ROUTE}/add-remote`, { label });
+    return this.postToSpace(`${computersRoute}/add-remote`, { label });
   }
 
   async wakeComputer(computerId: string): Promise<void> {
@@ -133,7 +133,7 @@ export class ComputerLifecycleActions {
     const { computerSettings } = this.runtime;
     const isListed = () =>
       computerSettings.rowsById.get(computerId)?.lifecycle_operation !== "repairing";
-    await when(isListed, { timeout: ROW_MS }).catch(() => {});
+    await when(isListed, { timeout: rowMs }).catch(() => {});
     this.panel.actions.setup.triggerInstallDeps(computerId);
   }
 
@@ -156,13 +156,13 @@ export class ComputerLifecycleActions {
     const param = { spaceId, computerId };
     return instant.optimistic(edit, () =>
       readJsonResponse<{ needsCommand?: boolean }>(
-        api.rpc.post(`${ROUTE}/:computerId/${step}`, { param }),
+        api.rpc.post(`${computersRoute}/:computerId/${step}`, { param }),
       ),
     );
   }
 
   private async postToSpace(
-    route: `${typeof ROUTE}/${"create" | "add-remote"}`,
+    route: `${typeof computersRoute}/${"create" | "add-remote"}`,
     json: object,
   ): Promise<{ computerId?: string } | null> {
     const { api, space } = this.runtime;

@@ -10,7 +10,7 @@ import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
 
 /** Its system may ask the user first. */
-const CHANGE_LIMIT_MS = 180_000;
+const changeLimitMs = 180_000;
 
 /** Has a computer keep what the agent changes. How that stands lies in its record. */
 export class FileTrackingActions {
@@ -66,7 +66,7 @@ export class FileTrackingActions {
     method: "checkpoints.enable" | "checkpoints.disable",
   ): Promise<FileTrackingStatus | null> {
     const { computer } = this.runtime;
-    const answer = await computer.deviceRpc(computerId, method, {}, CHANGE_LIMIT_MS);
+    const answer = await computer.deviceRpc(computerId, method, {}, changeLimitMs);
     const status = parseFileTrackingStatus(answer);
     return status ? this.keep(computerId, status) : this.readStatus(computerId);
   }

@@ -5,7 +5,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { expectOkResponse, readJsonResponse } from "../../../ground/api/responses.ts";
 import { upsertSyncedRow } from "../../../ground/db/synced-rows.ts";
 
-const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
+const liveSessionsRoute = "/spaces/:spaceId/computers/:computerId/live-sessions";
 
 export interface LiveSessionRecord {
   sessionId?: string;
@@ -18,7 +18,7 @@ export interface LiveSessionRecord {
 }
 
 /** The service's word for a desktop that is still starting. */
-const NOT_READY = "Live session is not ready to open yet";
+const notReadyText = "Live session is not ready to open yet";
 
 /** What the user can have done with the terminals and live desktops of computers. */
 export class SessionActions {
@@ -60,7 +60,7 @@ export class SessionActions {
     runInAction(() => this.computersStartingSession.add(computerId));
     try {
       const request = { param: { spaceId, computerId }, json: {} };
-      const answer = api.rpc.post(LIVE_SESSIONS_ROUTE, request);
+      const answer = api.rpc.post(liveSessionsRoute, request);
       const session = await readJsonResponse<LiveSessionRecord>(answer);
       this.keepRow(spaceId, computerId, session);
       return session;
@@ -74,7 +74,7 @@ export class SessionActions {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
     if (!spaceId) return null;
-    const answer = api.rpc.get(`${LIVE_SESSIONS_ROUTE}/:sessionId`, {
+    const answer = api.rpc.get(`${liveSessionsRoute}/:sessionId`, {
       param: { spaceId, computerId, sessionId },
     });
     const session = await readJsonResponse<LiveSessionRecord>(answer);
@@ -96,7 +96,7 @@ export class SessionActions {
         if (!session || session.url) return session;
       } catch (thrown) {
         notReady = toError(thrown);
-        if (notReady.message !== NOT_READY) throw notReady;
+        if (notReady.message !== notReadyText) throw notReady;
       }
       await new Promise((resolve) => setTimeout(resolve, intervalMs));
     }
@@ -112,7 +112,7 @@ export class SessionActions {
     panes.closeSessionTabs("desktop", sessionId);
     await db.delete("live_sessions", "id = ?", [sessionId]);
     const param = { spaceId, computerId, sessionId };
-    void api.rpc.delete(`${LIVE_SESSIONS_ROUTE}/:sessionId`, { param }).catch(() => {});
+    void api.rpc.delete(`${liveSessionsRoute}/:sessionId`, { param }).catch(() => {});
   }
 
   async killDesktopSession(sessionId: string): Promise<void> {

@@ -7,8 +7,8 @@ import type { ComputerPanel } from "../computer-panel.ts";
 import type { ComputerStats } from "../computer-record.ts";
 import { errorMessage, friendlySetupError } from "../friendly-errors.ts";
 
-const ROUTE = "/spaces/:spaceId/computers/:computerId";
-export const STATS_LIFETIME_MS = 10_000;
+const computerRoute = "/spaces/:spaceId/computers/:computerId";
+export const statsLifetimeMs = 10_000;
 
 /** Has a computer made ready for the agent to work on. */
 export class SetupActions {
@@ -56,10 +56,10 @@ export class SetupActions {
     const spaceId = space.currentSpaceId;
     const record = this.panel.recordOf(computerId);
     const now = Date.now();
-    if (!spaceId || now - record.statsAt < STATS_LIFETIME_MS) return;
+    if (!spaceId || now - record.statsAt < statsLifetimeMs) return;
     const param = { spaceId, computerId };
     try {
-      const answer = api.rpc.get(`${ROUTE}/stats`, { param });
+      const answer = api.rpc.get(`${computerRoute}/stats`, { param });
       const stats = await readJsonResponse<ComputerStats>(answer);
       runInAction(() => {
         record.stats = stats;
@@ -94,7 +94,7 @@ export class SetupActions {
     const spaceId = space.currentSpaceId;
     if (!spaceId) return false;
     const request = { param: { spaceId, computerId }, json: { method, params } };
-    const answer = api.rpc.post(`${ROUTE}/rpc`, request);
+    const answer = api.rpc.post(`${computerRoute}/rpc`, request);
     return (await readJsonResponse<{ success?: boolean }>(answer)).success === true;
   }
 

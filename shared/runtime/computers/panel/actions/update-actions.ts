@@ -15,7 +15,7 @@ import { errorDetails, errorMessage } from "../friendly-errors.ts";
 type UpdateKind = UpdateRequest["kind"];
 
 /** There is something to read, and a button to press. */
-const CHECK_FAILURE_MS = 7_000;
+const checkFailureMs = 7_000;
 
 /** Looks for updates of a computer's programs, and has them installed. Toasts tell how it goes. */
 export class UpdateActions {
@@ -111,7 +111,7 @@ export class UpdateActions {
       title,
       message: title,
       description: t`Copy the technical details if you need to share this with support.`,
-      duration: CHECK_FAILURE_MS,
+      duration: checkFailureMs,
       actions: [{ id: "copy-details", label: t`Copy details`, copyText: details }],
     });
   }

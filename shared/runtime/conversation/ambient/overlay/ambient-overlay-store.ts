@@ -22,7 +22,7 @@ import {
 } from "../ask-thread.ts";
 import { buildAmbientShelf, buildAmbientSnapshot } from "./ambient-snapshot.ts";
 import { linkAmbientWindow } from "./link-ambient-window.ts";
-import { type PushToTalkEvent, RELEASED, reducePushToTalk } from "./push-to-talk.ts";
+import { type PushToTalkEvent, reducePushToTalk, releasedState } from "./push-to-talk.ts";
 
 /** The voice assistant with a window of its own: what that shows, and what the user does there. */
 export class AmbientOverlayStore extends AmbientStore {
@@ -39,7 +39,7 @@ export class AmbientOverlayStore extends AmbientStore {
   /** On their way to the conversation. */
   private submissions = 0;
   private modeBeforeListening: AmbientMode = "idle";
-  private voiceKey = RELEASED;
+  private voiceKey = releasedState;
   private voiceKeyTimer?: ReturnType<typeof setTimeout>;
 
   constructor(runtime: AppRuntime, bridge: AmbientBridge) {
@@ -281,7 +281,7 @@ export class AmbientOverlayStore extends AmbientStore {
 
   private releaseVoiceKey() {
     clearTimeout(this.voiceKeyTimer);
-    this.voiceKey = RELEASED;
+    this.voiceKey = releasedState;
     this.latched = false;
   }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type PushToTalkEvent, RELEASED, reducePushToTalk } from "./push-to-talk.ts";
+import { type PushToTalkEvent, reducePushToTalk, releasedState } from "./push-to-talk.ts";
 
 test.each<[string, [PushToTalkEvent, time: number][], outcome: unknown[]]>([
   [
@@ -86,7 +86,7 @@ test.each<[string, [PushToTalkEvent, time: number][], outcome: unknown[]]>([
     ["startListen", "cancel"],
   ],
 ])("a key that is %s", (_, events, outcome) => {
-  let state = RELEASED;
+  let state = releasedState;
   const seen = events.flatMap(([event, time]) => {
     const step = reducePushToTalk(state, event, time);
     state = step.state;

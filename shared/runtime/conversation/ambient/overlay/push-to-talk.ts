@@ -13,7 +13,7 @@ export interface PushToTalkState {
   lastTapAt: number | null;
 }
 
-export const RELEASED: PushToTalkState = {
+export const releasedState: PushToTalkState = {
   listening: false,
   latched: false,
   downAt: null,
@@ -52,21 +52,23 @@ export function reducePushToTalk(
     case "up": {
       if (downAt === null) return { state };
       const isTap = time - downAt < holdMinMs;
-      if (latched || !isTap) return { state: RELEASED, intent: "send" };
+      if (latched || !isTap) return { state: releasedState, intent: "send" };
       if (lastTapAt !== null && time - lastTapAt <= doubleTapMs) {
-        return { state: { ...RELEASED, listening: true, latched: true }, intent: "latch" };
+        return { state: { ...releasedState, listening: true, latched: true }, intent: "latch" };
       }
-      const tapped = { ...RELEASED, listening: true, lastTapAt: time };
+      const tapped = { ...releasedState, listening: true, lastTapAt: time };
       return { state: tapped, armTimeout: doubleTapMs };
     }
     case "timeout": {
       const isOver = listening && !latched && downAt === null && lastTapAt !== null;
-      return isOver ? { state: RELEASED, intent: "send" } : { state };
+      return isOver ? { state: releasedState, intent: "send" } : { state };
     }
     case "other":
       if (downAt === null) return { state };
-      return latched ? { state: { ...state, downAt: null } } : { state: RELEASED, intent: "drop" };
+      return latched
+        ? { state: { ...state, downAt: null } }
+        : { state: releasedState, intent: "drop" };
     case "esc":
-      return listening || latched ? { state: RELEASED, intent: "cancel" } : { state };
+      return listening || latched ? { state: releasedState, intent: "cancel" } : { state };
   }
 }

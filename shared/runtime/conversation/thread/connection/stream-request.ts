@@ -7,8 +7,8 @@ export const STREAM_CONNECT_TIMEOUT_MS = 30_000;
 export const STREAM_READ_TIMEOUT_MS = 45_000;
 
 /** A reply that is sent again can come in megabytes at once; the page must stay usable meanwhile. */
-const SLICE_BYTES = 32_768;
-const WORK_BEFORE_PAUSE_MS = 10;
+const sliceBytes = 32_768;
+const workBeforePauseMs = 10;
 
 export type RequestEnd =
   | { kind: "refused"; status: number; body: string }
@@ -66,11 +66,11 @@ export class StreamRequest {
       const { value } = await reader.read();
       if (!value || signal.aborted) return;
       this.giveUpAfter(STREAM_READ_TIMEOUT_MS, "read-timeout");
-      for (let at = 0; at < value.length && !signal.aborted; at += SLICE_BYTES) {
+      for (let at = 0; at < value.length && !signal.aborted; at += sliceBytes) {
         const startedAt = performance.now();
-        this.onText(decoder.decode(value.subarray(at, at + SLICE_BYTES), { stream: true }));
+        this.onText(decoder.decode(value.subarray(at, at + sliceBytes), { stream: true }));
         this.workedMs += performance.now() - startedAt;
-        if (this.workedMs < WORK_BEFORE_PAUSE_MS) continue;
+        if (this.workedMs < workBeforePauseMs) continue;
         this.workedMs = 0;
         await nextTask();
       }

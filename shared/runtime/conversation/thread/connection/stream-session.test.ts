@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { STREAM_STILL_ACTIVE_TEXT } from "../../../../types/chat.ts";
+import { streamStillActiveText } from "../../../../types/chat.ts";
 import type { AuthTokenResult } from "../../../session/auth/auth-token.ts";
 import { testAuth, testRuntime } from "../../../testing.ts";
 import { BareThread } from "../stream/testing.ts";
@@ -74,7 +74,7 @@ test.each<[string, (() => Answer)[], string[]]>([
   [
     "a running turn, whose watch first says only that it is over",
     [
-      () => stream(event("error", STREAM_STILL_ACTIVE_TEXT) + event("done", {})),
+      () => stream(event("error", streamStillActiveText) + event("done", {})),
       () => stream(event("done", {})),
       whole,
     ],

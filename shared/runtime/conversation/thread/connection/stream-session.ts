@@ -33,8 +33,8 @@ export interface GenerationError {
   code?: string;
 }
 
-const TOKEN_WAIT_MS = 2000;
-const WATCH: AttachMode = { type: "watch" };
+const tokenWaitMs = 2000;
+const watchMode: AttachMode = { type: "watch" };
 
 /**
  * The line to one thread's live turn. A send or a resume is repeated until its reply has begun;
@@ -62,7 +62,7 @@ export class StreamSession {
   readonly storage: ReturnType<typeof preStreamErrorStorage>;
 
   private threadId = "";
-  private mode: AttachMode = WATCH;
+  private mode: AttachMode = watchMode;
   /** Rises whenever the line is dropped, so that what was waiting for it ends quietly. */
   private generation = 0;
   private line: { request: StreamRequest; reader: EventReader } | null = null;
@@ -116,7 +116,7 @@ export class StreamSession {
 
   @action forceWatch(threadId: string): AttachHandle {
     this.serverSettledTail = false;
-    return this.begin(threadId, WATCH);
+    return this.begin(threadId, watchMode);
   }
 
   async postUnseen(threadId: string, params: StreamParams): Promise<PostUnseenResult> {
@@ -164,7 +164,7 @@ export class StreamSession {
   /** Without a cursor a watch finds only a turn that is still open; a repeated post finds its own. */
   private get nextMode(): AttachMode {
     if (this.isSending && this.cursor.latestMessageId === null) return this.mode;
-    return this.hasFirstToken ? WATCH : this.mode;
+    return this.hasFirstToken ? watchMode : this.mode;
   }
 
   private begin(threadId: string, mode: AttachMode): AttachHandle {
@@ -306,7 +306,7 @@ export class StreamSession {
 
   /** The turn that runs is another message's; from here on this is a watch like any other. */
   private handOff() {
-    this.mode = WATCH;
+    this.mode = watchMode;
     this.awaitsProgressAfter = "handoff";
     this.setPhase("reconnecting");
     this.record("watch-existing-stream");
@@ -343,7 +343,7 @@ export class StreamSession {
     this.whileCurrent(auth.initTokenResult(), (result) => {
       if (auth.getAuthToken()) this.open();
       else if (!result.ok && result.reason === "unauthenticated") this.giveUp(text);
-      else this.openAfter(TOKEN_WAIT_MS);
+      else this.openAfter(tokenWaitMs);
     });
   }
 

@@ -44,7 +44,7 @@ export interface ChromeFacts {
   hasAnswerText: boolean;
 }
 
-export const NO_CHROME: MessageChrome = {
+export const noChrome: MessageChrome = {
   showFooter: false,
   showComposerStop: false,
   showBubbleStop: false,
@@ -54,7 +54,7 @@ export const NO_CHROME: MessageChrome = {
 
 export function deriveMessageChrome(facts: ChromeFacts): MessageChrome {
   const { isAssistant, isTail } = facts;
-  const footer = { ...NO_CHROME, showFooter: isAssistant };
+  const footer = { ...noChrome, showFooter: isAssistant };
   if ((isAssistant && facts.outcome) || !(isTail || facts.isCurrentlyStreaming)) return footer;
   if (facts.hasError) return { ...footer, blockingReason: "error" };
   if (facts.isGenerating) {

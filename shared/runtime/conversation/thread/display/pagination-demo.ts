@@ -3,7 +3,7 @@ import { action, observable } from "mobx";
 import { translate } from "../../../../locale/i18n.ts";
 import type { BoundaryStatus } from "../history/paginators.ts";
 
-export const ROOT_PAGINATION_DEMO_LABELS = {
+export const rootPaginationDemoLabels = {
   off: msg`Root: live`,
   "idle-has-more": msg`Root: has more`,
   "idle-at-top": msg`Root: at top`,
@@ -11,7 +11,7 @@ export const ROOT_PAGINATION_DEMO_LABELS = {
   error: msg`Root: error`,
 };
 
-export const ACTIVITY_PAGINATION_DEMO_LABELS = {
+export const activityPaginationDemoLabels = {
   off: msg`Nested: live`,
   collapsed: msg`Nested: collapsed`,
   loading: msg`Nested: loading`,
@@ -20,8 +20,8 @@ export const ACTIVITY_PAGINATION_DEMO_LABELS = {
   error: msg`Nested: error`,
 };
 
-export type RootPaginationDemo = keyof typeof ROOT_PAGINATION_DEMO_LABELS;
-export type ActivityPaginationDemo = keyof typeof ACTIVITY_PAGINATION_DEMO_LABELS;
+export type RootPaginationDemo = keyof typeof rootPaginationDemoLabels;
+export type ActivityPaginationDemo = keyof typeof activityPaginationDemoLabels;
 
 /** What the developer panel says of older pages. Its answers are null while it leaves that to the history. */
 export class PaginationDemo {
@@ -30,7 +30,7 @@ export class PaginationDemo {
   @observable accessor activity: ActivityPaginationDemo = "off";
 
   get rootLabel(): string | null {
-    return this.root === "off" ? null : translate(ROOT_PAGINATION_DEMO_LABELS[this.root]);
+    return this.root === "off" ? null : translate(rootPaginationDemoLabels[this.root]);
   }
 
   get hasMoreAbove(): boolean | null {

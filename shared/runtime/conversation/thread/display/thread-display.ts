@@ -30,7 +30,7 @@ import { type ThreadChrome, threadChromeFor } from "./thread-chrome.ts";
 import { ThreadScroll } from "./thread-scroll.ts";
 import { TurnStatus } from "./turn-status.ts";
 
-const NO_MESSAGES: readonly ThreadMessage[] = [];
+const noMessages: readonly ThreadMessage[] = [];
 
 /**
  * All that the views of a thread read: its rows, and what stands around them. Without a thread it
@@ -111,7 +111,7 @@ export class ThreadDisplay {
   }
 
   get settledMessages(): readonly ThreadMessage[] {
-    return this.thread?.view.messages ?? this.paint?.messages ?? NO_MESSAGES;
+    return this.thread?.view.messages ?? this.paint?.messages ?? noMessages;
   }
 
   get liveMessage(): ThreadMessage | null {

@@ -4,7 +4,7 @@ import type { ThreadDisplay } from "./thread-display.ts";
 
 /** The share of the view that stays empty below the last row, so that new text is read at eye level. */
 const READING_PAD_RATIO = 0.4;
-const MOBILE_READING_PAD_RATIO = 0.2;
+const mobileReadingPadRatio = 0.2;
 const SCROLL_BUTTON_OVERFLOW_FACTOR = 1.5;
 const FOLLOW_EPSILON_PX = 2;
 
@@ -63,7 +63,7 @@ export class ThreadScroll {
   /** Blank room costs no line: it gives way as soon as the last question and its answer need it. */
   readingPadFor(viewportHeight: number, neededPx = 0): number {
     const isMobile = this.thread?.runtime.platform === "mobile";
-    const ratio = isMobile ? MOBILE_READING_PAD_RATIO : READING_PAD_RATIO;
+    const ratio = isMobile ? mobileReadingPadRatio : READING_PAD_RATIO;
     const wanted = Math.round(viewportHeight * ratio) - this.stackedPx;
     const free = viewportHeight - this.composerClearancePx - neededPx;
     return Math.max(0, Math.min(wanted, free));

@@ -11,16 +11,16 @@ import {
   type EmptyAssistantStatus,
   hasAnswerText,
   type MessageChrome,
-  NO_CHROME,
+  noChrome,
 } from "./message-chrome.ts";
 import type { ThreadDisplay } from "./thread-display.ts";
 import { collectTurnInputs } from "./turn-inputs.ts";
 
 export type TurnViewState = Exclude<TurnPhase, "hydrating" | "failed-transport"> | "failed";
 
-const CLOCK_TICK_MS = 1000;
+const clockTickMs = 1000;
 
-const IDLE_TURN: TurnSummary = {
+const idleTurn: TurnSummary = {
   state: "idle",
   isGenerating: false,
   isLocalStreamActive: false,
@@ -49,7 +49,7 @@ export class TurnStatus {
       (isRunning) => {
         clearInterval(timer);
         tick();
-        if (isRunning) timer = setInterval(tick, CLOCK_TICK_MS);
+        if (isRunning) timer = setInterval(tick, clockTickMs);
       },
       { fireImmediately: true },
     );
@@ -60,7 +60,7 @@ export class TurnStatus {
   }
 
   @computedStruct get turn(): TurnSummary {
-    if (!this.thread) return IDLE_TURN;
+    if (!this.thread) return idleTurn;
     return deriveTurn(collectTurnInputs(this.thread));
   }
 
@@ -153,12 +153,12 @@ export class TurnStatus {
   assistantMessageChrome(messageId: string): MessageChrome {
     const { display, thread } = this;
     const message = display.messageViewFor(messageId)?.message;
-    if (!message) return NO_CHROME;
+    if (!message) return noChrome;
     const isAssistant = message.role === "assistant";
     const lastId = display.messageViews.last?.id;
     if (!thread) {
       const isPainted = messageId === (this.streamingMessageId ?? lastId);
-      return { ...NO_CHROME, isStreamingTail: this.isPaintedStreaming && isAssistant && isPainted };
+      return { ...noChrome, isStreamingTail: this.isPaintedStreaming && isAssistant && isPainted };
     }
     const { state: phase, error, isGenerating } = this.turn;
     const hasFailed = error?.source === "generation" || error?.source === "transport";

@@ -5,7 +5,7 @@ import { readRows } from "../../../ground/db/read-rows.ts";
 import type { ReadingPlace } from "../display/thread-scroll.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
-import { MAX_PAGE_KEYS } from "./page-keys.ts";
+import { maxPageKeys } from "./page-keys.ts";
 import type { ThreadHistory } from "./thread-history.ts";
 
 /** The place in a thread that a link or a search result leads to. */
@@ -62,7 +62,7 @@ export async function loadThroughSegment(
     );
   const hasPagesArrived = () =>
     (segments()[0]?.order ?? 0) <= (history.activity.oldestOrder(messageId) ?? Infinity);
-  for (let page = 0; page < MAX_PAGE_KEYS; page++) {
+  for (let page = 0; page < maxPageKeys; page++) {
     if (!(await becomes(() => isFound() || hasPagesArrived(), activityPageWaitMs))) return;
     if (isFound() || !history.hasMoreActivity(messageId)) return;
     await history.loadOlderActivity(messageId);

@@ -3,9 +3,9 @@ import { ACTIVITY_PAGE_SIZE, ROOT_PAGE_SIZE } from "../../../../sync/definitions
 /** The newest segments of a message, which come with its root page. */
 export const RECENT_SEGMENT_COUNT = 80;
 /** So many pages of one thread are subscribed at most, root and activity pages together. */
-export const MAX_PAGE_KEYS = 48;
+export const maxPageKeys = 48;
 /** Leaves room for the steps of a long reply, far back in the thread too. */
-export const MAX_ROOT_PAGES = 44;
+export const maxRootPages = 44;
 
 /** The end of the root page that holds a turn: 10 for the turns 1 to 10. */
 export function alignRootPage(turnOrder: number): number {

@@ -1,6 +1,6 @@
 import { action, observableRef } from "mobx";
 import { ROOT_PAGE_SIZE } from "../../../../sync/definitions/heads.ts";
-import { alignRootPage, MAX_ROOT_PAGES } from "./page-keys.ts";
+import { alignRootPage, maxRootPages } from "./page-keys.ts";
 
 type Bound = number | null;
 
@@ -24,7 +24,7 @@ export class RootWindow {
     const [nearest = 0] = ends;
     const distance = (end: number) => Math.abs(end - nearest);
     const wanted = [...new Set([...ends, ...this.held])].sort((a, b) => distance(a) - distance(b));
-    this.held = wanted.slice(0, MAX_ROOT_PAGES - 1).sort((a, b) => b - a);
+    this.held = wanted.slice(0, maxRootPages - 1).sort((a, b) => b - a);
     return wanted.length > this.held.length;
   }
 

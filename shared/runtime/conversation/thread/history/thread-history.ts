@@ -20,7 +20,7 @@ import {
   loadThroughSegment,
   type OpenTarget,
 } from "./open-target.ts";
-import { alignRootPage, MAX_PAGE_KEYS, threadRootPageKey, turnsOfRootPage } from "./page-keys.ts";
+import { alignRootPage, maxPageKeys, threadRootPageKey, turnsOfRootPage } from "./page-keys.ts";
 import { PageReader, type PageResult } from "./page-reader.ts";
 import { type BoundaryStatus, createPaginator } from "./paginators.ts";
 import { RootWindow } from "./root-window.ts";
@@ -132,13 +132,13 @@ export class ThreadHistory {
         ({ subscribed, read }) => {
           paginator.setActive(
             subscribed.map((end) => this.keyOf(end)),
-            MAX_PAGE_KEYS,
+            maxPageKeys,
           );
           this.readPages(read);
         },
         { fireImmediately: true, equals: compareStructural },
       ),
-      this.activity.watch(() => MAX_PAGE_KEYS - this.pageEnds.length),
+      this.activity.watch(() => maxPageKeys - this.pageEnds.length),
       this.sync.setupLocalCopyRestore(),
       this.sync.setupServerDeleteReaction(),
     ];

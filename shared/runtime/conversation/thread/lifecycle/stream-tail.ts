@@ -7,7 +7,7 @@ import type { Thread } from "../thread.ts";
 import { isReply, replyTargetOf } from "../view/visible-messages.ts";
 
 /** A send that has not been answered for so long is left to sync. */
-const STALE_PRE_CONTENT_MS = 30_000;
+const stalePreContentMs = 30_000;
 
 /**
  * Keeps the live turn in step with the thread's row: follows a turn that the service runs, and ends
@@ -146,7 +146,7 @@ export class StreamTail {
     const { session, state } = this.thread.stream;
     const turn = state.activeTurn;
     if (!turn || session.connection !== "connecting" || session.hasFirstToken) return false;
-    if (state.liveSegments.length > 0 || Date.now() - turn.startedAt < STALE_PRE_CONTENT_MS)
+    if (state.liveSegments.length > 0 || Date.now() - turn.startedAt < stalePreContentMs)
       return false;
     return !turn.userMessageId || this.thread.view.hasMessage(turn.userMessageId);
   }

@@ -2,7 +2,7 @@ import { action, observable } from "mobx";
 
 type FetchUrl = (spaceId: string, path: string) => Promise<string | null>;
 
-const MAX_RETRIES = 2;
+const maxRetries = 2;
 
 /** The addresses under which views can show the files of threads, by path. */
 export class FileUrlCache {
@@ -38,7 +38,7 @@ export class FileUrlCache {
 
   @action retry(spaceId: string, path: string) {
     const retries = this.retryCount.get(path) ?? 0;
-    if (retries >= MAX_RETRIES) return;
+    if (retries >= maxRetries) return;
     this.retryCount.set(path, retries + 1);
     this.invalidate(path);
     this.ensureUrls(spaceId, [path]);

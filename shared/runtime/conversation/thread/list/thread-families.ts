@@ -12,10 +12,10 @@ export interface ThreadFamily {
   familyLastMessageAt: number;
 }
 
-const DAY_MS = 86_400_000;
+const dayMs = 86_400_000;
 
 /** Each with the most calendar days that its threads lie back. */
-const DATE_BUCKETS = [
+const dateBuckets = [
   ["today", 0],
   ["yesterday", 1],
   ["previous-7-days", 7],
@@ -23,7 +23,7 @@ const DATE_BUCKETS = [
   ["older", Number.POSITIVE_INFINITY],
 ] as const;
 
-export type ThreadDateBucket = (typeof DATE_BUCKETS)[number][0];
+export type ThreadDateBucket = (typeof dateBuckets)[number][0];
 
 export interface ThreadFamilySection {
   id: ThreadDateBucket;
@@ -59,19 +59,23 @@ export function groupFamiliesByDate(
   families: readonly ThreadFamily[],
   now: number,
 ): ThreadFamilySection[] {
-  return DATE_BUCKETS.map(([id]) => ({
-    id,
-    families: families.filter((family) => threadDateBucket(family.familyLastMessageAt, now) === id),
-  })).filter((section) => section.families.length > 0);
+  return dateBuckets
+    .map(([id]) => ({
+      id,
+      families: families.filter(
+        (family) => threadDateBucket(family.familyLastMessageAt, now) === id,
+      ),
+    }))
+    .filter((section) => section.families.length > 0);
 }
 
 export function threadDateBucket(time: number, now: number): ThreadDateBucket {
   const days = localDayNumber(now) - localDayNumber(time);
-  return DATE_BUCKETS.find(([, mostDays]) => days <= mostDays)?.[0] ?? "older";
+  return dateBuckets.find(([, mostDays]) => days <= mostDays)?.[0] ?? "older";
 }
 
 /** Counts dates, since a day on which the clock moves has not 24 hours. */
 function localDayNumber(time: number): number {
   const date = new Date(time);
-  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / DAY_MS;
+  return Date.UTC(date.getFullYear(), date.getMonth(), date.getDate()) / dayMs;
 }

@@ -38,7 +38,7 @@ interface Entry {
 }
 
 /** A third of the subscriptions that a page may have: held ones are never evicted. */
-const MAX_WARM_PAGES = 25;
+const maxWarmPages = 25;
 
 /** The user's threads in the open space. Their newest turns are kept on the device, to open at once. */
 export class ThreadList implements RuntimeModule {
@@ -114,7 +114,7 @@ export class ThreadList implements RuntimeModule {
     return this.threads
       .filter(({ id }) => typeof newestTurn(id) === "number")
       .sort((a, b) => rank(a) - rank(b))
-      .slice(0, MAX_WARM_PAGES)
+      .slice(0, maxWarmPages)
       .map(
         ({ id }) =>
           this.openNewestRootKey(id) ??
@@ -174,7 +174,7 @@ export class ThreadList implements RuntimeModule {
       ),
       reaction(
         () => this.warmKeys,
-        (keys) => warmPages.setActive(keys, MAX_WARM_PAGES),
+        (keys) => warmPages.setActive(keys, maxWarmPages),
         { fireImmediately: true },
       ),
       () => warmPages.dispose(),

@@ -22,7 +22,7 @@ interface ThreadMenuFacts {
   isProtectedAgent: boolean;
 }
 
-const SEPARATOR: ThreadMenuItem = { type: "separator" };
+const separator: ThreadMenuItem = { type: "separator" };
 
 /** The main thread of an agent stands for the agent, and has its menu. */
 export function threadMenuItems(facts: ThreadMenuFacts): ThreadMenuItem[] {
@@ -32,13 +32,13 @@ export function threadMenuItems(facts: ThreadMenuFacts): ThreadMenuItem[] {
       pin,
       item("new-agent-conversation", t`New conversation`),
       item("edit-agent", t`Edit agent`),
-      ...(facts.isProtectedAgent ? [] : [SEPARATOR, item("delete-agent", t`Delete`)]),
+      ...(facts.isProtectedAgent ? [] : [separator, item("delete-agent", t`Delete`)]),
     ];
   }
   return [
     pin,
     item("open-work", t`Open in work area`),
-    SEPARATOR,
+    separator,
     item("toggle-archive", facts.isArchived ? t`Unarchive` : t`Archive`),
     item("copy", t`Copy name`),
     item("rename", t`Rename`),

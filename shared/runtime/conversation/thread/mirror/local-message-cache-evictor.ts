@@ -16,7 +16,7 @@ import { Disposers } from "../../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
 
 /** A copy whose saved message has not come by then will not be needed any more. */
-const ORPHAN_AGE_MS = 3_600_000;
+const orphanAgeMs = 3_600_000;
 
 /** Deletes the local copies of live replies once they have served. Never fails. */
 export class LocalMessageCacheEvictor implements RuntimeModule {
@@ -39,7 +39,7 @@ export class LocalMessageCacheEvictor implements RuntimeModule {
   evictAll(): Promise<void> {
     return this.run([
       ...deleteMirrorMessages(isReplacedMirror),
-      ...deleteMirrorMessages(isMirrorAbandonedBy(Date.now() - ORPHAN_AGE_MS)),
+      ...deleteMirrorMessages(isMirrorAbandonedBy(Date.now() - orphanAgeMs)),
       deleteStaleCursors,
     ]);
   }

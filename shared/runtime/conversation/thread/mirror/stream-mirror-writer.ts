@@ -3,7 +3,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Segment } from "../records/segments.ts";
 import { type SavedCursor, StreamMirror } from "./stream-mirror.ts";
 
-const MIRROR_WRITE_INTERVAL_MS = 500;
+const mirrorWriteIntervalMs = 500;
 
 /** The live reply at one moment. */
 export interface MirrorState {
@@ -42,7 +42,7 @@ export class StreamMirrorWriter {
     this.timer = setTimeout(() => {
       this.timer = null;
       if (this.isDue) this.schedule();
-    }, MIRROR_WRITE_INTERVAL_MS);
+    }, mirrorWriteIntervalMs);
   }
 
   flush() {

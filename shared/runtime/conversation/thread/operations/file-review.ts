@@ -4,7 +4,7 @@ import type { ChangeReviewRow } from "../../changes/review-rows.ts";
 import type { LineStats } from "../display/file-edit-lines.ts";
 import type { Thread } from "../thread.ts";
 
-export const FILE_EDITS_PANEL = "file-edits";
+export const fileEditsPanel = "file-edits";
 
 /** An undo that waits for a yes: of all files, or of the one with this row. */
 type Asked = { kind: "all" } | { kind: "row"; rowId: string };
@@ -65,7 +65,7 @@ export class FileReview {
   /** Opens the panel, where the question is seen. Answers whether all can be undone. */
   @action toggleUndoAll(): boolean {
     if (this.rows.length === 0 || this.unrestorableRow) return false;
-    this.thread.display.openPanel(FILE_EDITS_PANEL);
+    this.thread.display.openPanel(fileEditsPanel);
     this.asked = this.asked?.kind === "all" ? null : { kind: "all" };
     return true;
   }

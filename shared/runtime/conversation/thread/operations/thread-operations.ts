@@ -11,11 +11,11 @@ import type { NewerText } from "../../../../types/changes.ts";
 import {
   isRejection,
   type JsonRecord,
-  REJECTED_TEXT,
   type RequiredAction,
   type RequiredActionAssignee,
   type RequiredActionButton,
-  SUPERSEDED_TEXT,
+  rejectedText,
+  supersededText,
   type ToolCallStatus,
 } from "../../../../types/chat.ts";
 import { expectOkResponse } from "../../../ground/api/responses.ts";
@@ -252,7 +252,7 @@ export class ThreadOperations {
     const button = this.buttonWithId(elementId);
     const decision = { toolCallId, elementId, input: givenInput ?? button?.input };
     const isRejected = isRejection(decision);
-    if (isRejected) this.decide(toolCallId, "error", REJECTED_TEXT);
+    if (isRejected) this.decide(toolCallId, "error", rejectedText);
     else this.decide(toolCallId, "running");
     // The end of the run that asked may still be on its way, and would end the next one.
     stream.session.abort();
@@ -289,7 +289,7 @@ export class ThreadOperations {
   }
 
   @action supersedeRequiredActionForNewTurn() {
-    if (this.requiredAction) this.decide(this.requiredAction.toolCallId, "error", SUPERSEDED_TEXT);
+    if (this.requiredAction) this.decide(this.requiredAction.toolCallId, "error", supersededText);
   }
 
   messageIdForToolCall(toolCallId: string): string | null {

@@ -1,9 +1,9 @@
-import { STREAM_STILL_ACTIVE_TEXT } from "../../../../types/chat.ts";
+import { streamStillActiveText } from "../../../../types/chat.ts";
 
 const handoffPhrases = [
   "Watch failed",
   "reconnect via GET /chat/watch/:threadId",
-  STREAM_STILL_ACTIVE_TEXT,
+  streamStillActiveText,
 ];
 
 /** Whether an error only says that the turn has to be followed through a watch. */

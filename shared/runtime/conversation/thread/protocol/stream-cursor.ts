@@ -14,7 +14,7 @@ export interface StreamCursorSnapshot {
 }
 
 /** The events that happen once at a position. */
-const ORDER_KINDS = [
+const orderKinds = [
   "segment_snapshot",
   "segment_start",
   "thinking_done",
@@ -23,10 +23,10 @@ const ORDER_KINDS = [
   "tool_call",
   "tool_result",
 ] as const;
-export type OrderKind = (typeof ORDER_KINDS)[number];
+export type OrderKind = (typeof orderKinds)[number];
 
-const APPLY: GateVerdict = { apply: true, gap: 0 };
-const SEEN: GateVerdict = { apply: false, gap: 0 };
+const applied: GateVerdict = { apply: true, gap: 0 };
+const alreadySeen: GateVerdict = { apply: false, gap: 0 };
 
 export function deltaKey(messageId: string | undefined, order: number | undefined): string {
   return `${messageId}|${order}`;
@@ -78,7 +78,7 @@ export class StreamCursor {
   }
 
   shouldApplySequence(epochId: string, sequence: number): GateVerdict {
-    if (!epochId || !Number.isFinite(sequence)) return APPLY;
+    if (!epochId || !Number.isFinite(sequence)) return applied;
     if (epochId !== this.epochId) {
       this.epochId = epochId;
       this.lastSequence = -1;
@@ -89,30 +89,30 @@ export class StreamCursor {
   }
 
   shouldApplyOrder(messageId: string, order: number, kind: OrderKind): GateVerdict {
-    if (!messageId || !Number.isFinite(order)) return APPLY;
+    if (!messageId || !Number.isFinite(order)) return applied;
     const key = eventKey(messageId, order, kind);
-    if (this.isSettled(messageId, order) || this.nonDeltaSeen.has(key)) return SEEN;
+    if (this.isSettled(messageId, order) || this.nonDeltaSeen.has(key)) return alreadySeen;
     this.nonDeltaSeen.add(key);
     this.reach(messageId, order);
-    return APPLY;
+    return applied;
   }
 
   shouldApplyDelta(messageId: string, order: number, deltaIndex: number): GateVerdict {
-    if (!messageId || !Number.isFinite(order) || !Number.isFinite(deltaIndex)) return APPLY;
-    if (this.isSettled(messageId, order)) return SEEN;
+    if (!messageId || !Number.isFinite(order) || !Number.isFinite(deltaIndex)) return applied;
+    if (this.isSettled(messageId, order)) return alreadySeen;
     const key = deltaKey(messageId, order);
     const verdict = follows(this.deltaSeen.get(key) ?? -1, deltaIndex);
     if (!verdict.apply) return verdict;
     this.deltaSeen.set(key, deltaIndex);
     this.reach(messageId, order);
-    return APPLY;
+    return applied;
   }
 
   /** Nothing more comes for this position or those before it. Keeps a long reply's snapshot small. */
   settle(messageId: string, order: number) {
     if (!this.isSettled(messageId, order)) this.settledThrough.set(messageId, order);
     this.deltaSeen.delete(deltaKey(messageId, order));
-    for (const kind of ORDER_KINDS) this.nonDeltaSeen.delete(eventKey(messageId, order, kind));
+    for (const kind of orderKinds) this.nonDeltaSeen.delete(eventKey(messageId, order, kind));
   }
 
   reset() {
@@ -153,6 +153,6 @@ export class StreamCursor {
 }
 
 function follows(last: number, next: number): GateVerdict {
-  if (next <= last) return SEEN;
-  return next === last + 1 ? APPLY : { apply: false, gap: next - last - 1 };
+  if (next <= last) return alreadySeen;
+  return next === last + 1 ? applied : { apply: false, gap: next - last - 1 };
 }

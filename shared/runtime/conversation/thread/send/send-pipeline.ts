@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, reaction, when } from "mobx";
-import { type SendStatus, UNSEEN_MESSAGES } from "../../../../types/chat.ts";
+import { type SendStatus, unseenMessages } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import { type PreStreamError, preStreamErrorStorage } from "../connection/pre-stream-error.ts";
@@ -267,7 +267,7 @@ export class SendPipeline {
     this.attempts.delete(pending.messageId);
     if (error?.code !== "not_found") {
       const failed = await this.mark(pending, "failed");
-      if (error?.code === UNSEEN_MESSAGES) void this.askAgain(failed);
+      if (error?.code === unseenMessages) void this.askAgain(failed);
       if (pending.edit && error) this.noteForNextOpening(failed, error);
       return;
     }

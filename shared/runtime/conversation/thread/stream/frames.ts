@@ -1,7 +1,7 @@
 import { action } from "mobx";
 
 /** A hidden page gets no frames, and must not hold a reply back for that. */
-const FRAME_OVERDUE_MS = 250;
+const frameOverdueMs = 250;
 
 /** Gathers what a stream has to do in the next frame, so that its observers run once. */
 export class Frames {
@@ -17,7 +17,7 @@ export class Frames {
   request(step?: () => void) {
     if (step) this.steps.push(step);
     if (this.timer !== null) return;
-    const timer = setTimeout(() => this.run(true), FRAME_OVERDUE_MS);
+    const timer = setTimeout(() => this.run(true), frameOverdueMs);
     this.timer = timer;
     this.scheduleFrame(() => {
       if (this.timer === timer) this.run(false);

@@ -13,7 +13,7 @@ import type { StreamThread } from "./stream-thread.ts";
 import { streamedBodyLength } from "./tool-input-reader.ts";
 
 /** Older segments live on in the view and in the local copy. */
-const LIVE_TAIL_LIMIT = 80;
+const liveTailLimit = 80;
 
 /**
  * Carries the segments of the live reply to the view and to the local copy. An event only changes
@@ -174,7 +174,7 @@ export class LiveReply {
   private evictFront(): Segment[] {
     const { cursor } = this.session;
     const reached = cursor.cursorFor(this.state.assistantMessageId ?? "").order;
-    const run = this.events.peekEvictableFront(LIVE_TAIL_LIMIT, reached);
+    const run = this.events.peekEvictableFront(liveTailLimit, reached);
     if (run.length === 0) return run;
     this.cache.persistSegments(run);
     this.events.dropFront(run.length);

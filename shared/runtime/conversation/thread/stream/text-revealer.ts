@@ -1,10 +1,10 @@
 import { action, observable } from "mobx";
 
 /** The share of the hidden characters that a frame shows, and the least that it does. */
-const REVEAL_SHARE = 0.12;
-const LEAST_STEP = 0.5;
+const revealShare = 0.12;
+const leastStep = 0.5;
 /** How many characters are left to reveal after a jump. */
-const CATCH_UP_TAIL = 20;
+const catchUpTail = 20;
 
 export type FrameScheduler = (step: () => void) => void;
 
@@ -62,8 +62,8 @@ export class TextRevealer {
     if (behind <= 0) return;
     this.cursor =
       behind > this.maxBehind
-        ? this.target - CATCH_UP_TAIL
-        : Math.min(this.target, this.cursor + Math.max(LEAST_STEP, behind * REVEAL_SHARE));
+        ? this.target - catchUpTail
+        : Math.min(this.target, this.cursor + Math.max(leastStep, behind * revealShare));
     if (this.isBehind) this.schedule();
   }
 }

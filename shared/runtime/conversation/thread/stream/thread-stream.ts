@@ -1,6 +1,6 @@
 import { action, compareShallow, observable, reaction } from "mobx";
 import {
-  CANCELLED_TEXT,
+  cancelledText,
   type RequiredActionDecision,
   type StreamIntent,
   type ToolCallMeta,
@@ -147,7 +147,7 @@ export class ThreadStream {
     const stop = this.requestStop();
     operations.supersedeRequiredActionForNewTurn();
     for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
-      const errorText = CANCELLED_TEXT;
+      const errorText = cancelledText;
       this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
       operations.requiredActionDecisions.set(id, "error");
       view.updateToolStatus(id, "error", errorText);

@@ -19,7 +19,7 @@ export interface AutomationCard {
   isClickable: boolean;
 }
 
-const TITLES = {
+const titles = {
   create: {
     running: msg`Creating automation...`,
     failed: msg`Failed to create automation`,
@@ -57,7 +57,7 @@ export function automationCardFor(
   const isOpen = isRunning || call.status === "awaiting_action";
   return {
     action,
-    title: translate(TITLES[action][isOpen ? "running" : isError ? "failed" : "done"]),
+    title: translate(titles[action][isOpen ? "running" : isError ? "failed" : "done"]),
     subtitle: name,
     hasDetails: action !== "run" || Boolean(row.outcome || targetThreadId || field("schedule")),
     isRunning,

@@ -12,7 +12,7 @@ export interface AutomationDetail {
   leadsToThread?: boolean;
 }
 
-const OUTCOMES = {
+const outcomes = {
   success: msg`Success`,
   awaiting_action: msg`Action required`,
   soft_skip: msg`Skipped`,
@@ -47,6 +47,6 @@ export function automationDetailsFor(call: ToolCallSegment): AutomationDetail[] 
 }
 
 function outcomeLabel(outcome: string): string {
-  const known = ownValue(OUTCOMES, outcome);
+  const known = ownValue(outcomes, outcome);
   return known ? translate(known) : sentenceCase(outcome);
 }

@@ -5,8 +5,8 @@ import { HealthError } from "./health-error.ts";
 
 // A required field that is wrong fails with words for the agent; an optional one is left out.
 
-const BUCKETS = ["hour", "day", "week", "month"];
-const OPERATIONS = ["sum", "avg", "min", "max", "count"];
+const buckets = ["hour", "day", "week", "month"];
+const operations = ["sum", "avg", "min", "max", "count"];
 
 export function requireStringList(value: unknown, label: string): string[] {
   const texts = requireList(value, label).filter(
@@ -41,10 +41,10 @@ export function rangeQuery(input: JsonRecord) {
 }
 
 export function aggregateQuery(input: JsonRecord) {
-  const ops = listOf(input.ops).filter((op) => oneOf(op, OPERATIONS));
+  const ops = listOf(input.ops).filter((op) => oneOf(op, operations));
   return {
     range: requireRange(input.range),
-    bucket: oneOf(input.bucket, BUCKETS) ?? "day",
+    bucket: oneOf(input.bucket, buckets) ?? "day",
     ops: ops.length > 0 ? ops : ["sum"],
     timezone: nonBlankField(input, "timezone"),
     weekStartsOn: oneOf(input.weekStartsOn, [0, 1] as const),

@@ -6,7 +6,7 @@ import type { HealthAction } from "../../../../tools/labels/health-labels.ts";
 import type { JsonRecord } from "../../../../types/chat.ts";
 import type { ClientToolInvocation, ClientToolResult } from "../../../../types/realtime.ts";
 import type { HealthBridge } from "../../device-data/health-bridge.ts";
-import { HEALTH_PERMISSION_TOOL, jsonToolResult, toolError } from "../client-tool.ts";
+import { healthPermissionTool, jsonToolResult, toolError } from "../client-tool.ts";
 import { HealthError, jsonToolError } from "./health-error.ts";
 import {
   aggregateQuery,
@@ -169,7 +169,7 @@ async function healthPermissionGate(
           id: "allow",
           label: t`Allow health access`,
           input: { decision: "approve", computerId, markers, write },
-          target: { type: "tovane", name: HEALTH_PERMISSION_TOOL },
+          target: { type: "tovane", name: healthPermissionTool },
         },
       ],
     },

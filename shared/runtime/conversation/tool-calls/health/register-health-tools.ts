@@ -1,6 +1,6 @@
 import { listOf } from "../../../../json.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { HEALTH_PERMISSION_TOOL } from "../client-tool.ts";
+import { healthPermissionTool } from "../client-tool.ts";
 import type { ClientToolExecutor } from "../client-tool-executor.ts";
 
 export function registerHealthToolHandlers(executor: ClientToolExecutor, { health }: AppRuntime) {
@@ -9,7 +9,7 @@ export function registerHealthToolHandlers(executor: ClientToolExecutor, { healt
   executor.registerToolHandler("health", async (invocation) =>
     (await load()).dispatchHealthTool(invocation, health),
   );
-  executor.registerToolHandler(HEALTH_PERMISSION_TOOL, async ({ input }) => {
+  executor.registerToolHandler(healthPermissionTool, async ({ input }) => {
     const markers = listOf(input.markers).filter((marker) => typeof marker === "string");
     return (await load()).requestAuthorization(markers, input, health);
   });

@@ -14,11 +14,11 @@ import {
 import { jsonToolResult, toolError } from "../client-tool.ts";
 import { completeTabOpenInput } from "./tab-open-input.ts";
 
-const PREVIEW_LIMIT_MS = 45_000;
-const PREVIEW_POLL_MS = 50;
+const previewLimitMs = 45_000;
+const previewPollMs = 50;
 
 /** What other tools create, and this one only shows. */
-const LIVE_RESOURCES = {
+const liveResources = {
   browser: { field: "browserTabId", listCall: "browser { sessions: {} }" },
   terminal: { field: "sessionId", listCall: "terminal { list: {} }" },
 };
@@ -56,11 +56,11 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
 }
 
 async function showLiveResource(
-  type: keyof typeof LIVE_RESOURCES,
+  type: keyof typeof liveResources,
   input: JsonRecord,
   { browser, panes }: AppRuntime,
 ): Promise<ClientToolResult> {
-  const { field, listCall } = LIVE_RESOURCES[type];
+  const { field, listCall } = liveResources[type];
   const resourceId = textOf(input[field]);
   if (!resourceId) {
     return toolError(
@@ -99,16 +99,16 @@ function paneOf({ pane }: JsonRecord): PaneId | undefined {
 export async function waitForAppPreview(
   tab: Pick<AppTab, "id" | "preview">,
 ): Promise<ClientToolResult> {
-  const deadline = Date.now() + PREVIEW_LIMIT_MS;
+  const deadline = Date.now() + previewLimitMs;
   const isSettled = () => ["ready", "error"].includes(tab.preview.view.loadStatus);
   while (!isSettled() && Date.now() < deadline) {
-    await new Promise((resolve) => setTimeout(resolve, PREVIEW_POLL_MS));
+    await new Promise((resolve) => setTimeout(resolve, previewPollMs));
   }
   const { currentUrl, lastError, loadStatus } = tab.preview.view;
   const ok = loadStatus === "ready";
   const failure = isSettled()
     ? lastError || "Preview failed to load."
-    : `Preview did not load within ${PREVIEW_LIMIT_MS / 1000} seconds.`;
+    : `Preview did not load within ${previewLimitMs / 1000} seconds.`;
   const status = ok ? "loaded" : "failed";
   const error = ok ? undefined : failure;
   return jsonToolResult(

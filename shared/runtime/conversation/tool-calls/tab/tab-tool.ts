@@ -7,8 +7,8 @@ import { type ClientToolHandler, jsonToolResult, toolError } from "../client-too
 import { openTab, showForAgent } from "./open-tab.ts";
 import { captureTab } from "./tab-screenshot.ts";
 
-const ID_REQUIRED = "Error: tabId or appId is required";
-const SCREENSHOT_ID_REQUIRED =
+const idRequired = "Error: tabId or appId is required";
+const screenshotIdRequired =
   "Error: tabId is required. Copy the Tovane tab id (`tab-...`) from open tabs / window context. Do not use desktop.screen_capture to see a Tovane tab.";
 
 /** The agent's hands on the tabs of this page. */
@@ -22,16 +22,16 @@ export const runTabTool: ClientToolHandler = async ({ input }, runtime) => {
     case "open":
       return openTab(input, runtime);
     case "close":
-      return id ? closeTabs(ids, runtime) : noTab(ID_REQUIRED);
+      return id ? closeTabs(ids, runtime) : noTab(idRequired);
     case "activate":
-      if (!id) return noTab(ID_REQUIRED);
+      if (!id) return noTab(idRequired);
       if (!showForAgent(panes, () => panes.activateTabById(id)))
         return toolError(`Tab ${id} not found`);
       return { content: `Activated tab ${id}`, isError: false };
     case "list":
       return jsonToolResult(panes.listPanes());
     case "screenshot":
-      return id ? captureTab(id, runtime) : noTab(SCREENSHOT_ID_REQUIRED);
+      return id ? captureTab(id, runtime) : noTab(screenshotIdRequired);
     default:
       return toolError(`Unknown tab action: ${labelText(input.action)}`);
   }

@@ -25,10 +25,10 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { writeAll } from "../../../ground/db/sql-writer.ts";
 
 /** Of each cache, in characters. */
-const BUDGET = 100 * 1024 * 1024;
-const KEPT_ASSETS = 512;
+const defaultBudget = 100 * 1024 * 1024;
+const keptAssets = 512;
 /** Ends an eviction that gains nothing. */
-const MAX_FS_PASSES = 10_000;
+const maxFsPasses = 10_000;
 
 /** A cache is measured only once in so many writes: that reads all of it. */
 const writesBetween = { fs: 200, file: 50, git: 50, asset: 50 };
@@ -39,7 +39,7 @@ export class CacheEviction {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly budget = BUDGET,
+    private readonly budget = defaultBudget,
   ) {}
 
   tickFsWrite() {
@@ -85,7 +85,7 @@ export class CacheEviction {
   /** Halves the oldest directory until it is gone, then the next one. Answers the number of rows removed. */
   async evictFsEntries(): Promise<number> {
     let removed = 0;
-    for (let pass = 0; pass < MAX_FS_PASSES; pass++) {
+    for (let pass = 0; pass < maxFsPasses; pass++) {
       if (!(await this.isOver(selectFsCacheSize))) break;
       const [oldest] = await this.runtime.db.getAll(...selectOldestDirectory);
       if (!oldest) break;
@@ -106,7 +106,7 @@ export class CacheEviction {
   /** Answers the ids of what has gone. */
   async evictAssetCache(): Promise<string[]> {
     const { db } = this.runtime;
-    const ids = (await db.getAll(...selectSurplusAssets(KEPT_ASSETS))).map(({ id }) => String(id));
+    const ids = (await db.getAll(...selectSurplusAssets(keptAssets))).map(({ id }) => String(id));
     if (ids.length > 0) await db.execute(...deleteAssetRenderCacheEntries(ids));
     return ids;
   }

@@ -10,7 +10,7 @@ import {
   fsNodeKey,
   joinFsPath,
   movedAmong,
-  NEW_ENTRY_KEY,
+  newEntryKey,
   parseFsNodeKey,
   splitFsPath,
 } from "../node-keys.ts";
@@ -18,7 +18,7 @@ import type { RowTree } from "../tree/row-tree.ts";
 import { entryNameFrom, isReservedName } from "./entry-name.ts";
 
 /** What is written comes to the rows by way of the database. */
-const ROW_ARRIVAL_MS = 300;
+const rowArrivalMs = 300;
 
 /** What is getting a name: by itself an item of the drive. */
 export interface Named {
@@ -105,8 +105,8 @@ export class NameField {
     if (container && !this.tree.showsFiles(container)) expansion.toggleBrowseFiles(containerId);
     expansion.expand(containerId);
     expansion.expand(folderKey);
-    this.begin({ containerId, dirPath, oldName: "", type, rowKey: NEW_ENTRY_KEY });
-    selection.show(NEW_ENTRY_KEY);
+    this.begin({ containerId, dirPath, oldName: "", type, rowKey: newEntryKey });
+    selection.show(newEntryKey);
   }
 
   @action rename(rowKey: string, type: FsEntryType) {
@@ -207,7 +207,7 @@ export class NameField {
   /** If the field went before the row has its name, the old one would flash up. */
   private async closeOnce(entry: Named, isShown: () => boolean): Promise<void> {
     this.taken = entry;
-    await when(isShown, { timeout: ROW_ARRIVAL_MS }).catch(() => {});
+    await when(isShown, { timeout: rowArrivalMs }).catch(() => {});
     if (this.entry === entry) this.cancel();
   }
 

@@ -1,7 +1,7 @@
 import { toError } from "../../../../to-error.ts";
 
 /** The user's other requests need connections too. */
-const MAX_REQUESTS = 4;
+const maxRequests = 4;
 
 /** Sends a request for each item, a few at a time. Answers those for which it has failed, with the reasons. */
 export async function refusedRequests<Item>(
@@ -15,6 +15,6 @@ export async function refusedRequests<Item>(
       await send(item).catch((error) => refused.set(item, toError(error).message));
     }
   };
-  await Promise.all(Array.from({ length: MAX_REQUESTS }, sendInTurn));
+  await Promise.all(Array.from({ length: maxRequests }, sendInTurn));
   return refused;
 }

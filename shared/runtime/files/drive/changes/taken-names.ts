@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { joinList } from "../../../../locale/lists.ts";
 
 /** A toast has no room for more. */
-const MAX_NAMES = 3;
+const maxNames = 3;
 
 export function takenText(names: readonly string[]): string {
   const list = quoted(names);
@@ -11,6 +11,6 @@ export function takenText(names: readonly string[]): string {
 }
 
 export function quoted(names: readonly string[]): string {
-  const shown = names.slice(0, MAX_NAMES).map((name) => t`"${name}"`);
-  return joinList(names.length > MAX_NAMES ? [...shown, "…"] : shown);
+  const shown = names.slice(0, maxNames).map((name) => t`"${name}"`);
+  return joinList(names.length > maxNames ? [...shown, "…"] : shown);
 }

@@ -17,7 +17,7 @@ interface DropMark {
   next: boolean;
 }
 
-const NO_KEYS: ReadonlySet<string> = new Set();
+const noKeys: ReadonlySet<string> = new Set();
 
 /** What is dragged over the tree, and where it would land. Files of other programs are no rows of it. */
 export class DriveDragging {
@@ -25,7 +25,7 @@ export class DriveDragging {
   @observableRef accessor grabbed: DriveFlatRow | null = null;
   @observableRef accessor target: DropTarget | null = null;
   @observable accessor isOverEmptyArea = false;
-  @observableRef private accessor draggedKeys = NO_KEYS;
+  @observableRef private accessor draggedKeys = noKeys;
   private readonly springs: SpringLoading;
 
   constructor(private readonly tree: RowTree) {
@@ -81,7 +81,7 @@ export class DriveDragging {
   @action end() {
     this.springs.end(this.target);
     this.grabbed = null;
-    this.draggedKeys = NO_KEYS;
+    this.draggedKeys = noKeys;
     this.target = null;
     this.isOverEmptyArea = false;
   }

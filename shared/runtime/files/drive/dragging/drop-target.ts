@@ -4,7 +4,7 @@ import {
   canDropDriveNode,
   dropTargetCategory,
 } from "../kinds/drop-rules.ts";
-import { LOAD_MORE_KEY_PREFIX, NEW_ENTRY_KEY, parseFsNodeKey } from "../node-keys.ts";
+import { LOAD_MORE_KEY_PREFIX, newEntryKey, parseFsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { hangsOnItem, rowBehavior, rowCategory } from "../tree/row-behavior.ts";
 import type { RowTree } from "../tree/row-tree.ts";
@@ -16,7 +16,7 @@ export type DropTarget = DropFolder | "trash";
 /** Where a drop on the row leads: what takes none passes it on to the folder that it lies in. */
 export function receiverOf(tree: RowTree, row: DriveFlatRow): DropTarget {
   if (row.node.item.deletedAt) return "trash";
-  const isNode = !row.key.startsWith(LOAD_MORE_KEY_PREFIX) && row.key !== NEW_ENTRY_KEY;
+  const isNode = !row.key.startsWith(LOAD_MORE_KEY_PREFIX) && row.key !== newEntryKey;
   return isNode && dropTargetCategory(rowCategory(row)) ? row : folderAbove(tree, row);
 }
 

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { grouped } from "../../../../grouped.ts";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
-import { NAME_TAKEN } from "../../../../types/file-changes.ts";
+import { nameTakenText } from "../../../../types/file-changes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { outermost, type Refusals } from "../changes/file-changes.ts";
 import { quoted, takenText } from "../changes/taken-names.ts";
@@ -117,7 +117,7 @@ export class RowMoves {
     for (const [reason, ofReason] of grouped([...refusals], ([, reason]) => reason)) {
       const names = ofReason.map(([path]) => lastPathSegment(path));
       // The folder may never have been opened here, or others have just put something into it.
-      toast.error(reason === NAME_TAKEN ? takenText(names) : `${quoted(names)}: ${reason}`);
+      toast.error(reason === nameTakenText ? takenText(names) : `${quoted(names)}: ${reason}`);
     }
   }
 }

@@ -3,7 +3,7 @@ import type { RowTree } from "../tree/row-tree.ts";
 import type { DropTarget } from "./drop-target.ts";
 
 /** Long enough to pass over a folder without opening it. */
-const OPENING_DELAY_MS = 800;
+const openingDelayMs = 800;
 
 /** Opens the closed folder on which a drag rests. */
 export class SpringLoading {
@@ -19,7 +19,7 @@ export class SpringLoading {
     if (key === this.awaited) return;
     clearTimeout(this.timer);
     this.awaited = key;
-    if (key) this.timer = setTimeout(() => this.open(key), OPENING_DELAY_MS);
+    if (key) this.timer = setTimeout(() => this.open(key), openingDelayMs);
   }
 
   /** Closes them again, but for those that lead to where the drag has ended. */

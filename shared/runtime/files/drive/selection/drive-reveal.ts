@@ -10,7 +10,7 @@ import {
   parseFsNodeKey,
   splitFsPath,
 } from "../node-keys.ts";
-import { SKILL_FILE } from "../tree/directory-level.ts";
+import { skillFile } from "../tree/directory-level.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 
 export interface FolderReference {
@@ -147,7 +147,7 @@ export class DriveReveal {
     const place = parseFsNodeKey(selection.firstSelectedId ?? "");
     const { dirPath, entryName } = splitFsPath(place?.path ?? "");
     const folderKey = fsNodeKey(place?.containerId ?? "", dirPath);
-    return entryName === SKILL_FILE && items.skillFolders.has(folderKey) ? folderKey : null;
+    return entryName === skillFile && items.skillFolders.has(folderKey) ? folderKey : null;
   }
 
   @action private end(key: string) {

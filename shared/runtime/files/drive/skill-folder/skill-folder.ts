@@ -16,7 +16,7 @@ import { OpenRows } from "../tree/open-rows.ts";
 import type { RowTree } from "../tree/row-tree.ts";
 import { RowWarning } from "../tree/row-warning.ts";
 
-const NO_KEYS: ReadonlySet<string> = new Set();
+const noKeys: ReadonlySet<string> = new Set();
 
 /** What lies beside a SKILL.md as rows. All but these is the drive's, which loads what is open here too. */
 export class SkillFolder implements RowTree {
@@ -116,7 +116,7 @@ export class SkillFolder implements RowTree {
     return {
       key,
       node: { key, name, fullPath: place.path, type: "folder", item },
-      flags: driveNodeFlags(item, key, NO_KEYS, NO_KEYS),
+      flags: driveNodeFlags(item, key, noKeys, noKeys),
       depth: 0,
       isExpanded: true,
       hasChildren: true,

@@ -6,7 +6,7 @@ import { driveNodeFlags } from "../tree/node-flags.ts";
 import { type RowContent, type Sibling, TreeLevel } from "../tree/tree-level.ts";
 import type { DriveTrash } from "./drive-trash.ts";
 
-const NONE: ReadonlySet<string> = new Set();
+const none: ReadonlySet<string> = new Set();
 
 /** The deleted items that went with one other, or by themselves. */
 export class TrashLevel extends TreeLevel {
@@ -27,7 +27,7 @@ export class TrashLevel extends TreeLevel {
       const content: RowContent = {
         key,
         node: { key, name, fullPath: normalizeFsPath(path), type, item },
-        flags: driveNodeFlags(item, key, NONE, NONE),
+        flags: driveNodeFlags(item, key, none, none),
         hasChildren: this.trash.itemsIn(key).length > 0,
         isHidden: false,
         subtitle: this.trash.files.folderOf(key),

@@ -22,16 +22,16 @@ interface EntryState {
   below?: FsNodeState;
 }
 
-const FILE: EntryState = { hasChildren: false, isSkill: false };
-const CLOSED: EntryState = { hasChildren: true, isSkill: false };
-const CLOSED_SKILL: EntryState = { hasChildren: true, isSkill: true };
+const fileState: EntryState = { hasChildren: false, isSkill: false };
+const closedState: EntryState = { hasChildren: true, isSkill: false };
+const closedSkill: EntryState = { hasChildren: true, isSkill: true };
 
 interface Entry extends Sibling {
   state: EntryState;
 }
 
 /** What makes a folder a skill. The row of the folder, or of the app, stands for it. */
-export const SKILL_FILE = "SKILL.md";
+export const skillFile = "SKILL.md";
 
 /** The entries of one directory of a container. */
 export class DirectoryLevel extends TreeLevel {
@@ -80,9 +80,9 @@ export class DirectoryLevel extends TreeLevel {
   }
 
   private isSkillFile(name: string): boolean {
-    if (!name.endsWith(SKILL_FILE)) return false;
+    if (!name.endsWith(skillFile)) return false;
     const isTopOfSkill = this.path === "" && this.container.componentTypes?.includes("skill");
-    return isTopOfSkill || (name === SKILL_FILE && this.tree.items.skillFolders.has(this.key));
+    return isTopOfSkill || (name === skillFile && this.tree.items.skillFolders.has(this.key));
   }
 
   /** The same object as before unless something in it has changed. */
@@ -90,7 +90,7 @@ export class DirectoryLevel extends TreeLevel {
     const known = this.known.get(entry);
     const path = joinFsPath(this.path, entry.name);
     const key = known?.content.key ?? fsNodeKey(this.container.id, path);
-    const state = entry.isDir ? this.stateOf(key) : FILE;
+    const state = entry.isDir ? this.stateOf(key) : fileState;
     if (known && compareStructural(known.state, state)) return known;
     const sibling = { state, content: this.contentOf(entry, key, path, state) };
     this.known.set(entry, sibling);
@@ -99,7 +99,7 @@ export class DirectoryLevel extends TreeLevel {
 
   private stateOf(key: string): EntryState {
     const isSkill = this.tree.items.skillFolders.has(key);
-    if (!this.openKeys.has(key)) return isSkill ? CLOSED_SKILL : CLOSED;
+    if (!this.openKeys.has(key)) return isSkill ? closedSkill : closedState;
     return narrowed(() => {
       const { path = "" } = parseFsNodeKey(key) ?? {};
       const isGettingOne = this.tree.nameField.newEntryIn(this.container.id, path) !== null;

@@ -8,17 +8,17 @@ import { fsNodeKey } from "../node-keys.ts";
 import type { DirectoryListings, Listing } from "./directory-listings.ts";
 
 /** The user's own requests need connections too. */
-const MAX_RUNNING = 4;
+const maxRunning = 4;
 
 /** What is written comes to the tree by way of the database. */
-const ARRIVAL_MS = 1000;
+const arrivalMs = 1000;
 
 /**
  * The service may not know a new storage yet, whose row is on the way, or wait for a computer after a restart. Each try
  * waits twice as long as the one before.
  */
-const RETRY_MS = 1000;
-const MAX_RETRIES = 6;
+const retryMs = 1000;
+const maxRetries = 6;
 
 /** "offline" is the computer that has the files. */
 type Failure = "offline" | "unreachable";
@@ -91,7 +91,7 @@ export class DirectoryLoader {
     const running = [...this.states.values()].filter((state) => state === "running").length;
     return this.directories()
       .filter((directory) => this.isDue(directory))
-      .slice(0, MAX_RUNNING - running);
+      .slice(0, maxRunning - running);
   }
 
   private isDue(directory: Directory): boolean {
@@ -127,7 +127,7 @@ export class DirectoryLoader {
   private async replaceLost(directory: Directory): Promise<void> {
     const key = keyOf(directory);
     const isRead = () => !this.keys.has(key) || !this.listings.get(key)?.isStale;
-    await when(isRead, { timeout: ARRIVAL_MS }).catch(() => {});
+    await when(isRead, { timeout: arrivalMs }).catch(() => {});
     if (isRead() || this.states.has(key)) return;
     const { path, containerId } = directory;
     const { cache } = this.runtime.drive;
@@ -137,14 +137,14 @@ export class DirectoryLoader {
 
   private retryLater(key: string) {
     const count = this.retries.get(key) ?? 0;
-    if (count === MAX_RETRIES) return;
+    if (count === maxRetries) return;
     this.retries.set(key, count + 1);
     setTimeout(
       () => {
         const isFailed = this.states.has(key) && this.states.get(key) !== "running";
         if (isFailed && this.runtime.server.reachable) this.setState(key, undefined);
       },
-      RETRY_MS * 2 ** count,
+      retryMs * 2 ** count,
     );
   }
 

@@ -5,7 +5,7 @@ import { narrowed } from "../../../ground/stores/narrowed.ts";
 import { isBlocked } from "../availability.ts";
 import { type DriveItem, isHiddenFsName, shownItemName } from "../drive-items.ts";
 import { fsNodeKey, normalizeFsPath, splitFsPath } from "../node-keys.ts";
-import { DirectoryLevel, SKILL_FILE } from "./directory-level.ts";
+import { DirectoryLevel, skillFile } from "./directory-level.ts";
 import type { DriveFlatRow, DriveTreeNode } from "./drive-row.ts";
 import type { DriveTree } from "./drive-tree.ts";
 import { entriesIn } from "./listed-entries.ts";
@@ -89,7 +89,7 @@ export class ItemLevel extends TreeLevel {
     }
     const isSkill = item.componentTypes?.includes("skill");
     return isSkill
-      ? entriesIn(entries).some(({ name }) => !name.endsWith(SKILL_FILE))
+      ? entriesIn(entries).some(({ name }) => !name.endsWith(skillFile))
       : entries !== "";
   }
 }

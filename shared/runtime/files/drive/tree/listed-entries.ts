@@ -8,7 +8,7 @@ export interface ListedEntry {
 }
 
 /** Up to so many are put into their places one by one; more are sorted with all others. */
-const MAX_INSERTED = 100;
+const maxInserted = 100;
 
 /**
  * Directories first, as in the pages of a listing, and names with a dot before the others. No further page
@@ -45,7 +45,7 @@ export class ListedEntries {
 
   private withAdded(added: readonly ListedEntry[]): readonly ListedEntry[] {
     const all = [...this.sorted];
-    if (added.length > MAX_INSERTED) return [...all, ...added].sort(compareEntries);
+    if (added.length > maxInserted) return [...all, ...added].sort(compareEntries);
     for (const entry of added) all.splice(placeOf(entry, all), 0, entry);
     return all;
   }

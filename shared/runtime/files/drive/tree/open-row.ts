@@ -2,7 +2,7 @@ import type { TabConfig } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { OpenOptions } from "../../../workspace/panes/open-defaults.ts";
 import { joinFsPath, parseFsNodeKey } from "../node-keys.ts";
-import { SKILL_FILE } from "./directory-level.ts";
+import { skillFile } from "./directory-level.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import { rowBehavior } from "./row-behavior.ts";
 import type { RowTree } from "./row-tree.ts";
@@ -31,9 +31,9 @@ function tabConfigOf(row: DriveFlatRow, spaceId: string): TabConfig | null {
   });
   const place = parseFsNodeKey(key);
   if (flags.isSkillFolder && place) {
-    return file(place.containerId, joinFsPath(place.path, SKILL_FILE));
+    return file(place.containerId, joinFsPath(place.path, skillFile));
   }
-  if (flags.isPureSkillApp) return file(item.id, SKILL_FILE);
+  if (flags.isPureSkillApp) return file(item.id, skillFile);
   if (flags.isDraftApp) {
     // The build of an app, which has no tab of its own.
     return { type: "app", spaceId, appId: item.parentDriveItemId ?? item.id, appName: name };

@@ -1,18 +1,18 @@
 import { action, computed, observableRef } from "mobx";
 import { fsNodeKey, movedAmong, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 
-const NO_KEYS: ReadonlySet<string> = new Set();
+const noKeys: ReadonlySet<string> = new Set();
 
 /** Which rows of a tree are open. */
 export class OpenRows {
   /** Ids of items, and keys of directories in their containers. */
-  @observableRef accessor expandedKeys = NO_KEYS;
+  @observableRef accessor expandedKeys = noKeys;
   /** The apps whose files the user has asked to see. */
-  @observableRef accessor browsingFiles = NO_KEYS;
+  @observableRef accessor browsingFiles = noKeys;
 
   /** The open rows directly below the directory with this key; those of items are below none. */
   openBelow(directoryKey: string | null): ReadonlySet<string> {
-    return this.keysByParent.get(directoryKey) ?? NO_KEYS;
+    return this.keysByParent.get(directoryKey) ?? noKeys;
   }
 
   /** Of these rows and all below them. */

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 
-const SHOWN_MS = 3000;
+const warningShownMs = 3000;
 
 /** Tells below a row why what the user wants there can't be done. */
 export class RowWarning {
@@ -13,7 +13,7 @@ export class RowWarning {
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  @action show(rowKey: string, message: string, shownMs = SHOWN_MS) {
+  @action show(rowKey: string, message: string, shownMs = warningShownMs) {
     clearTimeout(this.timer);
     this.rowKey = rowKey;
     this.message = message;

@@ -5,7 +5,7 @@ import { Disposers } from "../../../ground/stores/disposers.ts";
 import { OpenRows } from "./open-rows.ts";
 
 /** Whoever opens many rows in a row has them written once. */
-const SAVE_DELAY_MS = 500;
+const saveDelayMs = 500;
 
 /** Which rows of the drive's tree are open. Each space has its own. */
 export class TreeExpansion extends OpenRows {
@@ -23,7 +23,7 @@ export class TreeExpansion extends OpenRows {
       reaction(
         () => [this.expandedKeys, this.browsingFiles],
         () => this.save(),
-        { delay: SAVE_DELAY_MS },
+        { delay: saveDelayMs },
       ),
     );
   }

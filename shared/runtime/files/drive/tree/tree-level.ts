@@ -15,7 +15,7 @@ export interface Sibling {
 
 type Place = Pick<DriveFlatRow, "depth" | "parentKey" | "ancestorIsLast">;
 
-const TOP: Place = { depth: 0, ancestorIsLast: [] };
+const topPlace: Place = { depth: 0, ancestorIsLast: [] };
 
 /**
  * Rows that are siblings, and all that shows below them. A change costs its own level the work, and the
@@ -86,7 +86,7 @@ export abstract class TreeLevel {
   @computedStruct private get place(): Place {
     const open = [...(this.above?.openRows.values() ?? [])];
     const parent = open.find(({ key }) => key === this.parentKey);
-    if (!parent) return TOP;
+    if (!parent) return topPlace;
     const ancestorIsLast = [...parent.ancestorIsLast, parent.isLast];
     return { depth: parent.depth + 1, parentKey: parent.key, ancestorIsLast };
   }

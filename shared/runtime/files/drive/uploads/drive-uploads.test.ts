@@ -57,7 +57,8 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   toasts[0]?.actions?.[0]?.onClick?.();
   await vi.waitFor(() => expect(existsSync(`${folder}/docs/large.bin`)).toBe(true));
   expect(marked).toEqual(["a.txt"]);
-  expect(uploads.isUploading).toBe(false);
+  // The file is there before the page has heard so.
+  await vi.waitFor(() => expect(uploads.isUploading).toBe(false));
   expect(readFileSync(`${folder}/docs/old.txt`, "utf8")).toBe("docs/old.txt");
   expect(readFileSync(`${folder}/docs/album/deep/b.txt`, "utf8")).toBe("new");
   expect(readdirSync(`${folder}/docs/album/empty`)).toEqual(["inner"]);

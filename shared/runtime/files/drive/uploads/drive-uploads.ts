@@ -3,7 +3,7 @@ import { action, observable, observableRef } from "mobx";
 import { translateKnown } from "../../../../locale/i18n.ts";
 import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
-import { NAME_TAKEN } from "../../../../types/file-changes.ts";
+import { nameTakenText } from "../../../../types/file-changes.ts";
 import type { FsMove } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
@@ -17,7 +17,7 @@ import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
 
 /** A toast has room for so many names. */
-const MAX_NAMES = 10;
+const maxNames = 10;
 
 /** A file, or an empty folder. */
 interface Uploaded {
@@ -160,7 +160,7 @@ export class DriveUploads {
     } catch (error) {
       const reason = failureText(error);
       // That stays so.
-      if (reason !== translateKnown(NAME_TAKEN)) this.refusal = reason;
+      if (reason !== translateKnown(nameTakenText)) this.refusal = reason;
       return "refused";
     }
   }
@@ -208,7 +208,7 @@ function relativePathOf({ name, webkitRelativePath }: File): string {
 }
 
 function failedText(failed: readonly string[], count: number): string {
-  const names = joinList(failed.length > MAX_NAMES ? [...failed.slice(0, MAX_NAMES), "…"] : failed);
+  const names = joinList(failed.length > maxNames ? [...failed.slice(0, maxNames), "…"] : failed);
   if (count === 1) return t`Failed to upload ${names}`;
   const succeeded = count - failed.length;
   return t`Uploaded ${succeeded}/${count} files. Failed: ${names}`;

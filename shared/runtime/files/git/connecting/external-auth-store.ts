@@ -20,11 +20,11 @@ export interface ExternalAuthRun {
   update(change: Partial<ExternalAuthState>): void;
 }
 
-const IDLE: ExternalAuthState = { status: "idle" };
+const idle: ExternalAuthState = { status: "idle" };
 
 /** Has the user sign in on the page of an outside service, and waits until our service has heard of it. */
 export class ExternalAuthStore extends EmptyModule {
-  @observableRef accessor state = IDLE;
+  @observableRef accessor state = idle;
   private activeRun = 0;
 
   constructor(private readonly runtime: AppRuntime) {
@@ -37,7 +37,7 @@ export class ExternalAuthStore extends EmptyModule {
 
   @action reset() {
     this.activeRun++;
-    this.state = IDLE;
+    this.state = idle;
   }
 
   isProviderRunning(provider: ExternalAuthState["provider"], spaceId?: string): boolean {

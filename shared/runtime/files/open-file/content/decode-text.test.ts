@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodeText, MAX_TEXT_LENGTH, readTextBody } from "./decode-text.ts";
+import { decodeText, maxTextLength, readTextBody } from "./decode-text.ts";
 
 const bytes = (...values: number[]) => Uint8Array.from(values);
 
@@ -36,7 +36,7 @@ test("reading ends with what is too long to be shown", async () => {
   expect(await readTextBody(new Response(endless()))).toEqual({ kind: "huge" });
   expect(sent).toBeLessThan(40);
 
-  const longest = "a".repeat(MAX_TEXT_LENGTH);
+  const longest = "a".repeat(maxTextLength);
   expect((await readTextBody(new Response(longest))).kind).toBe("text");
   expect((await readTextBody(new Response(`${longest}a`))).kind).toBe("huge");
 });

@@ -1,20 +1,20 @@
 /** In UTF-16 units. An editor with a longer text would not answer any more. */
-export const MAX_TEXT_LENGTH = 10_000_000;
+export const maxTextLength = 10_000_000;
 
 /** In UTF-8 no unit takes more than three bytes, so a longer file is too long whatever it holds. */
-const MAX_TEXT_BYTES = 3 * MAX_TEXT_LENGTH;
+const maxTextBytes = 3 * maxTextLength;
 
 export type DecodedText =
   { kind: "text"; text: string; isUtf8: boolean } | { kind: "binary" } | { kind: "huge" };
 
 /** No text has them, but for that of a terminal, which has escapes. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what tells it.
-const BINARY_CHARACTERS = /[\0-\x06\x0e-\x1a]/;
+const binaryCharacters = /[\0-\x06\x0e-\x1a]/;
 
 /** Reads no more of an answer than it takes to know that it can't be shown. */
 export async function readTextBody(
   response: Response,
-  maxBytes = MAX_TEXT_BYTES,
+  maxBytes = maxTextBytes,
 ): Promise<DecodedText> {
   const reader = response.body?.getReader();
   if (!reader) return decodeText(new Uint8Array());
@@ -44,8 +44,8 @@ export function decodeText(bytes: Uint8Array): DecodedText {
   } catch {
     decoded = { kind: "text", text: decode("windows-1252"), isUtf8: false };
   }
-  if (decoded.text.length > MAX_TEXT_LENGTH) return { kind: "huge" };
-  return !decoded.isUtf8 && BINARY_CHARACTERS.test(decoded.text) ? { kind: "binary" } : decoded;
+  if (decoded.text.length > maxTextLength) return { kind: "huge" };
+  return !decoded.isUtf8 && binaryCharacters.test(decoded.text) ? { kind: "binary" } : decoded;
 }
 
 /** Only a text that begins with its mark is known to be UTF-16. */

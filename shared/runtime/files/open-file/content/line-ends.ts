@@ -1,14 +1,14 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
 import { editorText } from "../editor-text.ts";
 
-const BOM = "\uFEFF";
+const byteOrderMark = "\uFEFF";
 
 /**
  * Puts an edited text into the form of its file: with its BOM, and with the ends of lines that it has there. A new
  * line ends as the one before it.
  */
 export function fileTextFrom(edited: string, fileText: string | null): string {
-  const bom = fileText?.startsWith(BOM) ? BOM : "";
+  const bom = fileText?.startsWith(byteOrderMark) ? byteOrderMark : "";
   if (!fileText?.includes("\r")) return bom + edited;
   const savedText = editorText(fileText);
   const lines = fileText.slice(bom.length).match(/[^\r\n]*(?:\r\n?|\n|$)/g) ?? [];

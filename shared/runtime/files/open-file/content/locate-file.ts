@@ -10,9 +10,9 @@ export interface ResolvedLocation {
   mountPath?: string;
 }
 
-const MAX_ANCESTORS = 100;
+const maxAncestors = 100;
 /** Right after a start the device does not know yet which computer it is. */
-const IDENTITY_MS = 5_000;
+const identityMs = 5_000;
 
 /** Null when nothing tells where the file lies. */
 export async function resolveFileLocation(
@@ -39,7 +39,7 @@ export async function resolveFileLocation(
 }
 
 async function isThisDevice({ computer }: AppRuntime, computerId: unknown): Promise<boolean> {
-  if (!computer.deviceComputerId) await waitAtMost(IDENTITY_MS, computer.loadComputerIdentity());
+  if (!computer.deviceComputerId) await waitAtMost(identityMs, computer.loadComputerIdentity());
   return computerId === computer.deviceComputerId;
 }
 
@@ -49,7 +49,7 @@ export async function findContainerAncestor(
   driveItemId: string | undefined,
 ): Promise<string | null> {
   let id = driveItemId;
-  for (let step = 0; id && step < MAX_ANCESTORS; step++) {
+  for (let step = 0; id && step < maxAncestors; step++) {
     const [item] = await db.getAll(...selectDriveItemParent(id));
     if (["app", "storage", "mount"].includes(String(item?.type))) return id;
     id = item?.parent_drive_item_id ? String(item.parent_drive_item_id) : undefined;

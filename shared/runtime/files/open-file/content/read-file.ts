@@ -13,7 +13,7 @@ import { FileRefusedError } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
 
 /** What the service answers when a container or a computer has no such file. */
-const FILE_MISSING = "file_not_found";
+const fileMissing = "file_not_found";
 
 export type TextRead = { contentType?: string } & (DecodedText | { kind: "missing" });
 
@@ -31,7 +31,7 @@ export async function readText(
   const { location } = resolved;
   if (location.type === "computer" || resolved.mountPath) {
     const file = await readFromComputer(runtime, resolved).catch(async (error) => {
-      if (toError(error).message !== FILE_MISSING) throw error;
+      if (toError(error).message !== fileMissing) throw error;
       // On a disk that is not plugged in, the file may well be there.
       if (resolved.mountPath) {
         await runtime.computer.fs?.listDirectory(resolved.mountPath, { limit: 1 });
@@ -122,7 +122,7 @@ async function fetchFile(
   const { ok, status } = response;
   if (ok) return response;
   const message = errorText(await readBody(response), t`Server error (${status})`);
-  if (status === 404 && message === FILE_MISSING) return null;
+  if (status === 404 && message === fileMissing) return null;
   throw new FileRefusedError(status, message);
 }
 

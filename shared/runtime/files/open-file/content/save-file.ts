@@ -77,7 +77,7 @@ async function settleWithFile(
     const merged = mergeWithFile(expected, fileText, found);
     if (merged === null) {
       const isGone = found === null;
-      const canShowBoth = expected !== null && !isGone && found !== NO_TEXT;
+      const canShowBoth = expected !== null && !isGone && found !== noText;
       const answer = await runtime.choose({
         title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
         description: isGone
@@ -102,21 +102,21 @@ function showBoth(content: FileContent, before: string, found: string) {
 }
 
 function mergeWithFile(before: string | null, own: string, found: string | null): string | null {
-  if (before === null || found === null || found === NO_TEXT) return null;
+  if (before === null || found === null || found === noText) return null;
   const merged = mergeApart(editorText(before), editorText(own), editorText(found));
   return merged && fileTextFrom(merged, found);
 }
 
 /** What the service answers when the text to replace is no longer there. */
-const FILE_CHANGED = "file_changed";
+const fileChanged = "file_changed";
 
 /** Differs from all texts. */
-const NO_TEXT = "\0";
+const noText = "\0";
 
 /** Null without a file. */
 function textOf(read: TextRead): string | null {
   if (read.kind === "text") return read.text;
-  return read.kind === "missing" ? null : NO_TEXT;
+  return read.kind === "missing" ? null : noText;
 }
 
 /** As services and computers have it of what lies there; undefined where the text doesn't tell the bytes. */
@@ -152,6 +152,6 @@ async function writeText(
   if (response.ok) return true;
   const { status } = response;
   const message = errorText(await readBody(response), t`Server error (${status})`);
-  if (message === FILE_CHANGED) return false;
+  if (message === fileChanged) return false;
   throw new Error(message);
 }

@@ -1,5 +1,5 @@
 /** Windows hear of each other late, on a busy machine by a good part of a second. Each stores every 300 ms. */
-const KEPT_TEXTS = 8;
+const keptTexts = 8;
 
 /** The last texts that were stored of an edit, by the ids of their states. What shows has come of all of them. */
 export class StoredTexts {
@@ -23,7 +23,7 @@ export class StoredTexts {
     this.texts.delete(id);
     this.texts.set(id, text);
     const [oldest] = this.texts.keys();
-    if (this.texts.size > KEPT_TEXTS && oldest !== undefined) this.texts.delete(oldest);
+    if (this.texts.size > keptTexts && oldest !== undefined) this.texts.delete(oldest);
   }
 
   get(id: string | undefined): string | undefined {

@@ -2,10 +2,10 @@ import type { FileLocation } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
 
-const KEPT_TEXTS = 50;
+const keptTexts = 50;
 
 /** In characters. Fifty of the longest texts would take a gigabyte. */
-const LONGEST_KEPT = 1_000_000;
+const longestKept = 1_000_000;
 
 /** Texts of this page by their location, in front of the drive's cache. The oldest one goes first. */
 const texts = new WeakMap<AppRuntime, Map<string, string>>();
@@ -41,11 +41,11 @@ export function invalidateCachedFileText(runtime: AppRuntime, location: FileLoca
 function keep(runtime: AppRuntime, location: FileLocation, text: string) {
   const known = textsOf(runtime);
   const key = fileLocationKey(location);
-  if (text.length > LONGEST_KEPT) {
+  if (text.length > longestKept) {
     known.delete(key);
     return;
   }
   const [oldest] = known.keys();
-  if (!known.has(key) && known.size >= KEPT_TEXTS && oldest) known.delete(oldest);
+  if (!known.has(key) && known.size >= keptTexts && oldest) known.delete(oldest);
   known.set(key, text);
 }

@@ -5,7 +5,7 @@ export interface TextEdit {
 }
 
 /** In one comparison. Sign by sign, a text of some MB takes longer than a frame. */
-const BLOCK = 4096;
+const blockLength = 4096;
 
 /** All between the first and the last sign that differ. */
 export function editBetween(before: string, after: string): TextEdit {
@@ -27,7 +27,7 @@ export function editBetween(before: string, after: string): TextEdit {
 /** How far two texts agree, of `most` signs. */
 function countEqual(most: number, agree: (from: number, to: number) => boolean): number {
   let count = 0;
-  for (const size of [BLOCK, 1]) {
+  for (const size of [blockLength, 1]) {
     while (count + size <= most && agree(count, count + size)) count += size;
   }
   return count;

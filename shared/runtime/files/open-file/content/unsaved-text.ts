@@ -4,7 +4,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../../ground/unsent/unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState } from "../../../ground/unsent/unsent-state.ts";
-import { LONGEST_IN_STORAGE } from "../../../ground/unsent/unsent-store.ts";
+import { longestInStorage } from "../../../ground/unsent/unsent-store.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
@@ -146,7 +146,7 @@ export class UnsavedText {
     this.whileBusy(() => entries.put(key, { fingerprint, ...edit }, this.stored.heldId));
     this.stored.write(originOf(entries.stateOf(key)).id, text);
     // Local storage has no room for it.
-    if (edit.insertText.length > LONGEST_IN_STORAGE) void runtime.unsent.flush();
+    if (edit.insertText.length > longestInStorage) void runtime.unsent.flush();
   }
 
   private remove() {

@@ -6,7 +6,7 @@ import type { FileContent } from "../file-content.ts";
 import type { FileHost } from "./file-errors.ts";
 
 /** A computer of the cloud is up within seconds. */
-const PATIENCE_MS = 60_000;
+const patienceMs = 60_000;
 
 /** Has the computer woken on which a file lies, or waits for whoever does that. Answers whether it is up since then. */
 export async function wakeComputerOf(
@@ -25,7 +25,7 @@ export async function wakeComputerOf(
     () => signal.aborted || content.setStatusDetail(t`Waking computer...`),
   );
   await computerSettings.wakeIfAsleep(computerId);
-  await when(() => state() !== "waking", { timeout: PATIENCE_MS, signal }).catch(() => {});
+  await when(() => state() !== "waking", { timeout: patienceMs, signal }).catch(() => {});
   stopTelling();
   return state() === "online";
 }

@@ -20,7 +20,7 @@ import { planChecklistProgress } from "./plan-checklist.ts";
 import { type PlanControlMode, planControlMode } from "./plan-rules.ts";
 
 /** Whoever has waited longer for a thread no longer expects it to start by itself. */
-const OPENING_LIMIT_MS = 30_000;
+const openingLimitMs = 30_000;
 
 /** A plan file that is open, and the thread that works through it. */
 export class FilePlan {
@@ -83,7 +83,7 @@ export class FilePlan {
     const tab = containerId && this.showPlanControl && this.openLinkedThread();
     if (!tab) return;
     const isOpen = () => tab.content?.display.contentLoad.composerVisible ?? false;
-    await when(isOpen, { timeout: OPENING_LIMIT_MS }).catch(() => {});
+    await when(isOpen, { timeout: openingLimitMs }).catch(() => {});
     // It may have been pressed twice.
     if (!tab.content || !isOpen() || this.planControlMode !== mode) return;
     tab.threadMode.setMode(tab.threadId, "work");

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import {
-  MESSAGING_PROVIDER_NAMES,
+  messagingProviderNames,
   toMessagingProvider,
 } from "../../../conversation/thread/messaging-provider.ts";
 import { readJsonResponse } from "../../../ground/api/responses.ts";
@@ -28,7 +28,7 @@ export async function completeChatAppLink(runtime: AppRuntime, token: string): P
   const answer = await readJsonResponse<{ provider: string; backLink?: string }>(response);
   const provider = toMessagingProvider(answer.provider);
   if (!provider) throw new Error(`Unknown chat app ${answer.provider}`);
-  const app = MESSAGING_PROVIDER_NAMES[provider];
+  const app = messagingProviderNames[provider];
   if (!answer.backLink) {
     toast.success(t`You're all set. Tovane is answering in your ${app} chat.`);
     return;

@@ -12,7 +12,7 @@ import type { OpenOptions } from "../open-defaults.ts";
 import type { PaneNavigation } from "./pane-navigation.ts";
 
 /** What a device shows that works as a computer; all else belongs to a user. */
-const ROUTES_OF_COMPUTER: readonly DeepLinkRoute["type"][] = [
+const routesOfComputer: readonly DeepLinkRoute["type"][] = [
   "browser-tab",
   "terminal",
   "tab",
@@ -28,7 +28,7 @@ export async function resolveOpenRoute(
 ): Promise<unknown> {
   const { apps, automations, computerSettings, customize, session, settings, space, tabs } =
     runtime;
-  if (session.isLoggedInAsComputer && !ROUTES_OF_COMPUTER.includes(route.type)) {
+  if (session.isLoggedInAsComputer && !routesOfComputer.includes(route.type)) {
     throw new Error(t`Sign in to open this link.`);
   }
   const open = <Type extends TabType>(config: TabConfig & { type: Type }) =>

@@ -18,11 +18,11 @@ const texts: Record<TabType, [title: string, description: string]> = {
   "browser-adblock": ["Browser ad blocker", "Tovane browser ad-blocking status and controls."],
 };
 
-export const TAB_TYPES = Object.keys(texts) as TabType[];
+export const tabTypes = Object.keys(texts) as TabType[];
 
 /** Its texts are for the agent, and so are not translated. */
 export const tabTypeRegistry = Object.fromEntries(
-  TAB_TYPES.map((type) => [type, { type, title: texts[type][0], description: texts[type][1] }]),
+  tabTypes.map((type) => [type, { type, title: texts[type][0], description: texts[type][1] }]),
 ) as Record<TabType, { type: TabType; title: string; description: string }>;
 
 const singletonIds: Record<SingletonTabType, string> = {

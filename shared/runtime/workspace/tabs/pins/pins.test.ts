@@ -5,7 +5,7 @@ import { memoryStorage } from "../../../testing.ts";
 import { fileConfig, startPanes, startStrip } from "../../panes/testing.ts";
 import { pinMatchesConfig } from "./pinned-item.ts";
 
-const PINS_KEY = "pane-pins:tabs:user:u:a:work";
+const pinsKey = "pane-pins:tabs:user:u:a:work";
 const app = { type: "app", spaceId: "a", appId: "x", appName: "X" } as const;
 const logs = { ...app, type: "app-logs", logSourceId: "l", follow: true } as const;
 const page = { type: "browser", url: "https://a.test/" } as const;
@@ -84,8 +84,8 @@ test("pins are written once, under their own space, without a file's text, and r
   tabs.pinConfig({ ...fileConfig("a.md"), text: "secret" }, "a");
   tabs.pinConfig({ type: "vault" }, "b");
   vi.advanceTimersByTime(100);
-  expect(set.mock.calls.filter(([key]) => key === PINS_KEY)).toHaveLength(1);
-  expect(storage.get(PINS_KEY)).not.toContain("secret");
+  expect(set.mock.calls.filter(([key]) => key === pinsKey)).toHaveLength(1);
+  expect(storage.get(pinsKey)).not.toContain("secret");
 
   tabs.reorderPins(0, 1);
   goTo("b");
@@ -95,7 +95,7 @@ test("pins are written once, under their own space, without a file's text, and r
   expect(titles()).toEqual(["b", "a"]);
 
   goTo(null);
-  storage.set(PINS_KEY, storage.get(PINS_KEY)?.replace("vault", "unknown") ?? "");
+  storage.set(pinsKey, storage.get(pinsKey)?.replace("vault", "unknown") ?? "");
   goTo("a");
   expect(titles()).toEqual(["a"]);
 });

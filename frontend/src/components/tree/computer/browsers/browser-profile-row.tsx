@@ -8,9 +8,9 @@ import {
   wantsVerification,
 } from "#shared/runtime/computers/browsers/browser-profile.ts";
 import {
-  BUILT_IN_BROWSER,
   browserProvider,
-  CLOUD_BROWSER,
+  builtInBrowser,
+  cloudBrowser,
 } from "#shared/runtime/computers/browsers/browser-providers.ts";
 import type { ComputerBrowsers } from "#shared/runtime/computers/browsers/computer-browsers.ts";
 import { openBrowserSession } from "#shared/runtime/computers/browsers/new-session.ts";
@@ -38,7 +38,7 @@ export const BrowserProfileRow = observer(function BrowserProfileRow({
 }: BrowserProfileRowProps) {
   const { id, name, provider } = profile;
   const { canCreateSession, label } = browserProvider(provider);
-  const isBuiltIn = provider === BUILT_IN_BROWSER;
+  const isBuiltIn = provider === builtInBrowser;
   const isDisconnecting = browsers.menus.isDisconnecting(profile);
   const sessions = browsers.sessionsOf(profile);
   const { actions, question } = useAskingActions(browsers.menus.profile(profile));
@@ -152,12 +152,12 @@ export function newSessionItem(request: BrowserRequest | null, onClick: () => vo
 
 function profileDetail(profile: Profile, isDisconnecting: boolean): string | undefined {
   if (isDisconnecting) return t`· Disconnecting…`;
-  const isBuiltIn = profile.provider === BUILT_IN_BROWSER;
+  const isBuiltIn = profile.provider === builtInBrowser;
   const detail = isBuiltIn ? browserProxyOf(profile).statusLabel : browserControlLabel(profile);
   return detail ? `· ${detail}` : undefined;
 }
 
 function providerDescription(provider: string): string | undefined {
-  if (provider === BUILT_IN_BROWSER) return t`Built-in browser for AI web tasks`;
-  return provider === CLOUD_BROWSER ? t`Cloud browser for AI automation` : undefined;
+  if (provider === builtInBrowser) return t`Built-in browser for AI web tasks`;
+  return provider === cloudBrowser ? t`Cloud browser for AI automation` : undefined;
 }

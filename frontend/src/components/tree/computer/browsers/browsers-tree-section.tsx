@@ -107,7 +107,11 @@ const Browsers = observer(function Browsers({
 function useOwnBrowsers(): string[] {
   const [names, setNames] = useState<string[]>([]);
   useEffect(() => {
-    runtime.detectBrowsers().then(setNames, () => {});
+    runtime.detectBrowsers().then(
+      // Another empty list would draw all rows again.
+      (found) => found.length > 0 && setNames(found),
+      () => {},
+    );
   }, []);
   return names;
 }

@@ -27,7 +27,7 @@ export interface ActivityItem extends Partial<LineStats> {
   detail?: string;
 }
 
-const COMMAND_CHARS = 40;
+const commandChars = 40;
 
 // A reply that streams is summed up anew in every frame, though only its last run has changed.
 const items = new WeakMap<Segment, ActivityItem>();
@@ -71,7 +71,7 @@ function detailOf(kind: ActivityKind, name: string, input: JsonRecord): string |
     const command = field("command") ?? field("cmd");
     if (!command) return name.replaceAll("_", " ");
     if (kind !== "running") return command;
-    return commandNamesSummary(command) || truncateLabel(command, COMMAND_CHARS);
+    return commandNamesSummary(command) || truncateLabel(command, commandChars);
   }
   const path = kind === "searching" ? undefined : field("path");
   if (path) return lastPathSegment(displayFilePath(path));

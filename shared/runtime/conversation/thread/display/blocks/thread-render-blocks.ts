@@ -28,7 +28,7 @@ interface ListFacts {
   locale: string | undefined;
 }
 
-const NO_ROWS: Rows = [];
+const noRows: Rows = [];
 
 /**
  * The transcript as one list of rows. The settled messages and the live reply are built apart, so
@@ -42,7 +42,7 @@ export class ThreadRenderBlocks {
   private readonly slices = new Map<string, Slice>();
   /** The segments with which replies have begun whose earlier steps were not loaded. */
   private readonly firstSegmentKeys = new Set<string>();
-  private list = NO_ROWS;
+  private list = noRows;
 
   constructor(private readonly display: ThreadDisplay) {}
 
@@ -153,7 +153,7 @@ export class ThreadRenderBlocks {
 
   @computed private get liveRows(): Rows {
     const { live } = this.display.messageViews;
-    return live ? this.rowsOf(live, this.listFacts) : NO_ROWS;
+    return live ? this.rowsOf(live, this.listFacts) : noRows;
   }
 
   private rowsOf({ message, index }: MessageView, facts: ListFacts): Rows {

@@ -18,7 +18,7 @@ export interface ModelBadge {
   subtitle: string;
 }
 
-const NO_LINKS: readonly LinkChipView[] = [];
+const noLinks: readonly LinkChipView[] = [];
 
 /** What is told about a message beside its words. */
 export class ThreadMessageMeta {
@@ -38,9 +38,9 @@ export class ThreadMessageMeta {
   /** The pages that a reply has used, once it has ended. */
   messageLinksFor(messageId: string): readonly LinkChipView[] {
     const { display } = this;
-    if (display.turnStatus.isMessageCurrentlyStreaming(messageId)) return NO_LINKS;
+    if (display.turnStatus.isMessageCurrentlyStreaming(messageId)) return noLinks;
     const view = display.messageViewFor(messageId);
-    return view?.message.role === "assistant" && view.message.links ? view.node.links : NO_LINKS;
+    return view?.message.role === "assistant" && view.message.links ? view.node.links : noLinks;
   }
 
   /** As it is now: a view that calls this is not drawn again while a reply streams. */

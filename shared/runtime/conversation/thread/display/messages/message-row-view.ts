@@ -17,7 +17,7 @@ import {
   systemNotificationTarget,
 } from "./system-notification.ts";
 
-const NONE: readonly never[] = [];
+const none: readonly never[] = [];
 
 /**
  * All that the rows of a message show. Its members are live: an observer is drawn again for those
@@ -37,8 +37,8 @@ export class MessageRowView {
   ) {
     this.id = first.message.id;
     this.role = first.message.role;
-    this.findMatches = find.findMatches ?? NONE;
-    this.findRanges = find.findRanges ?? NONE;
+    this.findMatches = find.findMatches ?? none;
+    this.findRanges = find.findRanges ?? none;
   }
 
   get message(): ThreadMessage {
@@ -62,7 +62,7 @@ export class MessageRowView {
   }
 
   @computed get files(): readonly ChatFileRef[] {
-    return this.message.files ?? NONE;
+    return this.message.files ?? none;
   }
 
   @computed get timestamp(): number {
@@ -114,7 +114,7 @@ export class MessageRowView {
   }
 
   get sendFiles(): readonly PendingSendFile[] {
-    return (this.role === "user" && this.thread?.runtime.send.pendingFilesFor(this.id)) || NONE;
+    return (this.role === "user" && this.thread?.runtime.send.pendingFilesFor(this.id)) || none;
   }
 
   @computed get showStop(): boolean {

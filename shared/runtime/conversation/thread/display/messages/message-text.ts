@@ -4,11 +4,11 @@ import { capitalized } from "../../../models/model-ids.ts";
 import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
 import { isToolCall, type Segment, type ToolCallSegment } from "../../records/segments.ts";
 
-const COPIED_INPUT_KEYS = 4;
-const COPIED_INPUT_CHARS = 200;
-const COPIED_RESULT_CHARS = 300;
-const PROMPT_MESSAGES = 6;
-const PROMPT_CHARS = 1500;
+const copiedInputKeys = 4;
+const copiedInputChars = 200;
+const copiedResultChars = 300;
+const promptMessages = 6;
+const promptChars = 1500;
 
 /** What "Copy" gives: the words of a message and a sketch of its calls, without its thoughts. */
 export function transcriptToText(segments: readonly Segment[]): string {
@@ -23,15 +23,15 @@ export function transcriptToText(segments: readonly Segment[]): string {
 
 function toolCallToText({ name, input, status, errorText, result }: ToolCallSegment): string {
   const lines = [`[${capitalized(name.replaceAll("_", " "))}]`];
-  for (const [key, value] of Object.entries(input).slice(0, COPIED_INPUT_KEYS)) {
-    if (typeof value !== "string" || value.length > COPIED_INPUT_CHARS) continue;
+  for (const [key, value] of Object.entries(input).slice(0, copiedInputKeys)) {
+    if (typeof value !== "string" || value.length > copiedInputChars) continue;
     lines.push(`${key}: ${value}`);
   }
   if (status === "error" && errorText) {
     lines.push(t`Error: ${errorText}`);
   } else if (result) {
     const whole = typeof result === "string" ? result : JSON.stringify(result);
-    const text = truncateLabel(whole, COPIED_RESULT_CHARS);
+    const text = truncateLabel(whole, copiedResultChars);
     lines.push(t`Result: ${text}`);
   }
   return lines.join("\n");
@@ -46,7 +46,7 @@ export function buildTranscriptionPrompt(
     const words = text.replace(/\s+/g, " ").trim();
     return words && `${speaker}: ${words}`;
   };
-  const said = messages.slice(-PROMPT_MESSAGES).map((one) => line(one.role, plainTextOf(one)));
+  const said = messages.slice(-promptMessages).map((one) => line(one.role, plainTextOf(one)));
   const lines = [...said, line("draft", draft)].filter(Boolean);
-  return lines.join("\n").slice(-PROMPT_CHARS).trim() || null;
+  return lines.join("\n").slice(-promptChars).trim() || null;
 }

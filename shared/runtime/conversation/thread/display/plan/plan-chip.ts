@@ -23,7 +23,7 @@ export interface PlanLiveView {
   contentPending: boolean;
 }
 
-const DEMO_PLAN = `# Panel chip experiment
+const demoPlan = `# Panel chip experiment
 
 - [x] Collapsed chips in one row
 - [ ] Expand replaces the chip stack
@@ -64,7 +64,7 @@ export class PlanChip {
   /** An open tab of the file knows more than the service: what the user has typed there. */
   @computed get liveView(): PlanLiveView {
     const { reference, file } = this;
-    const markdown = this.display.panelDemo ? DEMO_PLAN : this.openFile?.text;
+    const markdown = this.display.panelDemo ? demoPlan : this.openFile?.text;
     if (markdown || !reference) {
       return { markdown: markdown || null, missing: false, contentPending: false };
     }

@@ -8,7 +8,6 @@ import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { memoryStorage, replaceMembers } from "../../testing.ts";
 import { WebPage } from "../pages/web-page.ts";
 import { AdblockStore } from "./adblock-store.ts";
-import { DesktopAdblockStore } from "./desktop-adblock-store.ts";
 
 async function startDevices() {
   const { openDevice } = await startConversation();
@@ -19,15 +18,15 @@ async function startDevices() {
     /** By partition, what the shell was told last. */
     const told = new Map<string, AdblockSettings>();
     let tellBlocked: Parameters<BrowserBridge["onAdblockBlocked"]>[0] = () => {};
-    const bridge: Partial<BrowserBridge> = {
+    const bridge = {
       adblockRulesArtifactId: async () => null,
       adblockUpdateSettings: async (settings) => void told.set(settings.partition, settings),
       onAdblockBlocked(listener) {
         tellBlocked = listener;
         return () => {};
       },
-    };
-    const adblock = new DesktopAdblockStore(runtime, bridge as BrowserBridge);
+    } as Partial<BrowserBridge> as BrowserBridge;
+    const adblock = new AdblockStore(runtime, bridge);
     adblock.init();
     onTestFinished(() => adblock.close());
     const spaceId = runtime.space.currentSpaceId ?? "";
@@ -41,7 +40,7 @@ async function startDevices() {
       const { url: pageUrl = "" } = runtime.browser.viewTabs.get(browserTabId) ?? {};
       tellBlocked({ browserTabId, pageUrl, url: "https://ads.example/banner" });
     };
-    return { adblock, block, db: runtime.db, openPage, runtime, stored, told };
+    return { adblock, block, bridge, db: runtime.db, openPage, runtime, stored, told };
   };
   return [await open(), await open()] as const;
 }
@@ -66,13 +65,13 @@ test("what was blocked is counted for the site, and an incognito page leaves not
   const before = { ...safeSessionStorage };
   Object.assign(safeSessionStorage, memoryStorage());
   onTestFinished(() => void Object.assign(safeSessionStorage, before));
-  const [{ adblock, block, openPage, runtime, stored, told }] = await startDevices();
+  const [{ adblock, block, bridge, openPage, runtime, stored, told }] = await startDevices();
   await openPage("tab", "https://www.news.example/today");
   await openPage("hidden", "https://secret.example/", true);
   for (const id of ["tab", "tab", "hidden", "hidden", "hidden", "gone"]) block(id);
   await vi.waitFor(() => expect(adblock.blockedCount("hidden")).toBe(3));
   expect(adblock.panelSubtitle("tab")).toBe("2 trackers & ads blocked");
-  const afterReload = new AdblockStore(runtime);
+  const afterReload = new AdblockStore(runtime, bridge);
   expect(afterReload.blockedCount("tab")).toBe(2);
   expect(adblock.blockedTodayLabel).toBe("2");
   expect(adblock.recentActivity).toMatchObject([
