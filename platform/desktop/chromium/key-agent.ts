@@ -73,6 +73,13 @@ export function runKeyAgent(...agent: KeyAgent) {
     isAsking = false;
     clearTimeout(timer);
   };
+  /** Only with its first frame a document gives the keyboard to the field that it names for that. */
+  let isDrawn = false;
+  const noteDrawn = () => {
+    if (isClosed && !isDrawn) askNext();
+    isDrawn = true;
+  };
+  const awaitFrame = () => requestAnimationFrame(noteDrawn);
 
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
@@ -159,6 +166,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keypress", noteWritten, true);
   const notePointer = () => {
+    noteDrawn();
     if (!isAsking) return;
     isForPress = !hasKept;
     tell("pressed");
@@ -174,7 +182,11 @@ export function runKeyAgent(...agent: KeyAgent) {
     const [, , , state] = world.keyAgent as KeyAgent;
     if (target !== currentTarget || !state.waitsForTurn || isClosed) return;
     isClosed = true;
-    askNext();
+    if (isDrawn) return askNext();
+    if (document.readyState === "loading") addEventListener("DOMContentLoaded", awaitFrame);
+    else awaitFrame();
+    // Nobody may see it, or it goes on arriving.
+    setTimeout(noteDrawn, longestAnswerMs);
   });
 }
 
