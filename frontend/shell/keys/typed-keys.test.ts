@@ -141,3 +141,13 @@ test("the display holds what follows a view's chord until that has led the keybo
   await settle();
   expect(letGo).toHaveBeenCalled();
 });
+
+test("letters for a page that does not come are dropped, and the chord after them acts", async () => {
+  const { client, typedKeys, typed } = await openWindow();
+  const close = { ...letter("w"), control: true };
+  for (const key of [letter("a"), letter("Tab"), close, letter("b")]) typedKeys.keep(client, key);
+  await settle();
+  typedKeys.drop();
+  for (let asked = 0; asked < 3; asked++) typedKeys.ask(client);
+  expect(typed()).toEqual(["w", "b", ""]);
+});

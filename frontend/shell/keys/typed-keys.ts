@@ -88,6 +88,15 @@ export class TypedKeys {
     (this.row[0] ?? stretch).keys.splice(this.backCount++, 0, key);
   }
 
+  /** They were for a page that does not come. A chord is for the client, as is what follows it. */
+  drop() {
+    for (const { keys } of this.row) {
+      const chord = keys.findIndex(isChord);
+      keys.splice(0, chord < 0 ? keys.length : chord);
+      if (chord >= 0) return;
+    }
+  }
+
   /** The page has the keyboard. Until it is ready only a chord can act there. */
   ask(page: WebContents, isReady = true) {
     const { isLent, givesBack } = this.stretchOf(page);

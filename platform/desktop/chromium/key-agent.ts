@@ -73,6 +73,13 @@ export function runKeyAgent(...agent: KeyAgent) {
     isAsking = false;
     clearTimeout(timer);
   };
+  /** Only with its first frame a document gives the keyboard to the field that it names for that. */
+  let isDrawn = false;
+  const noteDrawn = () => {
+    if (isClosed && !isDrawn) askNext();
+    isDrawn = true;
+  };
+  const awaitFrame = () => requestAnimationFrame(noteDrawn);
 
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
@@ -159,7 +166,9 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keypress", noteWritten, true);
   const notePointer = ({ isTrusted }: Event) => {
-    if (!isTrusted || !isAsking) return;
+    if (!isTrusted) return;
+    noteDrawn();
+    if (!isAsking) return;
     isForPress = !hasKept;
     tell("pressed");
   };
@@ -177,7 +186,11 @@ export function runKeyAgent(...agent: KeyAgent) {
     const [, , , state] = world.keyAgent as KeyAgent;
     if (!isOfWindow(event) || !state.waitsForTurn || isClosed) return;
     isClosed = true;
-    askNext();
+    if (isDrawn) return askNext();
+    if (document.readyState === "loading") addEventListener("DOMContentLoaded", awaitFrame);
+    else awaitFrame();
+    // Nobody may see it, or it goes on arriving.
+    setTimeout(noteDrawn, longestAnswerMs);
   });
 }
 

@@ -254,7 +254,8 @@ export class ChromiumPage implements WebContents {
       this.reports.noteGiven(isElsewhere);
       window.keyboardPage = this;
       window.keyboardGivenAt = performance.now();
-      const lead = () => window.link.call("focus", this.id, isElsewhere);
+      const waitsForTurn = this.host.keys.waitsForTurn(this);
+      const lead = () => window.link.call("focus", this.id, isElsewhere, waitsForTurn);
       if (window.keepsKeys) window.returnKeys(lead).catch(lead);
       else lead();
     });

@@ -45,7 +45,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
   const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
-  useFocusOnShow(tab, isShown);
+  useFocusOnShow(tab, isShown, area);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
   usePasswordPanels(tab, place);
@@ -60,6 +60,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
     <Area
       ref={area}
       tabIndex={-1}
+      data-page-place=""
       data-web-page={showsPage || isLoading || undefined}
       onBlur={({ currentTarget }) => currentTarget.blur()}
     >
