@@ -41,12 +41,19 @@ journey(
     await expect.poll(() => field.inputValue()).toBe("to the app as before");
     expect(await textIn(box)).toBe("to the agent");
 
+    // The way through the window leads into the app, past its tab and the bar above it.
+    await editorOf(box).click();
+    for (let step = 0; step < 3; step++) await keyboard.press("F6");
+    await expect.poll(() => app.evaluate(() => document.hasFocus())).toBe(true);
+    await keyboard.type("!");
+    await expect.poll(() => field.inputValue()).toBe("to the app as before!");
+
     // What a key of the program opens gets the keyboard.
     await keyboard.press("Control+i");
     await expect.poll(() => textIn(box)).toContain("Improve yourself");
     await keyboard.type("learn");
     await expect.poll(() => textIn(box)).toContain("learn");
-    expect(await field.inputValue()).toBe("to the app as before");
+    expect(await field.inputValue()).toBe("to the app as before!");
     keyboard.close();
   },
 );
