@@ -70,6 +70,9 @@ export function goOnWriting(letter?: KeyboardEvent): boolean {
   return true;
 }
 
+/** Whether the next letter that nothing here takes leads into a web page or an app. */
+export const isWritingInView = () => writing !== null && writing.view !== null;
+
 function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   const { focus } = window.tovane ?? {};
   const { activeTab } = runtime.panes.activePane;

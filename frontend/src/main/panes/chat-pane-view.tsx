@@ -12,6 +12,7 @@ import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
+import { toggleWorkArea } from "./toggle-work-area.ts";
 import { useFoldedChat } from "./use-folded-chat.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
@@ -55,7 +56,7 @@ export const ChatPaneView = observer(function ChatPaneView() {
       collapseAt={collapseWidth}
       onCollapse={() => panes.setPaneMaximized("work", true)}
       peerCollapseAt={collapseWidth}
-      onPeerCollapse={() => panes.setWorkVisible(false)}
+      onPeerCollapse={toggleWorkArea}
       showHandleIndicator={false}
       handleOffsetPx={1}
       dragHandleProps={dividerMarker}

@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type FocusEvent, type RefObject, useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
-import { Unseen } from "../../components/unseen.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
+import { WayIntoView } from "../native-view/way-into-view.tsx";
 import { EmptyPage } from "./empty-page/empty-page.tsx";
 import { PageError } from "./page-error.tsx";
 import { usePasswordPanels } from "./passwords/use-password-panels.ts";
@@ -27,10 +27,6 @@ const Place = styled.div`
   &[aria-hidden="true"] {
     visibility: hidden;
   }
-`;
-
-const Way = styled(Unseen)`
-  pointer-events: none;
 `;
 
 interface PageAreaProps {
@@ -65,22 +61,11 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
       onBlur={({ currentTarget }) => currentTarget.blur()}
     >
       <Place ref={place} data-webcontents-host="" aria-hidden={!showsPage} />
-      {showsPage && <WayIntoPage browserTabId={browserTabId} />}
+      {showsPage && (
+        <WayIntoView name={t`Web page`} onEnter={() => browser.focusPage(browserTabId)} />
+      )}
       <PageError tab={tab} />
       <EmptyPage tab={tab} onLeave={() => area.current?.focus()} />
     </Area>
   );
 });
-
-/** F6 leads through the parts of the window, and from here on into the page. */
-function WayIntoPage({ browserTabId }: { browserTabId: string }) {
-  const enter = ({ currentTarget }: FocusEvent<HTMLElement>) => {
-    currentTarget.blur();
-    runtime.browser.focusPage(browserTabId);
-  };
-  return (
-    <Way data-region="web-page">
-      <button type="button" aria-label={t`Web page`} onFocus={enter} />
-    </Way>
-  );
-}
