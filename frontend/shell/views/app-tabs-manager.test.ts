@@ -70,8 +70,8 @@ test("views that lie where they should are not touched", async () => {
   expect(touched()).toBe(2);
 });
 
-test("an app in full screen gets the whole window, until that leaves it", async () => {
-  const { host, tovane, window, show } = await openWindow();
+test("an app in full screen gets the whole window, until that or its tab leaves it", async () => {
+  const { app, host, tovane, window, show } = await openWindow();
   const heard: unknown[] = [];
   tovane.browser.onHtmlFullScreen((event) => heard.push(event));
   const view = await show("a");
@@ -82,9 +82,14 @@ test("an app in full screen gets the whole window, until that leaves it", async 
   expect(view.getBounds()).toEqual({ x: 0, y: 0, width, height });
   window.setFullScreen(false);
   expect(view.getBounds()).toEqual(place);
-  const scripts = argumentsOf(host, "executeJavaScript").flat();
-  expect(scripts.at(-1)).toContain("exitFullscreen");
+  const exits = () =>
+    String(argumentsOf(host, "executeJavaScript")).split("exitFullscreen").length - 1;
+  expect(exits()).toBe(1);
   expect(heard).toEqual([{ tabId: "a", isFullScreen: true }]);
+
+  host.fire(view.page, "filling-changed", true);
+  await app.hideView({ tabId: "a" });
+  expect(exits()).toBe(2);
 });
 
 test("an app that hangs says so, and is loaded anew in another process", async () => {

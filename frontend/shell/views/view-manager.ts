@@ -89,6 +89,8 @@ export abstract class ViewManager
 
   hideView(tabId: string) {
     this.visibleTabIds.delete(tabId);
+    // Else it would lie over whatever shows instead.
+    if (this.fillsWindow(tabId)) this.leaveFullScreen(tabId);
     reconcile(this);
   }
 
