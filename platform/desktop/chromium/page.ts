@@ -75,8 +75,8 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
-  /** Typed while the page hangs; null while it answers. */
-  private waitingKeys: TypedKey[] | null = null;
+  /** What was typed while the page hung. */
+  private readonly waitingKeys: TypedKey[] = [];
   decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -263,7 +263,6 @@ export class ChromiumPage implements WebContents {
   takeKeysWhileHanging() {
     if (this.options.bridge !== undefined) return;
     const { link } = this.place.window;
-    this.waitingKeys ??= [];
     link.call("standIn", this.id, true);
     if (this.isFocused()) link.call("focus", this.id, false);
   }
@@ -271,14 +270,14 @@ export class ChromiumPage implements WebContents {
   async returnWaitingKeys() {
     if (this.options.bridge !== undefined) return;
     const { window } = this.place;
-    const keys = this.waitingKeys ?? [];
-    this.waitingKeys = null;
+    // The last of them come before the answer.
     await window.link.call("standIn", this.id, false);
+    const keys = this.waitingKeys.splice(0);
     if (keys.length > 0) typeAgain(await this.target.session, keys);
   }
 
   keepWhileHanging(key: TypedKey) {
-    this.waitingKeys?.push(key);
+    this.waitingKeys.push(key);
   }
 
   isFocused() {
