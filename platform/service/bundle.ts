@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
 import { type BuildOptions, build } from "esbuild";
@@ -51,7 +51,7 @@ async function makeEmptyDatabase(program: string, folder: string) {
   if (existsSync(madeBy) && readFileSync(madeBy, "utf8") === version) return;
   rmSync(folder, { recursive: true, force: true });
   const unfinished = `${folder}-${process.pid}`;
-  const postgres = new Worker(program, { workerData: unfinished });
+  const postgres = new Worker(resolve(program), { workerData: unfinished });
   await once(postgres, "message");
   postgres.postMessage(null);
   await once(postgres, "exit");
