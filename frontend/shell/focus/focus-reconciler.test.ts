@@ -158,6 +158,13 @@ test.each([
   expect(owner()).toBe(last);
 });
 
+test("a key of a view leads to the client also when nobody has told that the view has the keyboard", async () => {
+  const { reconciler, moves } = await openWindow();
+  const movesBefore = moves();
+  reconciler.lendToClient();
+  expect(moves()).toBe(movesBefore + 1);
+});
+
 test("a key that opens a panel leaves no trace once that has closed", async () => {
   const { pages, reconciler, owner } = await openWindow();
   pages[board].focus();

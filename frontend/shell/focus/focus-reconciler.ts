@@ -137,7 +137,8 @@ export class FocusReconciler {
 
   /** Until `settle`, or until something else says where the user works on. */
   lendToClient() {
-    if (this.ownerKey === client) return;
+    // The view that has sent the key may have got the keyboard without a word.
+    if (this.ownerKey === client) return this.reapply("shortcut", { force: true });
     this.isLent = true;
     this.reapply("shortcut");
   }
