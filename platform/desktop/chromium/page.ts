@@ -76,8 +76,9 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
-  /** Typed while the page hangs, and for which site; null while it answers. */
-  private waiting: { keys: TypedKey[]; origin: string | null } | null = null;
+  /** What was typed while the page hung, and for which site. */
+  private readonly waitingKeys: TypedKey[] = [];
+  private waitingFor: string | null = null;
   decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -265,7 +266,7 @@ export class ChromiumPage implements WebContents {
   takeKeysWhileHanging() {
     if (this.options.bridge !== undefined) return;
     const { link } = this.place.window;
-    this.waiting ??= { keys: [], origin: originOf(this.loads.url) };
+    if (this.waitingKeys.length === 0) this.waitingFor = originOf(this.loads.url);
     link.call("standIn", this.id, true);
     if (this.isFocused()) link.call("focus", this.id, false);
   }
@@ -273,17 +274,18 @@ export class ChromiumPage implements WebContents {
   async returnWaitingKeys() {
     if (this.options.bridge !== undefined) return;
     const { window } = this.place;
-    const { keys, origin } = this.waiting ?? { keys: [], origin: null };
-    this.waiting = null;
+    // The last of them come before the answer.
     await window.link.call("standIn", this.id, false);
+    const keys = this.waitingKeys.splice(0);
     if (keys.length === 0) return;
+    const origin = this.waitingFor;
     // Another may have taken its place, of which the program has not heard yet.
     const shown = await this.executeJavaScript("location.href").catch(() => "");
     if (originOf(String(shown)) === origin) typeAgain(await this.target.session, keys);
   }
 
   keepWhileHanging(key: TypedKey) {
-    this.waiting?.keys.push(key);
+    this.waitingKeys.push(key);
   }
 
   isFocused() {

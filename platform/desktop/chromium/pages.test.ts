@@ -258,17 +258,20 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await (window as ChromiumWindow).link["session"];
   const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
-  await expect
-    .poll(async () => (await session.send("Runtime.evaluate", hasKeys)).result.value)
-    .toBe("DIV");
-  for (const key of "wmilk") {
-    const pressed = key === "w" ? { key, modifiers: 2 } : { key, text: key };
-    await session.send("Input.dispatchKeyEvent", { type: "keyDown", ...pressed });
-  }
+  const keyboard = async () => (await session.send("Runtime.evaluate", hasKeys)).result.value;
+  await expect.poll(keyboard).toBe("DIV");
+  const press = (key: string, pressed = { text: key } as object) =>
+    session.send("Input.dispatchKeyEvent", { type: "keyDown", key, ...pressed });
+  await press("w", { modifiers: 2 });
+  for (const key of "milk") await press(key);
   expect(await acted).toBe("w");
   answerHeld();
+  // Also those that come while the page gets the others.
+  let laterCount = 0;
+  const goOn = () => Promise.all(Array.from({ length: 20 }, () => ++laterCount && press("s")));
+  while ((await keyboard()) === "DIV") await goOn();
   const typed = () => page.executeJavaScript("document.querySelector('input').value");
-  await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
+  await vi.waitFor(async () => expect(await typed()).toHaveLength(4 + laterCount), busyMs);
 });
 
 test("what waits for a page that hangs is not for another site that comes in its place", async () => {

@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
+import { followStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import {
   ResizableContainer,
@@ -40,6 +41,8 @@ export const ChatPaneView = observer(function ChatPaneView() {
   const { panes } = runtime;
   const { visible, maximized, layoutAnimated } = panes.work;
   const divider = useRef<ResizableContainerHandle>(null);
+  // Before the work area tells of a view that has the keyboard.
+  useLayoutEffect(followStrayLetters, []);
   useFoldedChat(maximized);
   return (
     <ResizableContainer
