@@ -95,6 +95,8 @@ test("what is typed while the page loads anew waits for the next document", asyn
   const { host, shellWindow, page, pass } = setUp(true);
   shellWindow.window.show();
   await pass(250);
+  // The system has yet to tell that the window has the keyboard.
+  shellWindow.window.blur();
   const steps: string[] = [];
   vi.spyOn(shellWindow.window, "keepKeys").mockImplementation(() => void steps.push("keep"));
   vi.spyOn(page, "focus").mockImplementation(() => void steps.push("return"));

@@ -218,7 +218,9 @@ export class PageLoader {
   }
 
   private keepKeys() {
-    if (this.keepsKeys || !this.page.isFocused()) return;
+    // Whether the window itself has it, the system may tell later.
+    const hasKeyboard = this.owner.focusReconciler.ownerPage === this.page;
+    if (this.keepsKeys || !hasKeyboard) return;
     this.keepsKeys = true;
     this.owner.window.keepKeys();
   }
