@@ -257,21 +257,28 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   page.executeJavaScript(hold).catch(() => {});
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await (window as ChromiumWindow).link["session"];
-  const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
-  const keyboard = async () => (await session.send("Runtime.evaluate", hasKeys)).result.value;
+  const evaluate = async (expression: string) =>
+    (await session.send("Runtime.evaluate", { expression, returnByValue: true })).result.value;
+  const keyboard = () => evaluate("document.activeElement.tagName");
   await expect.poll(keyboard).toBe("DIV");
   const press = (key: string, pressed = { text: key } as object) =>
     session.send("Input.dispatchKeyEvent", { type: "keyDown", key, ...pressed });
   await press("w", { modifiers: 2 });
   for (const key of "milk") await press(key);
   expect(await acted).toBe("w");
+  // Also those that come while the page gets the others. Once it has the keyboard, only real keys would reach it.
+  await evaluate(`heldCount = 0; addEventListener("keydown", () => {
+    if (document.activeElement.tagName === "DIV") heldCount += 1;
+  }, true)`);
   answerHeld();
-  // Also those that come while the page gets the others.
-  let laterCount = 0;
-  const goOn = () => Promise.all(Array.from({ length: 20 }, () => ++laterCount && press("s")));
+  const goOn = () => Promise.all(Array.from({ length: 20 }, () => press("s")));
   while ((await keyboard()) === "DIV") await goOn();
+  const all = 4 + Number(await evaluate("heldCount"));
   const typed = () => page.executeJavaScript("document.querySelector('input').value");
-  await vi.waitFor(async () => expect(await typed()).toHaveLength(4 + laterCount), busyMs);
+  await vi.waitFor(
+    async () => expect(String(await typed()).length).toBeGreaterThanOrEqual(all),
+    busyMs,
+  );
 });
 
 test("what waits for a page that hangs is not for another site that comes in its place", async () => {
