@@ -616,7 +616,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         "Content-Type": "text/html",
         "WWW-Authenticate": 'Basic realm="Wiki"',
       });
-      response.end("<form><input autofocus name=name><input name=password><button>");
+      // Its fields come later than the document.
+      response.write(`<title>Site</title>${" ".repeat(2000)}`);
+      const form = "<form><input autofocus name=name><input name=password><button>";
+      setTimeout(() => response.end(form), 700);
     });
     await new Promise<void>((resolve) => void site.listen(0, "127.0.0.1", resolve));
     onTestFinished(() => void site.close());
@@ -641,7 +644,8 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       window.typeAgain(typed.shift() ?? []);
     });
     const { port } = site.address() as AddressInfo;
-    await view.page.loadURL(`http://127.0.0.1:${port}/`).catch(() => {});
+    view.page.loadURL(`http://127.0.0.1:${port}/`).catch(() => {});
+    await vi.waitFor(() => expect(view.page.getURL()).toContain(`${port}`), busyMs);
     view.setBounds(place);
     view.page.focus();
     const answer = status === 401 ? "ada:secret" : "/?name=ada&password=secret";
