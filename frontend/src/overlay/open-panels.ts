@@ -88,6 +88,11 @@ export class OpenPanels {
     this.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
   }
 
+  /** On the desktop a press that closes a menu reaches nothing else, and yet says where the user goes on. */
+  tellPressBeside({ detail }: CustomEvent<{ originalEvent: PointerEvent }>) {
+    if (!this.host.inline) this.tellPress(detail.originalEvent);
+  }
+
   /** Closes a panel from inside; one that is locked only its opener can close. */
   dismiss(panelId: string, reason: PanelCloseReason) {
     const spec = this.find(panelId);

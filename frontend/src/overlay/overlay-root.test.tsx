@@ -159,7 +159,7 @@ test("a press on a panel that leaves the page usable is for what lies below, but
 });
 
 test.each([
-  ["above the page, where nothing else hears of it", false, ["panel:press", "close menu dismiss"]],
+  ["above the page, which hears of it by this alone", false, ["panel:press", "close menu dismiss"]],
   ["in the page, which hears of it too", true, ["close menu dismiss"]],
 ])("a press beside a menu %s", async (_, inline, told) => {
   await draw({ inline });

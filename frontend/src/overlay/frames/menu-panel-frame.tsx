@@ -71,10 +71,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         onCloseAutoFocus={returnFocus}
         // The menu hands this on to its focus scope, though its own type leaves it out.
         {...{ onOpenAutoFocus: takeFocus }}
-        // On the desktop it reaches nothing but the menu, and yet says where the user goes on.
-        onPointerDownOutside={({ detail }) => {
-          if (!panels.host.inline) panels.tellPress(detail.originalEvent);
-        }}
+        onPointerDownOutside={(event) => panels.tellPressBeside(event)}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}
