@@ -82,6 +82,17 @@ export class OpenPanels {
     this.host.emit(event);
   }
 
+  /** Of a press here that was meant for what lies below. Its opener's page goes by the place. */
+  tellPress({ clientX, clientY }: { clientX: number; clientY: number }) {
+    const { x, y } = this.hostBounds?.view ?? { x: 0, y: 0 };
+    this.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
+  }
+
+  /** On the desktop a press that closes a menu reaches nothing else, and yet says where the user goes on. */
+  tellPressBeside({ detail }: CustomEvent<{ originalEvent: PointerEvent }>) {
+    if (!this.host.inline) this.tellPress(detail.originalEvent);
+  }
+
   /** Closes a panel from inside; one that is locked only its opener can close. */
   dismiss(panelId: string, reason: PanelCloseReason) {
     const spec = this.find(panelId);

@@ -158,6 +158,18 @@ test("a press on a panel that leaves the page usable is for what lies below, but
   expect([...told, await press("p")]).toEqual([["panel:press"], [], []]);
 });
 
+test.each([
+  ["above the page, which hears of it by this alone", false, ["panel:press", "close menu dismiss"]],
+  ["in the page, which hears of it too", true, ["close menu dismiss"]],
+])("a press beside a menu %s", async (_, inline, told) => {
+  await draw({ inline });
+  await open(menu("menu", []));
+  // The menu listens once the press that has opened it is over.
+  await act(() => new Promise((resolve) => setTimeout(resolve)));
+  const press = new PointerEvent("pointerdown", { bubbles: true, pointerType: "mouse" });
+  expect(await during(() => document.body.dispatchEvent(press))).toEqual(told);
+});
+
 test("answers each open once its content is there, also one that replaces a panel", async () => {
   await draw();
   expect(await open(dialog("a"))).toEqual(["opened a"]);

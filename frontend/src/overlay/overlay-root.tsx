@@ -74,16 +74,13 @@ function ComingPanel({ panel, panels }: { panel: OpenPanel; panels: OpenPanels }
   return takesText(spec) && <EarlyText />;
 }
 
-/** The opener's page goes by what lies below. */
 function tellPress(event: PointerEvent, panels: OpenPanels) {
-  const { clientX, clientY, defaultPrevented, target } = event;
+  const { defaultPrevented, target } = event;
   const isTaken =
     defaultPrevented ||
     (target as Element).closest(`${buttons}, ${textFields}`) ||
     panels.list.some(({ spec }) => isInteractivePanel(spec));
-  if (isTaken) return;
-  const { x, y } = panels.hostBounds?.view ?? { x: 0, y: 0 };
-  panels.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
+  if (!isTaken) panels.tellPress(event);
 }
 
 function keepPageFromScrolling(): Disposer {

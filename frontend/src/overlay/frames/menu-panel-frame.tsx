@@ -71,6 +71,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
         onCloseAutoFocus={returnFocus}
         // The menu hands this on to its focus scope, though its own type leaves it out.
         {...{ onOpenAutoFocus: takeFocus }}
+        onPointerDownOutside={(event) => panels.tellPressBeside(event)}
         onInteractOutside={(event) => {
           if (isInsideModelInfoCard(event.target)) event.preventDefault();
         }}

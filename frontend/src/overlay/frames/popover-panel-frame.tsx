@@ -17,9 +17,6 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
   const callbacks = contentCallbacks(spec, panels);
   const returnFocus = useReturnFocusToPanel();
   const panel = useRef<HTMLDivElement>(null);
-  const keepUnless = (mayDismiss: boolean | undefined) => (event: Event) => {
-    if (mayDismiss === false) event.preventDefault();
-  };
 
   const Surface = spec.shellChrome === false ? BarePopoverContent : PopoverContent;
   return (
@@ -43,8 +40,13 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
           if (spec.focusOnOpen === false) event.preventDefault();
         }}
         onCloseAutoFocus={returnFocus}
-        onPointerDownOutside={keepUnless(spec.dismissOnInteractOutside)}
-        onFocusOutside={keepUnless(spec.dismissOnFocusOutside)}
+        onPointerDownOutside={(event) => {
+          if (spec.dismissOnInteractOutside === false) event.preventDefault();
+          else panels.tellPressBeside(event);
+        }}
+        onFocusOutside={(event) => {
+          if (spec.dismissOnFocusOutside === false) event.preventDefault();
+        }}
       >
         <FocusKeeper panel={panel} />
         <Content
