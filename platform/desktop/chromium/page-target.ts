@@ -11,7 +11,7 @@ import { scriptOf } from "./injected.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { blankPage, type OpenedWindow } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
-import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
+import { agentWorld, runPageAgent, runPlaceAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./partition-storage.ts";
@@ -30,7 +30,7 @@ export class PageTarget {
   id = "";
   hasCrashed = false;
   /** Its process would never answer what has been asked so far. */
-  private isBeingMade = true;
+  isBeingMade = true;
   /** Where the agent of the page's own document runs. */
   agentContext = { id: 0, uniqueId: "" };
   /** The embedded frames of the same site, by the context of their agent. */
@@ -199,6 +199,7 @@ export class PageTarget {
     };
     await page.session.storage.join(this.storage);
     this.isBeingMade = false;
+    page.place.window.layout.change();
     return session;
   }
 
@@ -322,6 +323,11 @@ export class PageTarget {
       this.page.beside.follow(session),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        source: scriptOf(runPlaceAgent),
+        worldName: agentWorld,
+        runImmediately: true,
+      }),
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source,
         worldName: agentWorld,
