@@ -1,5 +1,7 @@
-import { expect, test } from "vitest";
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
 import { createMemoryHost } from "#platform/desktop/memory/host.ts";
+import { writeFirstLetters } from "./beside/first-letters.ts";
 import { keepFirstLetters } from "./first-letters.ts";
 
 const named = "https://a.example/sign-in";
@@ -25,4 +27,18 @@ test.each([
   host.fire(page, "did-navigate", arrived, 200, "OK");
   await new Promise(setImmediate);
   expect(scripts.some((script) => script.includes('"pass"'))).toBe(isWritten);
+});
+
+test("a site to which the page has led on meanwhile gets nothing", () => {
+  const write = vi.fn();
+  Object.assign(document, { execCommand: write });
+  const field = document.createElement("textarea");
+  document.body.append(field);
+  // This document doesn't know what can be written in.
+  Object.assign(field, { matches: () => true });
+  field.focus();
+  writeFirstLetters("pass", "https://a.example");
+  expect(write).not.toHaveBeenCalled();
+  writeFirstLetters("pass", location.origin);
+  expect(write).toHaveBeenCalledWith("insertText", false, "pass");
 });

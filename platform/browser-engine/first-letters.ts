@@ -30,7 +30,7 @@ export function keepFirstLetters(page: WebContents) {
       for (const stop of stops) stop();
       const isNamed = /^http/.test(url) && originOf(url) === namedOrigin;
       if (letters && isNamed && Date.now() - typedAt < longestWaitMs) {
-        run(page, scriptOf(writeFirstLetters, letters));
+        run(page, scriptOf(writeFirstLetters, letters, namedOrigin));
       }
     }),
   ];

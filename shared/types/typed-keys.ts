@@ -20,6 +20,8 @@ export interface TypedKeysBridge {
   ask(isReady: boolean): void;
   /** False while a key may yet lead the keyboard elsewhere: the display holds all others until then, if it can. */
   settle(isSettled: boolean): void;
+  /** What has been kept up to the next chord is for nobody any more. */
+  drop(): void;
   /** The page has lost the keyboard. */
   leave(): void;
 }

@@ -4,7 +4,7 @@ import type { DesktopProgram } from "./desktop-program.ts";
 
 const keyCodes: Record<string, number> = {
   ...{ Tab: 9, Enter: 13, Shift: 16, Control: 17, Escape: 27, ArrowLeft: 37, ArrowRight: 39 },
-  ...{ F12: 123, ":": 186, "-": 189, ".": 190, "/": 191 },
+  ...{ F6: 117, F12: 123, ":": 186, "-": 189, ".": 190, "/": 191 },
 };
 
 /** The Latin letters in whose places these lie. */

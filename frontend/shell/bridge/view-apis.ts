@@ -65,6 +65,7 @@ export function createTypedKeysApi(transport: BridgeTransport): TypedKeysBridge 
     keep: (key, isBack) => transport.message("keys:keep", { key, isBack }),
     ask: (isReady) => transport.message("keys:ask", isReady),
     settle: (isSettled) => transport.message("keys:settle", isSettled),
+    drop: () => transport.message("keys:drop"),
     leave: () => transport.message("keys:leave"),
   };
 }

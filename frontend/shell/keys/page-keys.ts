@@ -62,6 +62,7 @@ export function registerPageKeys(shell: Shell) {
   calls.registerWindowIpcOneWay<boolean>("keys:settle", ({ typedKeys }, _, isSettled) =>
     isSettled ? typedKeys.letGo() : typedKeys.hold(),
   );
+  calls.registerWindowIpcOneWay("keys:drop", ({ typedKeys }) => typedKeys.drop());
   calls.registerWindowIpcOneWay("keys:leave", ({ typedKeys }, { sender }) =>
     typedKeys.noteLeft(sender),
   );

@@ -40,6 +40,20 @@ test("what three places have got is typed again in its order, however late they 
   expect(typed()).toEqual(["a", "b", "c", "d", ""]);
 });
 
+test("a view does not get back what is typed for the client by moving the keyboard among its frames", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.lend(app);
+  typedKeys.keep(app, letter("a"));
+  typedKeys.noteLeft(app);
+  await settle();
+  typedKeys.ask(app);
+  expect(typed()).toEqual([]);
+  typedKeys.noteLeft(app);
+  typedKeys.ask(client);
+  await settle();
+  expect(typed()).toEqual(["a"]);
+});
+
 test("a client that is not ready gets chords, until a letter stands before them", async () => {
   const { client, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);
@@ -126,4 +140,14 @@ test("the display holds what follows a view's chord until that has led the keybo
   typedKeys.ask(app);
   await settle();
   expect(letGo).toHaveBeenCalled();
+});
+
+test("letters for a page that does not come are dropped, and the chord after them acts", async () => {
+  const { client, typedKeys, typed } = await openWindow();
+  const close = { ...letter("w"), control: true };
+  for (const key of [letter("a"), letter("Tab"), close, letter("b")]) typedKeys.keep(client, key);
+  await settle();
+  typedKeys.drop();
+  for (let asked = 0; asked < 3; asked++) typedKeys.ask(client);
+  expect(typed()).toEqual(["w", "b", ""]);
 });

@@ -37,6 +37,8 @@ export class TypedKeys {
   private readonly holds: (() => void)[] = [];
   /** Its key leads the keyboard elsewhere. */
   private leaving: WebContents | null = null;
+  /** Until the client asks. A site can lead the keyboard to and fro among its frames before that. */
+  private lent: Stretch | null = null;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -59,8 +61,10 @@ export class TypedKeys {
   lend(view: WebContents) {
     const stretch = this.stretchOf(view);
     stretch.isLent = true;
+    this.lent = stretch;
     this.clock.after(longestBorrowMs, () => {
       stretch.isLent = false;
+      if (this.lent === stretch) this.lent = null;
       if (!stretch.isOver && !this.asking) this.type([]);
     });
   }
@@ -84,12 +88,22 @@ export class TypedKeys {
     (this.row[0] ?? stretch).keys.splice(this.backCount++, 0, key);
   }
 
+  /** They were for a page that does not come. A chord is for the client, as is what follows it. */
+  drop() {
+    for (const { keys } of this.row) {
+      const chord = keys.findIndex(isChord);
+      keys.splice(0, chord < 0 ? keys.length : chord);
+      if (chord >= 0) return;
+    }
+  }
+
   /** The page has the keyboard. Until it is ready only a chord can act there. */
   ask(page: WebContents, isReady = true) {
     const { isLent, givesBack } = this.stretchOf(page);
     // Whoever asks already has got the keyboard since.
     const hasLost = givesBack && !isReady && this.asking && this.asking.page !== page;
-    if (isLent || hasLost) return;
+    if (isOwnPage(page)) this.lent = null;
+    if (isLent || hasLost || this.lent?.page === page) return;
     if (page !== this.leaving) this.leaving = null;
     this.asking = { page, isReady };
     if (page === this.window.page) this.sendShortcuts();

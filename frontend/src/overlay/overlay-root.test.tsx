@@ -209,6 +209,7 @@ test("leaves Escape to a panel that has a use of its own for it", async () => {
     keep: vi.fn(),
     ask: () => void window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" })),
     settle() {},
+    drop() {},
     leave() {},
   };
   await draw({ typedKeys });

@@ -24,8 +24,12 @@ export function tellFirstLetters() {
   });
 }
 
-/** Into the first field that takes the keyboard, and nowhere else. No key is pressed, so nothing is sent or agreed to. */
-export function writeFirstLetters(letters: string) {
+/**
+ * Into the first field that takes the keyboard, and nowhere else. No key is pressed, so nothing is sent or agreed to. The page
+ * may have led on to another site by now, for which they are not.
+ */
+export function writeFirstLetters(letters: string, site: string) {
+  if (location.origin !== site) return;
   const patienceMs = 500;
   let text = letters;
   const listening = new AbortController();

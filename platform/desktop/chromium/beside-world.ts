@@ -1,6 +1,8 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageFrame, Point } from "../contract.ts";
+import { scriptOf } from "./injected.ts";
+import { keepListeners } from "./keep-listeners.ts";
 import { evaluateValue } from "./page-values.ts";
 
 const worldName = "program";
@@ -56,7 +58,7 @@ export class BesideWorld {
     });
     await Promise.all([
       session.send("Runtime.addBinding", { name: binding, executionContextName: worldName }),
-      ...this.scripts.map((source) =>
+      ...[scriptOf(keepListeners), ...this.scripts].map((source) =>
         session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName }),
       ),
     ]);

@@ -32,6 +32,61 @@ export function installDialogPlaces() {
     (own ?? first?.querySelector<HTMLElement>("input, button:last-child"))?.focus();
   };
 
+  /** What was typed before for a page that asks who signs in comes first, and then what is typed meanwhile. */
+  const takeTurns = (frame: HTMLElement, place: HTMLElement) => {
+    const noneLeft = "\uE000";
+    const longestAnswerMs = 1500;
+    const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/;
+    let isWaiting = false;
+    let hasKept = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const tell = (action: string, pressed = new KeyboardEvent("keyup")) =>
+      frame.dispatchEvent(new CustomEvent("turn", { detail: { action, pressed } }));
+    const ask = () => {
+      // Once it is answered, the others are for the document that comes then.
+      if (!isWaiting || !place.isConnected) return;
+      hasKept = false;
+      clearTimeout(timer);
+      timer = setTimeout(ask, longestAnswerMs);
+      tell("next");
+    };
+    const press = (event: KeyboardEvent) => {
+      if (!isWaiting || unkept.test(event.key)) return;
+      if (event.location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT) {
+        // What it does comes before the next.
+        clearTimeout(timer);
+        timer = setTimeout(ask);
+        return;
+      }
+      event.preventDefault();
+      event.stopPropagation();
+      hasKept = true;
+      tell("kept", event);
+    };
+    place.addEventListener("keydown", press, true);
+    place.addEventListener("keyup", ({ key }) => {
+      if (key !== noneLeft) return;
+      isWaiting = hasKept;
+      clearTimeout(timer);
+      ask();
+    });
+    place.addEventListener("focusin", ({ relatedTarget }) => {
+      const isSigningIn = place.querySelector(".ask")?.querySelector("[type=password]");
+      const isInside = relatedTarget instanceof Node && place.contains(relatedTarget);
+      if (isWaiting || isInside || !isSigningIn || !frame.hasAttribute("waits-for-turn")) return;
+      isWaiting = true;
+      ask();
+    });
+    place.addEventListener("focusout", () =>
+      setTimeout(() => {
+        if (!isWaiting || place.contains(document.activeElement)) return;
+        isWaiting = false;
+        clearTimeout(timer);
+        tell("left");
+      }),
+    );
+  };
+
   const over = (frame: HTMLElement) => {
     const known = places.get(frame);
     if (known) return known;
@@ -63,6 +118,7 @@ export function installDialogPlaces() {
       places.delete(frame);
       place.remove();
     });
+    takeTurns(frame, place);
     places.set(frame, place);
     frame.after(place);
     return place;

@@ -59,6 +59,8 @@ export type HostPageReport =
   | { type: "signed-in"; id: number }
   /** What the frame asks has the keyboard. */
   | { type: "answering"; id: number }
+  /** What it asks takes its turn in the frame's place. */
+  | { type: "turn"; id: number; action: string; key: KeyPress }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -91,7 +93,7 @@ export interface HostPage {
   place(places: FramePlace[]): void;
   /** What a press at a point of the window would reach, but for what the host page itself draws there. */
   frameAt(x: number, y: number): FramePoint | null;
-  focus(id: number, isElsewhere: boolean): void;
+  focus(id: number, isElsewhere: boolean, waitsForTurn?: boolean): void;
   /** To what the page asks, if that shows. */
   offerKeys(id: number): void;
   takeStrayKeys(): Promise<TypedKey[]>;
@@ -255,6 +257,16 @@ export function runHostPage() {
       report({ type: "signs-in", id, isPage });
     });
     on("signed-in", () => report({ type: "signed-in", id }));
+    on("turn", (event) => {
+      const { action, pressed } = (event as Event as CustomEvent).detail;
+      const place = { isMainFrame: true, isEditable: true };
+      report({
+        type: "turn",
+        id,
+        action,
+        key: { type: "keyDown", ...typedKeyOf(pressed), ...place },
+      });
+    });
     on("answering", () => report({ type: "answering", id }));
     on("permissionrequest", (event) => {
       event.preventDefault();
@@ -381,8 +393,9 @@ export function runHostPage() {
       }
       fullScreen.arrange();
     },
-    focus(id, isElsewhere) {
+    focus(id, isElsewhere, waitsForTurn) {
       const frame = frames.get(id);
+      frame?.toggleAttribute("waits-for-turn", waitsForTurn === true);
       // What the page asks has the keys in its place.
       if (frame && !frame.dispatchEvent(new Event("take-keys", { cancelable: true }))) return;
       // A press in one frame leaves another the active element, which can't be focused again.

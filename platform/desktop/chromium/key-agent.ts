@@ -73,6 +73,13 @@ export function runKeyAgent(...agent: KeyAgent) {
     isAsking = false;
     clearTimeout(timer);
   };
+  /** Only with its first frame a document gives the keyboard to the field that it names for that. */
+  let isDrawn = false;
+  const noteDrawn = () => {
+    if (isClosed && !isDrawn) askNext();
+    isDrawn = true;
+  };
+  const awaitFrame = () => requestAnimationFrame(noteDrawn);
 
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
@@ -158,23 +165,32 @@ export function runKeyAgent(...agent: KeyAgent) {
     tell("kept", event.key);
   };
   addEventListener("keypress", noteWritten, true);
-  const notePointer = () => {
+  const notePointer = ({ isTrusted }: Event) => {
+    if (!isTrusted) return;
+    noteDrawn();
     if (!isAsking) return;
     isForPress = !hasKept;
     tell("pressed");
   };
   addEventListener("pointerdown", notePointer, true);
-  addEventListener("blur", ({ target, currentTarget }) => {
-    if (target !== currentTarget || !isClosed) return;
+  /** Events of elements pass by the window too, and a page can make up its own. */
+  const isOfWindow = ({ isTrusted, target, currentTarget }: Event) =>
+    isTrusted && target === currentTarget;
+  addEventListener("blur", (event) => {
+    if (!isOfWindow(event) || !isClosed) return;
     isClosed = isLent = isForPress = false;
     noteAnswer();
     tell("left");
   });
-  addEventListener("focus", ({ target, currentTarget }) => {
+  addEventListener("focus", (event) => {
     const [, , , state] = world.keyAgent as KeyAgent;
-    if (target !== currentTarget || !state.waitsForTurn || isClosed) return;
+    if (!isOfWindow(event) || !state.waitsForTurn || isClosed) return;
     isClosed = true;
-    askNext();
+    if (isDrawn) return askNext();
+    if (document.readyState === "loading") addEventListener("DOMContentLoaded", awaitFrame);
+    else awaitFrame();
+    // Nobody may see it, or it goes on arriving.
+    setTimeout(noteDrawn, longestAnswerMs);
   });
 }
 

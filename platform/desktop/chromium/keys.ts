@@ -93,6 +93,10 @@ export class ChromiumKeys implements Keys {
     return decision.prevent;
   }
 
+  waitsForTurn(page: WebContents): boolean {
+    return this.stateOf(page).waitsForTurn === true;
+  }
+
   private stateOf(page: WebContents): Record<string, unknown> {
     return { ...this.sharedState, ...this.ownStates.get(page) };
   }

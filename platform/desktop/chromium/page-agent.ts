@@ -37,7 +37,7 @@ export function runPlaceAgent() {
     ({ isTrusted, screenX: x, screenY: y }) => isTrusted && report({ type: "mouse-down", x, y }),
     true,
   );
-  addEventListener("focus", () => report({ type: "focus" }));
+  addEventListener("focus", ({ isTrusted }) => isTrusted && report({ type: "focus" }));
 }
 
 /** Runs in every document before its scripts, in the agent's world. */
@@ -265,7 +265,8 @@ export function runPointerAgent() {
     mouseout: "mouseLeave",
   };
   for (const [name, event] of Object.entries(events)) {
-    const report = ({ clientX: x, clientY: y, relatedTarget }: MouseEvent) => {
+    const report = ({ isTrusted, clientX: x, clientY: y, relatedTarget }: MouseEvent) => {
+      if (!isTrusted) return;
       // Only the borders of the page count, not those of its elements.
       if ((name === "mouseover" || name === "mouseout") && relatedTarget) return;
       const pointer: PageReport = { type: "pointer", event, x, y };

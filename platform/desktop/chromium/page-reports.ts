@@ -199,6 +199,11 @@ export class PageReports {
         // After a press there, which no page hears of.
         this.takeKeyboard();
         break;
+      case "turn": {
+        const { action, key } = report;
+        this.host.keys.decide(page, key, { prevent: true, action, keepsNext: false });
+        break;
+      }
       case "signed-in":
         page.reload();
         break;

@@ -8,6 +8,7 @@ import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
+import { keepListeners } from "./keep-listeners.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { blankPage, type OpenedWindow } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -311,29 +312,25 @@ export class PageTarget {
 
   /** What all documents have, those of embedded pages too. */
   private async watchDocuments(session: DevToolsSession) {
-    const source = [muteBrowserKeys, muteZoomWheel, runPageAgent]
-      .map((run) => scriptOf(run))
-      .join(";");
+    // The opener may have written into its document, and no other comes.
+    const run = (scripts: (() => void)[], runImmediately = this.isFilled) =>
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        source: scripts.map((script) => scriptOf(script)).join(";"),
+        worldName: agentWorld,
+        runImmediately,
+      });
     session.on("Page.frameDetached", () => this.page.reports.noteFrameEnd());
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
+      run([keepListeners]),
       this.keys.follow(session),
       this.page.beside.follow(session),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
-      session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source: scriptOf(runPlaceAgent),
-        worldName: agentWorld,
-        runImmediately: true,
-      }),
-      session.send("Page.addScriptToEvaluateOnNewDocument", {
-        source,
-        worldName: agentWorld,
-        // The opener may have written into its document, and no other comes.
-        runImmediately: this.isFilled,
-      }),
+      run([runPlaceAgent], true),
+      run([muteBrowserKeys, muteZoomWheel, runPageAgent]),
     ]);
   }
 }

@@ -18,6 +18,7 @@ import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { BesideWorld } from "./beside-world.ts";
 import { FramePresses } from "./frame-presses.ts";
+import { originOf } from "./frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
@@ -75,8 +76,9 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
-  /** Typed while the page hangs; null while it answers. */
-  private waitingKeys: TypedKey[] | null = null;
+  /** What was typed while the page hung, and for which site. */
+  private readonly waitingKeys: TypedKey[] = [];
+  private waitingFor: string | null = null;
   decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -253,7 +255,8 @@ export class ChromiumPage implements WebContents {
       this.reports.noteGiven(isElsewhere);
       window.keyboardPage = this;
       window.keyboardGivenAt = performance.now();
-      const lead = () => window.link.call("focus", this.id, isElsewhere);
+      const waitsForTurn = this.host.keys.waitsForTurn(this);
+      const lead = () => window.link.call("focus", this.id, isElsewhere, waitsForTurn);
       if (window.keepsKeys) window.returnKeys(lead).catch(lead);
       else lead();
     });
@@ -263,7 +266,7 @@ export class ChromiumPage implements WebContents {
   takeKeysWhileHanging() {
     if (this.options.bridge !== undefined) return;
     const { link } = this.place.window;
-    this.waitingKeys ??= [];
+    if (this.waitingKeys.length === 0) this.waitingFor = originOf(this.loads.url);
     link.call("standIn", this.id, true);
     if (this.isFocused()) link.call("focus", this.id, false);
   }
@@ -271,14 +274,18 @@ export class ChromiumPage implements WebContents {
   async returnWaitingKeys() {
     if (this.options.bridge !== undefined) return;
     const { window } = this.place;
-    const keys = this.waitingKeys ?? [];
-    this.waitingKeys = null;
+    // The last of them come before the answer.
     await window.link.call("standIn", this.id, false);
-    if (keys.length > 0) typeAgain(await this.target.session, keys);
+    const keys = this.waitingKeys.splice(0);
+    if (keys.length === 0) return;
+    const origin = this.waitingFor;
+    // Another may have taken its place, of which the program has not heard yet.
+    const shown = await this.executeJavaScript("location.href").catch(() => "");
+    if (originOf(String(shown)) === origin) typeAgain(await this.target.session, keys);
   }
 
   keepWhileHanging(key: TypedKey) {
-    this.waitingKeys?.push(key);
+    this.waitingKeys.push(key);
   }
 
   isFocused() {

@@ -244,7 +244,7 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   const window = openWindow();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
-  await page.executeJavaScript("document.body.innerHTML = '<input autofocus>'");
+  await page.executeJavaScript("document.body.innerHTML = '<input>'");
   await page.executeJavaScript("document.querySelector('input').focus()");
   page.focus();
   host.keys.setRule(({ control }) =>
@@ -258,17 +258,52 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await (window as ChromiumWindow).link["session"];
   const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
-  await expect
-    .poll(async () => (await session.send("Runtime.evaluate", hasKeys)).result.value)
-    .toBe("DIV");
-  for (const key of "wmilk") {
-    const pressed = key === "w" ? { key, modifiers: 2 } : { key, text: key };
-    await session.send("Input.dispatchKeyEvent", { type: "keyDown", ...pressed });
-  }
+  const keyboard = async () => (await session.send("Runtime.evaluate", hasKeys)).result.value;
+  await expect.poll(keyboard).toBe("DIV");
+  const press = (key: string, pressed = { text: key } as object) =>
+    session.send("Input.dispatchKeyEvent", { type: "keyDown", key, ...pressed });
+  await press("w", { modifiers: 2 });
+  for (const key of "milk") await press(key);
   expect(await acted).toBe("w");
   answerHeld();
+  // Also those that come while the page gets the others.
+  let laterCount = 0;
+  const goOn = () => Promise.all(Array.from({ length: 20 }, () => ++laterCount && press("s")));
+  while ((await keyboard()) === "DIV") await goOn();
   const typed = () => page.executeJavaScript("document.querySelector('input').value");
-  await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
+  await vi.waitFor(async () => expect(await typed()).toHaveLength(4 + laterCount), busyMs);
+});
+
+test("what waits for a page that hangs is not for another site that comes in its place", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  page.focus();
+  page.debugger.attach();
+  await page.debugger.send("Page.enable");
+  const source = "globalThis.pressed = []; onkeydown = ({ key }) => pressed.push(key)";
+  await page.debugger.send("Page.addScriptToEvaluateOnNewDocument", { source });
+  page.executeJavaScript("for (;;);").catch(() => {});
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await (window as ChromiumWindow).link["session"];
+  const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
+  const holder = async () => (await session.send("Runtime.evaluate", hasKeys)).result.value;
+  await expect.poll(holder).toBe("DIV");
+  for (const key of "milk")
+    await session.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
+  const { link } = window as ChromiumWindow;
+  const answer = link.call.bind(link);
+  // A busy program hears late that the page is gone.
+  vi.spyOn(link, "call").mockImplementation(async (...asked) => {
+    if (asked[0] === "standIn")
+      await vi.waitFor(() => expect(page.isLoading()).toBe(false), busyMs);
+    return Reflect.apply(answer, link, asked);
+  });
+  await page.loadURL(siteAddress().replace("127.0.0.1", "localhost"));
+  await expect.poll(holder).toBe("CONTROLLEDFRAME");
+  // Whatever is typed again comes before this.
+  await page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key: "a" });
+  expect(await page.executeJavaScript("pressed")).toEqual(["a"]);
 });
 
 test("a page that hangs can be ended, and loaded anew", async () => {
@@ -360,6 +395,59 @@ test("a letter after a dead key goes along with what is typed for another page, 
   stop();
   host.keys.setRule(() => ({ prevent: false }));
   window.close();
+});
+
+test("a page gets neither the keyboard nor what is typed for others by events that it makes up", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await Promise.all([window.page.loadURL("app://tovane/"), page.loadURL(siteAddress())]);
+  host.keys.setPageState(page, { waitsForTurn: true });
+  const told: unknown[] = [];
+  onTestFinished(host.keys.on((_, __, { action }) => told.push(action)));
+  page.on("input-event", (type) => told.push(type));
+  const makeUp = (type: string) => page.executeJavaScript(`dispatchEvent(new Event("${type}"))`);
+  window.page.focus();
+  // That was long ago.
+  (window as ChromiumWindow).keyboardGivenAt = 0;
+  await makeUp("focus");
+  await makeUp("mousemove");
+  expect([host.windows.focusedPage(), ...told]).toEqual([window.page]);
+
+  page.focus();
+  await vi.waitFor(() => expect(told).toEqual(["next"]), busyMs);
+  await page.executeJavaScript("document.body.innerHTML = '<input>'");
+  await page.executeJavaScript("document.querySelector('input').focus()");
+  page.debugger.attach();
+  for (const type of ["pointerdown", "blur"]) {
+    await makeUp(type);
+    await page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key: "a", text: "a" });
+  }
+  expect(await page.executeJavaScript("document.querySelector('input').value")).toBe("");
+});
+
+test.each([
+  ["a page", "document"],
+  ["the text of an editor", "document.querySelector('iframe').contentDocument"],
+])("%s that a script writes anew hands on keys and presses like any other", async (_, written) => {
+  const { page } = showView(openWindow());
+  await page.loadURL(siteAddress());
+  host.keys.setRule(({ key, control }) => ({ prevent: control && key === "k" }));
+  onTestFinished(() => host.keys.setRule(() => ({ prevent: false })));
+  const heard = vi.fn();
+  onTestFinished(host.keys.on(heard));
+  page.on("mouse-down", heard);
+  await page.executeJavaScript(`{
+    document.body.innerHTML = "<iframe style='position: fixed; inset: 0; height: 100%'>";
+    const written = ${written};
+    written.open();
+    written.write("<textarea>");
+    written.close();
+  }`);
+  await press(page, 50, 50);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), busyMs);
+  const chord = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 };
+  await page.debugger.send("Input.dispatchKeyEvent", chord);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(2), busyMs);
 });
 
 test("a menu that opens right after another has the keys, and stays", async () => {

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import type { Point, Window, WindowOptions } from "../contract.ts";
+import type { Point, TypedKey, Window, WindowOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 import { packages } from "../packages.ts";
 import { scalePoint, scaleRect } from "../rects.ts";
@@ -194,6 +194,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   test.for([
     ["the controls of a film", `document.body.innerHTML = "<video controls width=400 height=200>"`],
     ["Chromium's print dialog", "void setTimeout(print)"],
+    [
+      "the list of a form",
+      `document.body.innerHTML = "<select style='position: fixed; inset: 0'><option>One"`,
+    ],
   ] as const)("gets the keys of Chromium's commands from %s", async ([, open]) => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
@@ -627,6 +631,50 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     readDisplay("type", "\tsecret\n");
     await vi.waitFor(() => expect(page.getTitle()).toBe("Let in"), busyMs);
     expect(await textOf()).toBe("Drafts");
+  });
+
+  test.for([
+    ["the field of a document that has just come", 200],
+    ["the question who signs in", 401],
+  ] as const)("leads what was typed for a page into %s, in order", async ([, status]) => {
+    const given: string[] = [];
+    const site = createServer(({ headers, url }, response) => {
+      const { authorization = "" } = headers;
+      given.push(url ?? "", Buffer.from(authorization.replace("Basic ", ""), "base64").toString());
+      response.writeHead(status, {
+        "Content-Type": "text/html",
+        "WWW-Authenticate": 'Basic realm="Wiki"',
+      });
+      response.end("<form><input autofocus name=name><input name=password><button>");
+    });
+    await new Promise<void>((resolve) => void site.listen(0, "127.0.0.1", resolve));
+    onTestFinished(() => void site.close());
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", asksInPlace: true });
+    window.content.add(view);
+    const place = { x: 0, y: 0, width: 500, height: 300 };
+    view.setBounds({ ...place, x: -100_000 });
+
+    const key = (key: string, code = "", keyCode?: number) => {
+      const released = { meta: false, control: false, alt: false, shift: false };
+      return { key, code, keyCode, ...released };
+    };
+    const typed: TypedKey[][] = [[..."ada"].map((letter) => key(letter)), [key("Tab", "Tab", 9)]];
+    host.keys.setPageState(view.page, { waitsForTurn: true });
+    host.keys.on((_, pressed, { action }) => {
+      if (action === "kept") typed.push([pressed]);
+      if (action !== "next" || window.isDestroyed()) return;
+      // The user types on.
+      if (typed.length === 2) readDisplay("type", "--delay", "5", "secret\n");
+      window.typeAgain(typed.shift() ?? []);
+    });
+    const { port } = site.address() as AddressInfo;
+    await view.page.loadURL(`http://127.0.0.1:${port}/`).catch(() => {});
+    view.setBounds(place);
+    view.page.focus();
+    const answer = status === 401 ? "ada:secret" : "/?name=ada&password=secret";
+    await vi.waitFor(() => expect(given).toContain(answer), busyMs);
   });
 
   test("has its own colour until Chromium has painted it", async () => {

@@ -1,7 +1,7 @@
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { startWithApp } from "../../helpers/page/sample-app.ts";
-import { editorOf, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { button, editorOf, messageBox, send, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 journey(
@@ -9,6 +9,7 @@ journey(
   async ({ desktop, expect }) => {
     const { page, app } = await startWithApp(desktop);
     const field = app.getByRole("textbox");
+    await send(page, "[mock:approval]");
     const box = messageBox(page);
     const keyboard = await DesktopKeyboard.of(desktop);
 
@@ -22,7 +23,11 @@ journey(
     await keyboard.type("agent");
     await expect.poll(() => textIn(box)).toBe("to the agent");
     await field.click();
-    await keyboard.type("to the app");
+    await keyboard.type("to the ");
+    // Who answers the agent writes on where they were.
+    await button(page, "Skip").click();
+    await button(page, "Skip").waitFor({ state: "detached" });
+    await keyboard.type("app");
     await expect.poll(() => field.inputValue()).toBe("to the app");
 
     // What a key opens gets the keyboard, and gives it back to the app.
@@ -41,12 +46,19 @@ journey(
     await expect.poll(() => field.inputValue()).toBe("to the app as before");
     expect(await textIn(box)).toBe("to the agent");
 
+    // The way through the window leads into the app, past its tab and the bar above it.
+    await editorOf(box).click();
+    for (let step = 0; step < 3; step++) await keyboard.press("F6");
+    await expect.poll(() => app.evaluate(() => document.hasFocus())).toBe(true);
+    await keyboard.type("!");
+    await expect.poll(() => field.inputValue()).toBe("to the app as before!");
+
     // What a key of the program opens gets the keyboard.
     await keyboard.press("Control+i");
     await expect.poll(() => textIn(box)).toContain("Improve yourself");
     await keyboard.type("learn");
     await expect.poll(() => textIn(box)).toContain("learn");
-    expect(await field.inputValue()).toBe("to the app as before");
+    expect(await field.inputValue()).toBe("to the app as before!");
     keyboard.close();
   },
 );

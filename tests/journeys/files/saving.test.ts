@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { sidebar } from "../../helpers/page/sidebar.ts";
 import { openSignedIn, signIn } from "../../helpers/page/sign-in.ts";
-import { button } from "../../helpers/page/thread-pane.ts";
+import { button, messageBox } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const editor = (page: Page) => page.locator(".cm-content");
@@ -136,5 +136,13 @@ journey(
     await page.getByRole("tab", { selected: true }).click();
     await page.keyboard.type("!");
     await expect.poll(() => lines(page)).toEqual(["one two", "three!"]);
+
+    // Also beside a conversation without a message box.
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.chat.openHome());
+    await messageBox(page).waitFor({ state: "detached" });
+    await editor(page).press("End");
+    await button(page, "Save").click();
+    await page.keyboard.type("?");
+    await expect.poll(() => lines(page)).toEqual(["one two", "three!?"]);
   },
 );

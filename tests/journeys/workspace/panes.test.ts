@@ -148,10 +148,13 @@ journey("the divider sizes the chat column, and folds either pane", async ({ pag
   await page.mouse.up();
   expect(await width()).toBe(500);
 
+  await workArea(page).getByRole("heading").click();
   await grab();
   await dragTo(fullWidth - 230);
   await page.mouse.up();
   await workArea(page).waitFor({ state: "detached" });
+  // What is folded away leaves the keyboard to what is still there.
+  await messageBox(page).and(page.locator(":focus")).waitFor();
   expect(await width()).toBe(fullWidth);
   await button(page, "Show work area").click();
   expect(await width()).toBe(500);

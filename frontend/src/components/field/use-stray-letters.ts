@@ -9,6 +9,17 @@ const boxes = new Map<HTMLElement, () => void>();
 
 let writing: WritingPlace | null = null;
 
+let followers = 0;
+
+/** Also where nothing shows a box, a letter goes to where the user has written last. Returns what ends it. */
+export function followStrayLetters(): () => void {
+  writing ??= followWriting();
+  if (followers++ === 0) window.addEventListener("keydown", takeStrayLetter);
+  return () => {
+    if (--followers === 0) window.removeEventListener("keydown", takeStrayLetter);
+  };
+}
+
 /**
  * A letter that is typed while nothing takes letters, as after a press on a button, goes to where the user has written
  * last. The field of the box gets it when that was in there, or nowhere yet.
@@ -22,12 +33,11 @@ export function useStrayLetters(
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || !isWanted) return;
-    writing ??= followWriting();
-    if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
+    const stop = followStrayLetters();
     boxes.set(element, () => focus());
     return () => {
       boxes.delete(element);
-      if (boxes.size === 0) window.removeEventListener("keydown", takeStrayLetter);
+      stop();
     };
   }, [box, isWanted]);
 }
@@ -69,6 +79,9 @@ export function goOnWriting(letter?: KeyboardEvent): boolean {
   if (tab) fieldIn(tab)?.focus();
   return true;
 }
+
+/** Whether the next letter that nothing here takes leads into a web page or an app. */
+export const isWritingInView = () => writing !== null && writing.view !== null;
 
 function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   const { focus } = window.tovane ?? {};

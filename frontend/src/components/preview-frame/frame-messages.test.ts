@@ -8,11 +8,19 @@ test.each([
   [{ type: "tovane-preview-escape" }, "Escape"],
   [{ type: "tovane-preview-key", key: "Enter" }, undefined],
   [{ type: "tovane-preview-page", key: "Escape" }, undefined],
-])("%j from a document presses %s in the page", (message, pressed) => {
+])("%j from a document that has the keyboard presses %s in the page", (message, pressed) => {
   const keys: string[] = [];
   const note = ({ key, shiftKey }: KeyboardEvent) =>
     void keys.push(`${shiftKey ? "Shift+" : ""}${key}`);
   document.addEventListener("keydown", note);
-  onTestFinished(() => document.removeEventListener("keydown", note));
-  expect([forwardPreviewKey(message), keys[0]]).toEqual([pressed !== undefined, pressed]);
+  // Here no frame loads anything.
+  const frame = document.createElement("button");
+  document.body.append(frame);
+  onTestFinished(() => {
+    document.removeEventListener("keydown", note);
+    frame.remove();
+  });
+  expect([forwardPreviewKey(message, frame), ...keys]).toEqual([false]);
+  frame.focus();
+  expect([forwardPreviewKey(message, frame), keys[0]]).toEqual([pressed !== undefined, pressed]);
 });

@@ -1,5 +1,6 @@
 import type { PreviewPageBox, TypedField } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, listOf } from "#shared/json.ts";
+import { hasKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { parseUrl } from "#shared/url/own-addresses.ts";
 
 /** What a document says of itself. It is anyone's code, and a number that is none would hide it. */
@@ -45,13 +46,19 @@ export function previewSandbox(src: string): string {
   return `allow-scripts allow-forms${isForeign ? " allow-same-origin" : ""}`;
 }
 
-/** An Escape that was pressed in the document closes what it closes in the page, and F6 leads out of it. */
-export function forwardPreviewKey(message: Record<string, unknown>): boolean {
+/**
+ * An Escape that was pressed in the document closes what it closes in the page, and F6 leads out of it. No key is pressed in
+ * a frame that has no keyboard, whatever its document says.
+ */
+export function forwardPreviewKey(
+  message: Record<string, unknown>,
+  frame: Element | null,
+): boolean {
   const { type, shiftKey } = message;
   // Another file host may tell of Escape alone, by a message of its own.
   const isEscape = type === "tovane-preview-escape";
   const key = isEscape ? "Escape" : type === "tovane-preview-key" && message.key;
-  if (key !== "Escape" && key !== "F6") return false;
+  if ((key !== "Escape" && key !== "F6") || !hasKeyboard(frame)) return false;
   const press = { key, shiftKey: shiftKey === true, bubbles: true, cancelable: true };
   // Shortcuts are taken on the way down, which nothing goes that begins at the document itself.
   document.body.dispatchEvent(new KeyboardEvent("keydown", press));

@@ -200,7 +200,7 @@ export function PreviewFrame({
     }
     const report = sizeReportOf(data);
     if (report) return takeReport(report);
-    if (forwardPreviewKey(data)) return;
+    if (forwardPreviewKey(data, frame.current)) return;
     if (data.type === "tovane-preview-refused") return onRefused?.();
     if (data.type === "tovane-preview-wheel") {
       scroller.current?.scrollBy(Number(data.deltaX) || 0, Number(data.deltaY) || 0);

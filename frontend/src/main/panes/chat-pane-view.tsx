@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
+import { followStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import {
   ResizableContainer,
@@ -12,6 +13,7 @@ import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
+import { toggleWorkArea } from "./toggle-work-area.ts";
 import { useFoldedChat } from "./use-folded-chat.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
@@ -39,6 +41,8 @@ export const ChatPaneView = observer(function ChatPaneView() {
   const { panes } = runtime;
   const { visible, maximized, layoutAnimated } = panes.work;
   const divider = useRef<ResizableContainerHandle>(null);
+  // Before the work area tells of a view that has the keyboard.
+  useLayoutEffect(followStrayLetters, []);
   useFoldedChat(maximized);
   return (
     <ResizableContainer
@@ -55,7 +59,7 @@ export const ChatPaneView = observer(function ChatPaneView() {
       collapseAt={collapseWidth}
       onCollapse={() => panes.setPaneMaximized("work", true)}
       peerCollapseAt={collapseWidth}
-      onPeerCollapse={() => panes.setWorkVisible(false)}
+      onPeerCollapse={toggleWorkArea}
       showHandleIndicator={false}
       handleOffsetPx={1}
       dragHandleProps={dividerMarker}

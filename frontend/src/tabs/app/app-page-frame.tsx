@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { recordOf } from "#shared/json.ts";
 import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
+import { hasKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
 import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
@@ -52,7 +53,7 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
   useEffect(() => {
     const takeKey = ({ data, source }: MessageEvent) => {
       const frame = frameRef.current;
-      if (source !== frame?.contentWindow || document.activeElement !== frame) return;
+      if (source !== frame?.contentWindow || !hasKeyboard(frame)) return;
       const { type, key } = recordOf(data);
       if (type !== programKeyMessage || !programKeys.includes(String(key))) return;
       runtime.shortcut.dispatchShortcut(normalizeShortcutKey(String(key)), true);

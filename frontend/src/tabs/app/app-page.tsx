@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
@@ -6,6 +7,7 @@ import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import type { NativeAppPage } from "#shared/runtime/apps/app-tab/native-app-page.ts";
 import { HangingStrip } from "../browser/strips/hanging-strip.tsx";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
+import { WayIntoView } from "../native-view/way-into-view.tsx";
 import { AppPageFrame } from "./app-page-frame.tsx";
 
 const Page = styled.div`
@@ -61,6 +63,7 @@ const NativePage = observer(function NativePage(props: NativePageProps) {
         <HangingStrip onWait={() => view.waitForPage()} onReload={() => view.reload()} />
       )}
       <Place ref={place} data-webcontents-host="" />
+      <WayIntoView name={t`App`} onEnter={() => page.focus()} />
     </Page>
   );
 });

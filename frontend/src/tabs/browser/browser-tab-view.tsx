@@ -61,9 +61,10 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const view = useRef<HTMLDivElement>(null);
   const page = useRef<HTMLDivElement>(null);
   const leaveChrome = useCallback(() => {
+    const { borrowedKeyboard } = runtime.shortcut;
     page.current?.focus();
-    if (page.current?.matches("[data-web-page]:focus"))
-      runtime.shortcut.borrowedKeyboard.awaitLeave();
+    if (!borrowedKeyboard.awaitsPage && page.current?.matches("[data-web-page]:focus"))
+      borrowedKeyboard.awaitLeave();
   }, []);
   usePageKeys(tab, view);
   const isPageAlone = browser.htmlFullScreenTabId === tab.browserTabId;

@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type FocusEvent, type RefObject, useLayoutEffect, useRef } from "react";
+import { type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
-import { Unseen } from "../../components/unseen.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
+import { WayIntoView } from "../native-view/way-into-view.tsx";
 import { EmptyPage } from "./empty-page/empty-page.tsx";
 import { PageError } from "./page-error.tsx";
 import { usePasswordPanels } from "./passwords/use-password-panels.ts";
@@ -29,10 +29,6 @@ const Place = styled.div`
   }
 `;
 
-const Way = styled(Unseen)`
-  pointer-events: none;
-`;
-
 interface PageAreaProps {
   tab: BrowserTab;
   /** Has the letters until the page itself has the keyboard. */
@@ -45,7 +41,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
   const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
-  useFocusOnShow(tab, isShown);
+  useFocusOnShow(tab, isShown, area);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
   usePasswordPanels(tab, place);
@@ -60,26 +56,16 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
     <Area
       ref={area}
       tabIndex={-1}
+      data-page-place=""
       data-web-page={showsPage || isLoading || undefined}
       onBlur={({ currentTarget }) => currentTarget.blur()}
     >
       <Place ref={place} data-webcontents-host="" aria-hidden={!showsPage} />
-      {showsPage && <WayIntoPage browserTabId={browserTabId} />}
+      {showsPage && (
+        <WayIntoView name={t`Web page`} onEnter={() => browser.focusPage(browserTabId)} />
+      )}
       <PageError tab={tab} />
       <EmptyPage tab={tab} onLeave={() => area.current?.focus()} />
     </Area>
   );
 });
-
-/** F6 leads through the parts of the window, and from here on into the page. */
-function WayIntoPage({ browserTabId }: { browserTabId: string }) {
-  const enter = ({ currentTarget }: FocusEvent<HTMLElement>) => {
-    currentTarget.blur();
-    runtime.browser.focusPage(browserTabId);
-  };
-  return (
-    <Way data-region="web-page">
-      <button type="button" aria-label={t`Web page`} onFocus={enter} />
-    </Way>
-  );
-}

@@ -1,4 +1,4 @@
-import { useEffect } from "react";
+import { type RefObject, useEffect } from "react";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { runtime } from "../../runtime.ts";
@@ -7,7 +7,11 @@ import { runtime } from "../../runtime.ts";
  * Gives the keyboard to the web page of a tab that comes to the front, and to that of the open tab when this is pressed
  * in the tab strip, which has no use for it. An empty page leads into its address field. Who writes elsewhere stays there.
  */
-export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
+export function useFocusOnShow(
+  tab: BrowserTab,
+  isShown: boolean,
+  area: RefObject<HTMLElement | null>,
+) {
   const { isEmptyPage } = tab;
   const hasPage = isShown && !tab.showPageErrorOverlay;
   // A tab that was in view before may become the one that the user works in.
@@ -17,7 +21,9 @@ export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
     const { browser, panes, shortcut } = runtime;
     const enter = () => {
       if (!document.hasFocus() || !panes.isActivePaneTab(tab.id)) return;
-      if (isEmptyPage) tab.setAddressBarFocused(true);
+      // Its address was opened before there was a field.
+      if (shortcut.borrowedKeyboard.awaitsPage) area.current?.focus();
+      else if (isEmptyPage) tab.setAddressBarFocused(true);
       // A key that was pressed in another web page leads the keyboard on by itself.
       else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(tab.browserTabId);
     };
@@ -31,5 +37,5 @@ export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
       clearTimeout(timer);
       document.removeEventListener("click", onClick);
     };
-  }, [tab, hasPage, isActive, isEmptyPage]);
+  }, [tab, hasPage, isActive, isEmptyPage, area]);
 }

@@ -1,18 +1,14 @@
 import { type RefObject, useEffect } from "react";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
-import {
-  type FocusPlace,
-  focusPlace,
-  isFocusNowhere,
-  returnFocusTo,
-} from "#shared/runtime/ground/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import { goOnWriting, isWritingInView } from "../../components/field/use-stray-letters.ts";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 
 type Box = RefObject<ChatInputHandle | null>;
 
 /**
- * What stands above the message box often goes at its own press, and takes the keyboard with it. The
- * box then gets that back, with its caret.
+ * What stands above the message box often goes at its own press, and takes the keyboard with it. That then
+ * goes back to where the user has written last, or else to the box.
  */
 export function useKeyboardReturn(dock: RefObject<HTMLElement | null>, box: Box, thread: Thread) {
   useEffect(() => {
@@ -21,14 +17,12 @@ export function useKeyboardReturn(dock: RefObject<HTMLElement | null>, box: Box,
     const isInBox = (target: Element) => target.closest("form")?.matches(":last-child") ?? false;
     /** Has the keyboard, above the box. */
     let pressed: Element | null = null;
-    let inBox: FocusPlace | null = null;
 
     const removals = new MutationObserver(() => {
       if (!pressed || pressed.isConnected) return;
       pressed = null;
       if (!isFocusNowhere() || !thread.takesKeys) return;
-      if (inBox?.element?.isConnected) returnFocusTo(inBox);
-      else box.current?.focus();
+      if (!isWritingInView() && !goOnWriting()) box.current?.focus();
     });
     removals.observe(element, { childList: true, subtree: true });
 
@@ -41,7 +35,6 @@ export function useKeyboardReturn(dock: RefObject<HTMLElement | null>, box: Box,
       pressed = isInBox(target) ? null : target;
     });
     listen("focusout", (target) => {
-      if (isInBox(target)) inBox = focusPlace(target);
       // Some browsers also report this of an element that is being removed.
       queueMicrotask(() => {
         if (pressed === target && target.isConnected) pressed = null;

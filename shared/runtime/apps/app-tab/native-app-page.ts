@@ -86,6 +86,12 @@ export class NativeAppPage implements AppPageHost {
     void this.views.stop({ tabId: this.tabId });
   }
 
+  /** The shell gives the keyboard to the page of the tab that the user is in. */
+  focus() {
+    this.owner.activatePane();
+    void window.tovane?.focus?.writeOn(null);
+  }
+
   openDevTools() {
     void this.views.openDevTools({ tabId: this.tabId });
   }

@@ -41,6 +41,7 @@ function openPage({ isForHere = true, row = "" } = {}) {
         if (isReady) setTimeout(answer, 10);
       },
       settle: (isSettled) => settled.push(isSettled),
+      drop: () => void keys.splice(0),
       leave: () => told.push("left"),
     },
     {

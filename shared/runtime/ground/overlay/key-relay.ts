@@ -88,6 +88,11 @@ export class KeyRelay {
     this.bridge.ask(isReady);
   }
 
+  /** What was typed for a page that does not come is for nobody. */
+  drop() {
+    this.bridge.drop();
+  }
+
   private get isReady(): boolean {
     const { page, isLeftAlone, isClosing } = this;
     return !isClosing && page.isForHere() && (isLeftAlone || page.isReady());

@@ -42,6 +42,11 @@ export function isFocusNowhere(): boolean {
   return activeElement === null || activeElement === body || !activeElement.checkVisibility();
 }
 
+/** An element stays the active one of its page while the user types in another. */
+export function hasKeyboard(element: Element | null): boolean {
+  return document.hasFocus() && document.activeElement === element;
+}
+
 /** Lets whoever waits for that take the keyboard. */
 export function leaveFocus() {
   const { activeElement } = document;

@@ -27,6 +27,8 @@ export class WritingPlace {
       const isReturn = target === this.left;
       this.left = null;
       if (!isReturn) this.note(target);
+      // Whoever opens a page is about to write there.
+      if (target instanceof Element && target.matches("[data-page-place]")) this.noteArea(target);
     });
     document.addEventListener("focusout", ({ target }) => {
       if (target === this.place?.element) this.place = focusPlace(this.place.element);

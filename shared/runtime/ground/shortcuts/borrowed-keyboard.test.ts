@@ -52,7 +52,7 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
 
 test("a letter for a view takes along all that follows, and stays when it has come back", async () => {
   const keyboard = new BorrowedKeyboard();
-  const relay = { sendOn: vi.fn(), replay: vi.fn() };
+  const relay = { drop: vi.fn(), sendOn: vi.fn(), replay: vi.fn() };
   keyboard.relay = relay;
   const typeAgain = new KeyboardEvent("keydown", { key: "a", location: 2 });
   const noView = async () => false;
@@ -86,4 +86,43 @@ test("letters wait for what is chosen in a menu, however long that is open", () 
   keyboard.awaitChoice();
   keyboard.noteChoice(false);
   expect(keyboard.isUndecided).toBe(false);
+});
+
+test("what is typed for a page that is on its way is for nobody when that does not come", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const keyboard = new BorrowedKeyboard();
+  const drop = vi.fn();
+  keyboard.relay = { drop, sendOn: vi.fn(), replay: vi.fn() };
+  const [place, field] = ["div", "input"].map((name) =>
+    document.body.appendChild(document.createElement(name)),
+  );
+  onTestFinished(() => {
+    for (const element of [place, field]) element?.remove();
+  });
+  place?.setAttribute("data-page-place", "");
+  place?.setAttribute("tabindex", "-1");
+
+  keyboard.awaitPage();
+  place?.focus();
+  vi.advanceTimersByTime(9000);
+  expect([keyboard.isUndecided, keyboard.awaitsPage]).toEqual([true, true]);
+  window.dispatchEvent(new Event("blur"));
+  vi.advanceTimersByTime(0);
+  expect([keyboard.isUndecided, drop.mock.calls.length]).toEqual([false, 0]);
+
+  const ends = [
+    () => keyboard.noteMissingPage(),
+    () => field?.focus(),
+    () => window.dispatchEvent(new Event("pointerdown")),
+    () => vi.advanceTimersByTime(10_000),
+  ];
+  for (const [index, end] of ends.entries()) {
+    keyboard.awaitPage();
+    end();
+    expect([keyboard.isUndecided, drop.mock.calls.length]).toEqual([false, index + 1]);
+  }
+  keyboard.awaitLeave();
+  keyboard.noteMissingPage();
+  expect(keyboard.isUndecided).toBe(true);
 });

@@ -9,13 +9,18 @@ const longestWaitMs = 300;
 /** The shell sends each key that it has announced. It may be busy, but hardly for longer. */
 const longestExpectMs = 5000;
 
+/** A server may take its time. A key that is for the client waits no longer behind what was typed for its page. */
+const longestLoadMs = 10_000;
+
 /**
  * A key that was pressed in a native view brings the keyboard here, for whatever it opens. Until that has the focus, or
  * nothing has come, nobody knows whom the next letters are for.
  */
 export class BorrowedKeyboard {
   /** Sends on what is typed here, until that is for this page again. */
-  relay: Pick<KeyRelay, "replay" | "sendOn"> | null = null;
+  relay: Pick<KeyRelay, "drop" | "replay" | "sendOn"> | null = null;
+  /** The next letters are for a web page that is still on its way. */
+  awaitsPage = false;
   private stopWatching: Disposer | null = null;
   /** A letter was to go to a view, and the keyboard has not left since. */
   private isRefused = false;
@@ -94,15 +99,29 @@ export class BorrowedKeyboard {
     const stop = this.waitForLeave(limitMs, () => {
       stopFollowing();
       window.removeEventListener("pointerdown", end, { capture: true });
+      this.awaitsPage = false;
     });
     const end = () => this.stopWatching === stop && this.keep();
     const stopFollowing = followFocus(end);
     window.addEventListener("pointerdown", end, { capture: true });
   }
 
+  /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
+  awaitPage() {
+    this.awaitLeave(longestLoadMs);
+    this.awaitsPage = true;
+  }
+
+  /** It doesn't come. */
+  noteMissingPage() {
+    if (this.awaitsPage) this.keep();
+  }
+
   /** What has been typed is for this page after all. */
   private keep() {
+    const { awaitsPage } = this;
     this.stopWatching?.();
+    if (awaitsPage) this.relay?.drop();
     this.relay?.replay();
   }
 
@@ -132,6 +151,11 @@ export class BorrowedKeyboard {
   }
 }
 
+/** It has the focus while its page does not have the keyboard. */
+function isPagePlace(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches("[data-page-place]");
+}
+
 /** Also when the element gets the focus that has it already, of which the page hears nothing. */
 function followFocus(onFocus: () => void): Disposer {
   const focused = document.activeElement;
@@ -140,7 +164,7 @@ function followFocus(onFocus: () => void): Disposer {
     "focusin",
     ({ target }) => {
       // As the keyboard arrives, the page tells of the element that had it before.
-      if (target !== focused) onFocus();
+      if (target !== focused && !isPagePlace(target)) onFocus();
     },
     { capture: true, signal: listening.signal },
   );
