@@ -27,12 +27,10 @@ interface AgentGlobals {
   hostReport(text: string): void;
 }
 
-/** Runs in every document before its scripts, in the agent's world. */
-export function runPageAgent() {
+/** Tells where the user works, also while a page is still blank. */
+export function runPlaceAgent() {
   const { hostReport } = globalThis as unknown as AgentGlobals;
   const report = (event: PageReport) => hostReport(JSON.stringify(event));
-  const isTop = window.top === window;
-
   addEventListener(
     "mousedown",
     // A page could make up events, but these tell what the user does.
@@ -40,6 +38,13 @@ export function runPageAgent() {
     true,
   );
   addEventListener("focus", ({ isTrusted }) => isTrusted && report({ type: "focus" }));
+}
+
+/** Runs in every document before its scripts, in the agent's world. */
+export function runPageAgent() {
+  const { hostReport } = globalThis as unknown as AgentGlobals;
+  const report = (event: PageReport) => hostReport(JSON.stringify(event));
+  const isTop = window.top === window;
 
   // A menu takes the keyboard from the whole page, as another page does. Afterwards Chromium gives that to the page's own
   // document, and forgets the embedded page that had it and the field in there.

@@ -12,7 +12,7 @@ import { keepListeners } from "./keep-listeners.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { blankPage, type OpenedWindow } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
-import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
+import { agentWorld, runPageAgent, runPlaceAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./partition-storage.ts";
@@ -31,7 +31,7 @@ export class PageTarget {
   id = "";
   hasCrashed = false;
   /** Its process would never answer what has been asked so far. */
-  private isBeingMade = true;
+  isBeingMade = true;
   /** Where the agent of the page's own document runs. */
   agentContext = { id: 0, uniqueId: "" };
   /** The embedded frames of the same site, by the context of their agent. */
@@ -200,6 +200,7 @@ export class PageTarget {
     };
     await page.session.storage.join(this.storage);
     this.isBeingMade = false;
+    page.place.window.layout.change();
     return session;
   }
 
@@ -311,24 +312,25 @@ export class PageTarget {
 
   /** What all documents have, those of embedded pages too. */
   private async watchDocuments(session: DevToolsSession) {
-    const run = (...scripts: (() => void)[]) =>
+    // The opener may have written into its document, and no other comes.
+    const run = (scripts: (() => void)[], runImmediately = this.isFilled) =>
       session.send("Page.addScriptToEvaluateOnNewDocument", {
         source: scripts.map((script) => scriptOf(script)).join(";"),
         worldName: agentWorld,
-        // The opener may have written into its document, and no other comes.
-        runImmediately: this.isFilled,
+        runImmediately,
       });
     session.on("Page.frameDetached", () => this.page.reports.noteFrameEnd());
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
-      run(keepListeners),
+      run([keepListeners]),
       this.keys.follow(session),
       this.page.beside.follow(session),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
-      run(muteBrowserKeys, muteZoomWheel, runPageAgent),
+      run([runPlaceAgent], true),
+      run([muteBrowserKeys, muteZoomWheel, runPageAgent]),
     ]);
   }
 }

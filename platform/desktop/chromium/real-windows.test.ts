@@ -11,6 +11,7 @@ import type { Point, TypedKey, Window, WindowOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 import { packages } from "../packages.ts";
 import { scalePoint, scaleRect } from "../rects.ts";
+import type { ChromiumSession } from "./session.ts";
 import { XServer } from "./x-server.ts";
 
 // Desktops as people have them, which only `npm run test:window` can play.
@@ -322,6 +323,34 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         ),
       );
     await vi.waitFor(async () => expect(await written()).toEqual(["aaaccc", "bbb"]), busyMs);
+  });
+
+  test("hears of a press where a page is being made, and that page of one while it is blank", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", partition: "other" });
+    const presses: string[] = [];
+    for (const [name, { page }] of Object.entries({ window, view })) {
+      page.on("mouse-down", () => presses.push(name));
+    }
+    let finish = () => {};
+    const lastStep = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    const { storage } = view.page.session as ChromiumSession;
+    const join = vi.spyOn(storage, "join").mockReturnValue(lastStep);
+    window.content.add(view);
+    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+    await vi.waitFor(() => expect(join).toHaveBeenCalled(), busyMs);
+    const press = async () => {
+      await wait(300);
+      await promisify(execFile)("xdotool", ["mousemove", "500", "200", "click", "1"]);
+    };
+    await press();
+    await vi.waitFor(() => expect(presses).toEqual(["window"]), busyMs);
+    finish();
+    await press();
+    await vi.waitFor(() => expect(presses).toEqual(["window", "view"]), busyMs);
   });
 
   test("can be typed into while one of its pages fills the screen", async () => {

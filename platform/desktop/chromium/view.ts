@@ -116,7 +116,8 @@ export class ChromiumView implements View {
       isShown: isShown || isBeneath,
       background: this.background,
       clip: clipPath(this.radii, this.clip),
-      takesPointer: this.takesPointer,
+      // Nobody would hear of a press there. What lies below it does.
+      takesPointer: this.takesPointer && !this.page.target.isBeingMade,
     };
   }
 
