@@ -35,6 +35,7 @@ export function installDialogPlaces() {
   /** What was typed before for a page that asks who signs in comes first, and then what is typed meanwhile. */
   const takeTurns = (frame: HTMLElement, place: HTMLElement) => {
     const noneLeft = "\uE000";
+    const noneUnderWay = "\uE001";
     const longestAnswerMs = 1500;
     const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/;
     let isWaiting = false;
@@ -53,9 +54,9 @@ export function installDialogPlaces() {
     const press = (event: KeyboardEvent) => {
       if (!isWaiting || unkept.test(event.key)) return;
       if (event.location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT) {
-        // What it does comes before the next.
+        // It may lead the keyboard elsewhere, and the end of the answer with it.
         clearTimeout(timer);
-        timer = setTimeout(ask);
+        timer = setTimeout(ask, longestAnswerMs);
         return;
       }
       event.preventDefault();
@@ -65,10 +66,12 @@ export function installDialogPlaces() {
     };
     place.addEventListener("keydown", press, true);
     place.addEventListener("keyup", ({ key }) => {
-      if (key !== noneLeft) return;
-      isWaiting = hasKept;
+      if (key !== noneLeft && key !== noneUnderWay) return;
+      if (key === noneLeft) isWaiting = hasKept;
       clearTimeout(timer);
-      ask();
+      // What the keys do comes before the next.
+      if (key === noneUnderWay) timer = setTimeout(ask);
+      else ask();
     });
     place.addEventListener("focusin", ({ relatedTarget }) => {
       const isSigningIn = place.querySelector(".ask")?.querySelector("[type=password]");

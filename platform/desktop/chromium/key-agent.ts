@@ -53,6 +53,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   let isAccented = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noneLeft = "\uE000";
+  const noneUnderWay = "\uE001";
   const longestAnswerMs = 1500;
   const textFields =
     "textarea, input:not([type=button], [type=checkbox], [type=color], [type=file], [type=image], [type=radio], [type=range], [type=reset], [type=submit])";
@@ -93,6 +94,14 @@ export function runKeyAgent(...agent: KeyAgent) {
       isLent = isForPress = false;
       isClosed = isLate || hasKept;
       if (isClosed) askNext();
+      return;
+    }
+    if (event.key === noneUnderWay && state.waitsForTurn) {
+      event.stopImmediatePropagation();
+      if (!isClosed || isLent || isAsking) return;
+      // What they do comes before the next.
+      clearTimeout(timer);
+      timer = setTimeout(askNext);
       return;
     }
     // Within a component, the event names only that.
@@ -136,8 +145,8 @@ export function runKeyAgent(...agent: KeyAgent) {
     const decision = decide(key, state);
     if (isTypedAgain && isClosed) {
       noteAnswer();
-      // What it does comes before the next.
-      timer = setTimeout(() => isClosed && !isLent && askNext());
+      // It may lead the keyboard elsewhere, and the end of the answer with it.
+      timer = setTimeout(() => isClosed && !isLent && askNext(), longestAnswerMs);
     }
     if (decision.keepsNext) {
       isClosed = isLent = true;

@@ -5,12 +5,14 @@ import type { HeldKey } from "./x-chords.ts";
 /** No key of a keyboard writes it. */
 const noneLeft = "\uE000";
 
+/** Comes after the last of several, which are one answer. */
+const noneUnderWay = "\uE001";
+
 /** By this a page tells such a key from those that the user presses meanwhile: only modifiers lie on two sides. */
 const location = 2;
 const heldLocation = 1;
 
 export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
-  if (keys.length === 0) session.tell("Input.dispatchKeyEvent", { type: "keyUp", key: noneLeft });
   for (const { key, code, keyCode, meta, control, alt, shift } of keys) {
     const modifiers = modifiersOf({ meta, control, alt, shift });
     const sign = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
@@ -20,6 +22,8 @@ export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
     session.tell("Input.dispatchKeyEvent", { type, text, ...pressed });
     session.tell("Input.dispatchKeyEvent", { type: "keyUp", ...pressed });
   }
+  const key = keys.length === 0 ? noneLeft : noneUnderWay;
+  session.tell("Input.dispatchKeyEvent", { type: "keyUp", key });
 }
 
 /** Resolves when it has acted. The display has kept it from Chromium, but lets the page hear when the user lets it go. */

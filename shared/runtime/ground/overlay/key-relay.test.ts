@@ -28,7 +28,8 @@ function openPage({ isForHere = true, row = "" } = {}) {
   const answer = () => {
     const key = keys.shift();
     if (key) type(key, again);
-    else field.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000", bubbles: true }));
+    const sign = key ? "\uE001" : "\uE000";
+    field.dispatchEvent(new KeyboardEvent("keyup", { key: sign, bubbles: true }));
   };
   const relay = new KeyRelay(
     {
@@ -69,6 +70,17 @@ test("what was typed elsewhere comes before what is typed here meanwhile", () =>
   type("e");
   expect(typed()).toBe("abcde");
   expect(told).toHaveLength(5);
+});
+
+test("keys that come several at once are one answer, and what is typed between them waits for the next", () => {
+  const { type, fire, told, keys, typed } = openPage({ row: "b" });
+  fire("focus");
+  type("a", again);
+  vi.advanceTimersByTime(5);
+  type("c");
+  expect([told, keys.join("")]).toEqual([["ready"], "bc"]);
+  vi.advanceTimersByTime(200);
+  expect(typed()).toBe("abc");
 });
 
 test("the program's own commands act at once, and are not kept as keys", () => {

@@ -13,6 +13,9 @@ const longestHoldMs = 1000;
 /** Comes as a key when nothing is left that was typed elsewhere. */
 const noneLeft = "\uE000";
 
+/** Comes so after the last of several keys, which are one answer. */
+const noneUnderWay = "\uE001";
+
 export interface RelayedPage {
   /** Whether what is typed now is for this page. */
   isForHere(): boolean;
@@ -105,12 +108,8 @@ export class KeyRelay {
     const isTypedAgain = isAgain(event);
     // Letters come several at once, and the first of them may lead the keyboard away.
     if (isTypedAgain && (this.isReady || (isChord(event) && this.page.takesChords?.()))) {
-      // What it does comes before the next.
-      clearTimeout(this.next);
-      this.next = setTimeout(() => {
-        this.asked = null;
-        this.replay();
-      });
+      // It may lead the keyboard elsewhere, and the end of the answer with it.
+      this.awaitNext(longestHoldMs);
       return;
     }
     if (!isTypedAgain && this.isOpen && this.page.isForHere()) {
@@ -152,9 +151,20 @@ export class KeyRelay {
     this.replay();
   }
 
+  private awaitNext(ms = 0) {
+    clearTimeout(this.next);
+    this.next = setTimeout(() => {
+      this.next = undefined;
+      this.asked = null;
+      this.replay();
+    }, ms);
+  }
+
   private onKeyUp(event: KeyboardEvent) {
-    if (event.key !== noneLeft) return;
+    if (event.key !== noneLeft && event.key !== noneUnderWay) return;
     event.stopImmediatePropagation();
+    // What they do comes before the next.
+    if (event.key === noneUnderWay) return void (this.next && this.awaitNext());
     // An answer that comes unasked tells of a page that hung, and left something after all.
     const isLate = this.asked === null;
     this.asked = null;
