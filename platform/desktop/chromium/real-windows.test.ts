@@ -369,12 +369,13 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     };
     // Chromium takes the steps to that in no certain order.
     for (let times = 0; times < 6; times++) {
+      // Before it is drawn, the page hears of no click.
+      await wait(500);
       readDisplay("mousemove", "500", "200", "click", "1");
       await vi.waitFor(async () => expect(await isFull()).toBe(true), busyMs);
       await vi.waitFor(takeKeyboard, 5000);
       await view.page.executeJavaScript("document.exitFullscreen()");
       await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-      await wait(500);
     }
   });
 
