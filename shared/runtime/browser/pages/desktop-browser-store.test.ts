@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { startBrowser } from "../testing.ts";
