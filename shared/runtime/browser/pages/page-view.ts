@@ -4,7 +4,7 @@ import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import { withoutLogin } from "../../../url/without-login.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
-import { isFocusNowhere } from "../../ground/page/focus.ts";
+import { isFocusNowhere, isPagePlace } from "../../ground/page/focus.ts";
 import type { EngineLine } from "./engine-line.ts";
 import { blankPage } from "./open-blank-page.ts";
 import { toLoadFailure } from "./page-events.ts";
@@ -71,7 +71,7 @@ export class PageView {
     if (isVisible === this.isVisible) return;
     this.isVisible = isVisible;
     if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
-    const isAwaited = this.awaitsView && isVisible && isFocusNowhere();
+    const isAwaited = this.awaitsView && isVisible && isWithPage();
     this.awaitsView = false;
     if (isAwaited) this.takeKeyboard(this.run("lifecycle.focus"));
   }
@@ -101,10 +101,9 @@ export class PageView {
     const before = focusedElement();
     await this.open();
     await this.arrival;
-    const now = focusedElement();
     this.awaitsView = !this.isVisible;
     // By then the user may have gone on elsewhere.
-    if (this.isVisible && (now === before || now === globalThis.document?.body))
+    if (this.isVisible && (focusedElement() === before || isWithPage()))
       this.takeKeyboard(this.run("lifecycle.focus"));
   }
 
@@ -195,6 +194,11 @@ export class PageView {
       () => {},
     );
   }
+}
+
+/** The address field may hand the focus on to the page's place only now. */
+function isWithPage(): boolean {
+  return isFocusNowhere() || isPagePlace(document.activeElement);
 }
 
 function focusedElement(): Element | null | undefined {

@@ -42,6 +42,11 @@ export function isFocusNowhere(): boolean {
   return activeElement === null || activeElement === body || !activeElement.checkVisibility();
 }
 
+/** It has the focus while its web page or app does not have the keyboard yet. */
+export function isPagePlace(target: EventTarget | null): boolean {
+  return target instanceof Element && target.matches("[data-page-place]");
+}
+
 /** An element stays the active one of its page while the user types in another. */
 export function hasKeyboard(element: Element | null): boolean {
   return document.hasFocus() && document.activeElement === element;

@@ -1,4 +1,4 @@
-import { type FocusPlace, focusPlace, returnFocusTo } from "./focus.ts";
+import { type FocusPlace, focusPlace, isPagePlace, returnFocusTo } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
 /** What is written there is for that alone. */
@@ -28,7 +28,7 @@ export class WritingPlace {
       this.left = null;
       if (!isReturn) this.note(target);
       // Whoever opens a page is about to write there, and no longer in its address.
-      if (!(target instanceof Element && target.matches("[data-page-place]"))) return;
+      if (!isPagePlace(target)) return;
       this.place = null;
       this.isMessage = false;
     });

@@ -1,5 +1,6 @@
 import type {} from "../../../types/shell-bridge.ts";
 import type { KeyRelay } from "../overlay/key-relay.ts";
+import { isPagePlace } from "../page/focus.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { isAgain } from "./shortcut-keys.ts";
 
@@ -149,11 +150,6 @@ export class BorrowedKeyboard {
     this.stopWatching = stop;
     return stop;
   }
-}
-
-/** It has the focus while its page does not have the keyboard. */
-function isPagePlace(target: EventTarget | null): boolean {
-  return target instanceof Element && target.matches("[data-page-place]");
 }
 
 /** Also when the element gets the focus that has it already, of which the page hears nothing. */
