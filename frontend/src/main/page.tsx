@@ -13,7 +13,6 @@ import { installDropGuard } from "./drop-guard.ts";
 import { installConsoleLoggers } from "./errors/console-loggers.ts";
 import { ErrorBoundary } from "./errors/error-boundary.tsx";
 import { watchReactionErrors } from "./errors/reaction-errors.ts";
-import { installFrameFocusGuard } from "./frame-focus-guard.ts";
 import { installLinkInterception } from "./link-interception.ts";
 import { PageRoute } from "./page-route.tsx";
 import { installTabFocusGuard } from "./tab-focus-guard.ts";
@@ -27,7 +26,6 @@ declare global {
 
 watchReactionErrors();
 installTabFocusGuard(document);
-installFrameFocusGuard();
 if (import.meta.env.DEV) {
   const { DevErrorPanelStore } = await import("./dialogs/dev-error-panel-store.ts");
   const devErrors = new DevErrorPanelStore(runtime);
