@@ -141,6 +141,24 @@ test("what a member moves is told with both paths, before anybody could take it 
   );
 });
 
+test("what another program undoes at once is told, since who has asked for it shows it already", async () => {
+  put("deleted.txt");
+  await listen();
+  await list();
+  const change = (route: string, body: object) =>
+    ask(
+      service.url,
+      `POST /spaces/${anna.spaceId}/fs/${route}`,
+      { containerId, ...body },
+      anna.token,
+    );
+  await change("delete", { path: "deleted.txt" });
+  put("deleted.txt");
+  await change("create", { path: "created.txt", type: "file" });
+  rmSync(join(folder, "created.txt"));
+  await vi.waitFor(() => expect(heard).toContain("fs:changes  +deleted.txt -created.txt"), 5_000);
+});
+
 test("a file that was read is followed, though its directory was never listed", async () => {
   mkdirSync(join(folder, "in"));
   put("in/a.txt");

@@ -85,6 +85,7 @@ export class FolderWatches {
     this.onWritten(container);
     const { directories } = this.containers.get(container.id) ?? {};
     if (!directories) return;
+    directories.get(parentOf(path))?.noteChange(posix.basename(path));
     for (let above = path; above !== ""; ) {
       above = parentOf(above);
       directories.get(above)?.lookSoon();

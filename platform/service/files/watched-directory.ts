@@ -74,6 +74,18 @@ export class WatchedDirectory {
     return entries;
   }
 
+  /**
+   * The service has changed an entry here. Whoever has asked for that shows it already, and must hear of it when another
+   * program has undone it before the next look.
+   */
+  noteChange(name: string): void {
+    if (!this.entries) return;
+    const told = this.entries.find((entry) => entry.name === name);
+    const stats = statsAt(join(this.folder, name));
+    if (Boolean(told) === Boolean(stats)) return;
+    this.disputed.set(name, told ?? { name, type: stats?.isDirectory() ? "dir" : "file" });
+  }
+
   /** The space knows the content of a file as it is now. */
   noteTold(name: string): void {
     this.toldStates.set(name, this.stateOf(name));
