@@ -47,7 +47,9 @@ async function measureWords(endpoint: ModelEndpoint, service: Service): Promise<
     return addText.call(this, segment, content);
   };
   const text = Array.from({ length: wordCount }, (_, place) => `s${place}`).join(" ");
-  const scripted = await wayOfWords(`/play ${JSON.stringify([{ text, ms: wordCount * wordMs }])}`);
+  // The pauses of a script are a tenth as long here.
+  const ms = 10 * wordCount * wordMs;
+  const scripted = await wayOfWords(`/play ${JSON.stringify([{ text, ms }])}`);
   Reply.prototype.addText = addText;
   endpoint.answers.push({ text: stampedWords(sent), wordMs });
   const asked = await wayOfWords("Count");
