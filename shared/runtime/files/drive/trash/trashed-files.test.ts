@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from "node:fs";
+import { reaction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 
@@ -57,4 +58,28 @@ test("what the service refuses stays in the trash, and is listed again with the 
   await trash.restore(trash.rows);
   expect(success).toHaveBeenCalledWith('Restored "a 2.txt"');
   await holds();
+});
+
+test("what has gone for good stays away when an older list of the trash comes late", async () => {
+  const { deleteFiles, holds, request, runtime, trash } = await openTrash();
+  await deleteFiles("a.txt");
+  await holds("Files/a.txt");
+  const send = request.getMockImplementation() as typeof fetch;
+  let arrive: (() => void) | undefined;
+  request.mockImplementation(async (url, init) => {
+    const answer = await send(url, init);
+    const isHeld = !arrive && String(url).endsWith("/fs/trash");
+    if (isHeld) await new Promise<void>((resolve) => (arrive = resolve));
+    return answer;
+  });
+  runtime.broadcast.subscribe(String(runtime.space.currentSpaceId));
+  await vi.waitFor(() => expect(arrive).toBeDefined());
+  const shown: string[] = [];
+  const names = () => trash.rows.map(({ node }) => node.name).join();
+  onTestFinished(reaction(names, (now) => shown.push(now)));
+  await trash.deletePermanently(trash.rows);
+  arrive?.();
+  await deleteFiles("b.txt");
+  await holds("Files/b.txt");
+  expect(shown).toEqual(["", "b.txt"]);
 });

@@ -31,6 +31,8 @@ export class TrashedFiles {
   @observableRef private accessor listing: Listing | null = null;
   private isLoading = false;
   private isOutdated = false;
+  /** What has left the trash, which a listing from before may still have. */
+  private readonly goneIds = new Set<string>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -117,11 +119,10 @@ export class TrashedFiles {
       for (const { id } of files) this.leavingIds.add(id);
     });
     const gone = await send();
+    for (const id of gone.keys()) this.goneIds.add(id);
     runInAction(() => {
       for (const { id } of files) this.leavingIds.delete(id);
-      const { listing } = this;
-      if (!listing) return;
-      this.listing = { ...listing, files: listing.files.filter(({ id }) => !gone.has(id)) };
+      if (this.listing) this.show(this.listing);
     });
     void this.refresh();
     return gone;
@@ -144,8 +145,12 @@ export class TrashedFiles {
     const files = await new DriveApi(this.runtime.api).driveTrashedFiles(spaceId).catch(() => null);
     runInAction(() => {
       this.hasFailed = files === null;
-      if (files) this.listing = { spaceId, files };
+      if (files) this.show({ spaceId, files });
     });
+  }
+
+  private show({ spaceId, files }: Listing) {
+    this.listing = { spaceId, files: files.filter(({ id }) => !this.goneIds.has(id)) };
   }
 
   private get spaceId(): string {
