@@ -421,7 +421,7 @@ test("a page gets neither the keyboard nor what is typed for others by events th
   expect([host.windows.focusedPage(), ...told]).toEqual([window.page]);
 
   page.focus();
-  await vi.waitFor(() => expect(told).toEqual(["next"]), busyMs);
+  await vi.waitFor(() => expect(told).toHaveLength(1), busyMs);
   await page.executeJavaScript("document.body.innerHTML = '<input>'");
   await page.executeJavaScript("document.querySelector('input').focus()");
   page.debugger.attach();

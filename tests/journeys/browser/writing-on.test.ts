@@ -104,7 +104,10 @@ journey(
     await page.locator("[data-page-place]").click();
     const keyboard = await DesktopKeyboard.of(desktop);
     await keyboard.type("word");
-    response.writeHead(200, { "Content-Type": "text/html" }).end("<textarea autofocus></textarea>");
+    // Many pages lead into a field only after a while.
+    const script = "setTimeout(() => document.querySelector('textarea').focus(), 500)";
+    response.writeHead(200, { "Content-Type": "text/html" });
+    response.end(`<textarea></textarea><script>${script}</script>`);
     const field = (await desktop.view()).getByRole("textbox");
     await expect.poll(() => field.inputValue()).toBe("word");
     expect((await messageBox(page).innerText()).trim()).toBe("");
