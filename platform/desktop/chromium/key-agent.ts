@@ -87,7 +87,9 @@ export function runKeyAgent(...agent: KeyAgent) {
     const isFirst = isClosed && !isDrawn;
     isDrawn = true;
     if (!isFirst) return;
-    awaitsField = !isField(document.activeElement) && performance.now() - begunAt < longestFieldMs;
+    const isNew = performance.now() - begunAt < longestFieldMs;
+    // A page without an address has none to come.
+    awaitsField = isNew && location.protocol !== "about:" && !isField(document.activeElement);
     if (!awaitsField) return askNext();
     isAsking = true;
     tell("soon");
