@@ -402,7 +402,7 @@ export interface WebContents extends Emitter<PageEvents> {
   frames(): Promise<PageFrame[]>;
   /**
    * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
-   * loaded there, each of its documents gets it.
+   * loaded there, each of its documents gets it, and so does one that its opener fills.
    */
   setOpeningScript(source: string | null): void;
   /** In order; dropped when the page is gone. */

@@ -326,7 +326,7 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       run([keepListeners]),
       this.keys.follow(session),
-      this.page.beside.follow(session),
+      this.page.beside.follow(session, this.isFilled),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
       run([runPlaceAgent], true),
