@@ -600,7 +600,10 @@ test("a press on the button opens the side panel of an extension that has once a
   await stage.open(partition, addressOf("/a"));
   const [{ browserTabId = "" } = {}] = await stage.tabsOf(partition);
   const press = async (hasPanel: boolean) => {
-    const result = await extensions.handleActionClick(partition, folder, { browserTabId, hasPanel });
+    const result = await extensions.handleActionClick(partition, folder, {
+      browserTabId,
+      hasPanel,
+    });
     return result.ok && result.value.opensPanel;
   };
   await expect.poll(() => press(true)).toBe(true);
