@@ -47,10 +47,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 
-afterEach(async () => {
-  await stage.uninstallAll();
-  await stage.closeTabs();
-});
+afterEach(() => stage.clear());
 
 afterAll(async () => {
   site.close();

@@ -124,7 +124,9 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
         }
       }
     },
-    async closeTabs() {
+    /** The next test finds neither extensions nor tabs of this one. */
+    async clear() {
+      await this.uninstallAll();
       const answer = await engine.lifecycle.listTabs();
       for (const tab of answer.ok ? answer.value : [])
         engine.lifecycle.destroyTabSync({ ...tab, operationId: "close" });
