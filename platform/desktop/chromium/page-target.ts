@@ -102,7 +102,7 @@ export class PageTarget {
   async sayFarewell() {
     if (this.hasCrashed || !this.page.loads.url) return;
     const hide = () => dispatchEvent(new PageTransitionEvent("pagehide", { cancelable: true }));
-    const end = wait(storingMs, true, { ref: false });
+    const end = new Promise<true>((resolve) => void setTimeout(resolve, storingMs, true).unref());
     for (let isReady: unknown = false; !isReady; ) {
       isReady = await Promise.race([this.run(hide).catch(() => true), end]);
       if (!isReady) isReady = await Promise.race([wait(50), end]);
