@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync 
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import {
@@ -17,13 +17,19 @@ import {
   noBrowserRuns,
   pieceBytes,
 } from "#shared/types/computer-line.ts";
+import { computerScript } from "../../tests/helpers/programs.ts";
 
 type Message = { type: string } & Record<string, unknown>;
 
+let script: string;
 let folder: string;
 let service: WebSocketServer;
 let url: string;
 const children = new Set<ChildProcess>();
+
+beforeAll(async () => {
+  script = await computerScript();
+});
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "computer-"));
@@ -40,9 +46,8 @@ afterEach(() => {
 });
 
 function start(...args: string[]): ChildProcess {
-  const script = ["--import", "tsx", "platform/computer/main.ts", ...args];
   const env = { ...process.env, COMPUTER_TOKEN: "secret" };
-  const child = spawn(process.execPath, script, {
+  const child = spawn(process.execPath, [script, ...args], {
     env,
     stdio: ["ignore", "inherit", "inherit", "ipc"],
   });
@@ -350,7 +355,7 @@ const living = (...names: string[]) =>
   });
 
 test("nothing of a computer outlives its starter, however that ends", async () => {
-  const args = ["--import", "tsx", "platform/computer/main.ts", "--device", "--home", folder];
+  const args = [script, "--device", "--home", folder];
   const program = `require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: ["ignore", "inherit", "inherit", "ipc"] })`;
   const starter = spawn(process.execPath, ["-e", program], { stdio: "inherit" });
   children.add(starter);

@@ -1,14 +1,12 @@
 import { AsyncResource } from "node:async_hooks";
 import type { ServiceClock, TestClock } from "./contract.ts";
 
-export const systemClock: ServiceClock = {
-  now: Date.now,
-  after(ms, callback) {
-    const timer = setTimeout(callback, ms);
-    return () => clearTimeout(timer);
-  },
-  showStep: (ms) => new Promise((resolve) => void setTimeout(resolve, ms)),
-};
+function after(ms: number, callback: () => void): () => void {
+  const timer = setTimeout(callback, ms);
+  return () => clearTimeout(timer);
+}
+
+export const systemClock: ServiceClock = { now: Date.now, after, pause: after };
 
 /** How the timers of a test's clock come due: by themselves as well, or only by `advance`. */
 export type TestTimers = "real" | "manual";
@@ -37,8 +35,7 @@ export function createTestClock(kind: TestTimers): TestClock {
       return cancel;
     },
     // Nobody follows it.
-    showStep: (ms) =>
-      new Promise((resolve) => void clock.after(kind === "real" ? ms / 10 : ms, resolve)),
+    pause: (ms, callback) => clock.after(kind === "real" ? ms / 10 : ms, callback),
     advance(ms) {
       const end = clock.time + ms;
       for (let timer = earliest(end); timer; timer = earliest(end)) {

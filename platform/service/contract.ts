@@ -14,8 +14,8 @@ export interface TimerClock extends Clock {
 }
 
 export interface ServiceClock extends TimerClock {
-  /** Lets people follow a step that would pass unseen. Nothing else may depend on it: in a test it is short. */
-  showStep(ms: number): Promise<void>;
+  /** As `after`, for a pause that lets people or other machines keep up. Nothing depends on its length: in a test it is short. */
+  pause(ms: number, callback: () => void): () => void;
 }
 
 /** A clock that stands still until the test sets another time. */

@@ -143,7 +143,7 @@ async function stream(response: ServerResponse, answer: ModelAnswer) {
   let sent = 0;
   const events = eventsOf(answer);
   for (;;) {
-    await pause(answer.wordMs ?? 0);
+    if (answer.wordMs) await pause(answer.wordMs);
     const { value: event, done } = events.next();
     if (done || response.destroyed) break;
     if (sent === answer.breakAfter) {

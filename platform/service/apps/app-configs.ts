@@ -16,11 +16,21 @@ export type ConfigAnswer =
 export class AppConfigs {
   /** Each reading is a process. */
   private readonly work = new WorkQueue();
+  private readonly running = new Map<string, Promise<ConfigAnswer>>();
 
   constructor(private readonly parts: Parts) {}
 
   read(appId: string): Promise<ConfigAnswer> {
-    return this.work.ask(appId, () => this.readNow(appId));
+    return this.work.ask(appId, () => {
+      const answer = this.readNow(appId).finally(() => this.running.delete(appId));
+      this.running.set(appId, answer);
+      return answer;
+    });
+  }
+
+  /** For an app whose files have just come: its computer may have seen that already, and has them all. */
+  readFirst(appId: string): Promise<ConfigAnswer> {
+    return this.running.get(appId) ?? this.read(appId);
   }
 
   private async readNow(appId: string): Promise<ConfigAnswer> {

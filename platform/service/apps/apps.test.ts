@@ -27,6 +27,7 @@ test(
     expect(app.name).toBe("collects good ideas");
     expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
     expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
+    edit("components/sync/main.ts", "1000", "100");
 
     expect((await open("/")).statusCode).toBe(401);
     const { token } = (await ask("POST /apps/:app/components/Board/preview-access")).body;
@@ -202,7 +203,7 @@ test(
     service.clock.advance(6000);
     expect(stateOf("Board")).toBe("running");
     page.destroy();
-    await sleep(500);
+    await expect.poll(() => rowOf("Board")?.last_accessed_at).toBe(service.clock.time);
     service.clock.advance(2000);
     expect(stateOf("Board")).toBe("running");
     service.clock.advance(4000);

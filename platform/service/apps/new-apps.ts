@@ -56,7 +56,7 @@ export class NewApps {
     }
     const error = rows.read("drive_items", id)?.sync_error;
     if (error) throw new Refusal(409, String(error));
-    await appConfigs.read(id);
+    await appConfigs.readFirst(id);
   }
 
   private async readyComputer(spaceId: string): Promise<string> {

@@ -40,7 +40,7 @@ export class ComputerLifecycle {
   stop(computerId: string): Promise<void> {
     return this.run(computerId, async () => {
       this.tell(computerId, "stopping");
-      const hasPassed = new Promise<void>((done) => void this.parts.clock.after(shutdownMs, done));
+      const hasPassed = new Promise<void>((done) => void this.parts.clock.pause(shutdownMs, done));
       await Promise.all([this.disconnect(computerId), hasPassed]);
       this.tell(computerId, "stopped");
     });

@@ -1,28 +1,22 @@
-import type { TimerClock } from "../contract.ts";
+import type { ServiceClock } from "../contract.ts";
 
 /** The clock of all that goes on without a request. Its timers end with the service, and never end it. */
-export class Timers implements TimerClock {
+export class Timers implements ServiceClock {
   private readonly pending = new Set<() => void>();
   private isClosed = false;
 
-  constructor(private readonly clock: TimerClock) {}
+  constructor(private readonly clock: ServiceClock) {}
 
   now(): number {
     return this.clock.now();
   }
 
   after(ms: number, callback: () => void): () => void {
-    if (this.isClosed) return () => {};
-    const cancel = () => {
-      this.pending.delete(cancel);
-      cancelTimer();
-    };
-    const cancelTimer = this.clock.after(ms, () => {
-      this.pending.delete(cancel);
-      this.resume(callback);
-    });
-    this.pending.add(cancel);
-    return cancel;
+    return this.keep((fire) => this.clock.after(ms, fire), callback);
+  }
+
+  pause(ms: number, callback: () => void): () => void {
+    return this.keep((fire) => this.clock.pause(ms, fire), callback);
   }
 
   /** Calls back at once, for what has waited for something else than time. */
@@ -42,5 +36,19 @@ export class Timers implements TimerClock {
   close(): void {
     this.isClosed = true;
     for (const cancel of this.pending) cancel();
+  }
+
+  private keep(begin: (fire: () => void) => () => void, callback: () => void): () => void {
+    if (this.isClosed) return () => {};
+    const cancel = () => {
+      this.pending.delete(cancel);
+      cancelTimer();
+    };
+    const cancelTimer = begin(() => {
+      this.pending.delete(cancel);
+      this.resume(callback);
+    });
+    this.pending.add(cancel);
+    return cancel;
   }
 }

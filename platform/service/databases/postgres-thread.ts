@@ -5,6 +5,9 @@ import { parentPort, workerData } from "node:worker_threads";
 /** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
 const emptyDatabase = join(import.meta.dirname, "empty-database");
 
+/** Postgres clears all its memory at the start. By default it has so much that this takes a second. */
+const memory = ["shared_buffers=16MB", "max_connections=10"];
+
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
  * ready. Then each message holds some packets, and is answered with all that Postgres says to them. Null ends it.
@@ -21,7 +24,8 @@ export async function runPostgres(): Promise<void> {
     writeFileSync(unfinishedMark, "");
     if (existsSync(emptyDatabase)) cpSync(emptyDatabase, folder, { recursive: true });
   }
-  const postgres = await PGlite.create(folder);
+  const startParams = [...PGlite.defaultStartParams, ...memory.flatMap((each) => ["-c", each])];
+  const postgres = await PGlite.create(folder, { startParams });
   rmSync(unfinishedMark, { force: true });
 
   const answer = async (message: Uint8Array) => {

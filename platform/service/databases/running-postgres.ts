@@ -4,7 +4,7 @@ import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
 import type { TimerClock } from "../contract.ts";
 import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
 
-/** Its start takes seconds, so it stays for who comes again. */
+/** Its start takes a moment, so it stays for who comes again. */
 const idleMs = 60_000;
 
 /** The Postgres of one database, in a process that also serves its clients: nothing they do reaches the service. */

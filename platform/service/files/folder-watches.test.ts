@@ -60,7 +60,13 @@ function textOf(
 /** Waits for just these events, in whatever order. */
 async function expectHeard(...events: string[]) {
   await vi.waitFor(() => expect(heard.toSorted()).toEqual(events.toSorted()), 5_000);
+  rest();
+}
+
+/** Of directories that have just changed, more is told only after a while. */
+function rest() {
   heard.length = 0;
+  service.clock.advance(1000);
 }
 
 const put = (path: string, text = "") => writeFileSync(join(folder, path), text);
@@ -78,7 +84,7 @@ test("what other programs do in a listed directory is told once for a burst", as
   expect(heard.filter((event) => event.startsWith("fs:"))).toEqual([
     `fs:changes  +in ${names.map((name) => `+${name}`).join(" ")} -old.txt`,
   ]);
-  heard.length = 0;
+  rest();
 
   put("10.txt", "changed");
   await expectHeard("file:content-changed 10.txt");

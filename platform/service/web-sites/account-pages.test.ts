@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { accountPages } from "./account-pages.ts";
 import type { Site } from "./site-page.ts";
 
-const clock = { now: () => 1_700_000_000_000, after: () => () => {}, showStep: async () => {} };
+const clock = { now: () => 1_700_000_000_000, after: () => () => {}, pause: () => () => {} };
 const site = new Hono().route(
   "/",
   accountPages({ clock }, () => ({ name: "One", colour: "green" }) as Site),

@@ -166,7 +166,8 @@ export class Releases {
   ): Promise<Result> {
     if (this.isClosed) throw new Refusal(503, "The service ends.");
     this.write(jobId, { stage });
-    const shown = this.parts.clock.showStep(stageMs);
+    const { clock } = this.parts;
+    const shown = new Promise<void>((done) => void clock.pause(stageMs, done));
     try {
       return await work();
     } finally {

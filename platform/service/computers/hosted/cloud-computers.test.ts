@@ -111,7 +111,7 @@ test("a computer that does not start says so", async () => {
   const { ask, clock, rowOf } = await startCloud({ computerScript, timers: "manual" });
   const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
   const inTime = () => {
-    clock.advance(1000);
+    clock.advance(5000);
     return rowOf(computerId);
   };
   const provider_message = "The computer did not start.";

@@ -76,7 +76,7 @@ export class CloudComputers {
   private prepare(computerId: string) {
     const { clock, computerLifecycle, computers, hostedComputers } = this.parts;
     void computerLifecycle.run(computerId, async () => {
-      await clock.showStep(preparationMs);
+      await new Promise<void>((done) => void clock.pause(preparationMs, done));
       const told = await hostedComputers.switchOn(computerId).then(
         () => ({ provider_phase: "ready", provider_message: null }),
         ({ message }: Error) => ({ provider_phase: "failed", provider_message: message }),

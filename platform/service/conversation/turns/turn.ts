@@ -166,7 +166,7 @@ export class Turn {
         }
         // Readers wake after this beat, so what they get is written already.
         this.keepDraft();
-        this.cancelBeat = this.parts.timers.after(pause, beat);
+        this.cancelBeat = this.parts.timers.pause(pause, beat);
       } catch (error) {
         this.failBy(error);
       }

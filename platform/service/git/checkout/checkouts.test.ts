@@ -92,12 +92,12 @@ function git(folder: string, ...args: string[]): string {
   });
 }
 
-/** Changes files and, for the colleague, commits them. */
+/** Changes files. The colleague commits and pushes them at once, by one process that starts the others. */
 function edit(folder: string, files: Record<string, string>) {
   for (const [name, text] of Object.entries(files)) writeFileSync(join(folder, name), text);
   if (folder !== colleague) return;
-  git(folder, "add", ".");
-  git(folder, "commit", "-m", `Change ${Object.keys(files)}`);
+  const share = "git add . && git commit -m Change && git push -u origin HEAD";
+  git(folder, "-c", `alias.share=!${share}`, "share");
 }
 
 function call(route: string, body: object | null = {}, item = "notes") {
@@ -166,7 +166,6 @@ test("a commit has exactly the files that it names, by their names and old names
 
 test("what a colleague has pushed is seen by a fetch, merged by a pull, and first to be pulled", async () => {
   edit(colleague, { "b.txt": "b2" });
-  git(colleague, "push");
   expect((await status()).body).toMatchObject({ behind: 0 });
   expect(row()?.git_checked_at).toBe(null);
   service.clock.time = 1000;
@@ -193,7 +192,6 @@ test("what a colleague has pushed is seen by a fetch, merged by a pull, and firs
 
 test("a merge with conflicts is committed once they are solved, or given up", async () => {
   edit(colleague, { "a.txt": "theirs\n", "b.txt": "b2\n" });
-  git(colleague, "push");
   edit(checkout, { "a.txt": "ours\n" });
   await call("POST commit", { message: "Ours" });
   edit(checkout, { "c.txt": "unfinished" });
@@ -235,7 +233,6 @@ test("a merge with conflicts is committed once they are solved, or given up", as
 
 test("a rebase that a terminal has begun shows the own side as such, and can be given up", async () => {
   edit(colleague, { "a.txt": "theirs\n" });
-  git(colleague, "push");
   edit(checkout, { "a.txt": "ours\n" });
   await call("POST commit", { message: "Ours" });
   git(checkout, "fetch");
@@ -281,11 +278,9 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   const picture = (text: string) => `\x89PNG\0${text}`;
   const base = { "p.png": picture("old"), "kept.txt": "1\n", "gone.txt": "1\n", "new.txt": "1\n" };
   edit(colleague, base);
-  git(colleague, "push");
   git(checkout, "pull", "-q");
   rmSync(join(colleague, "gone.txt"));
   edit(colleague, { "p.png": picture("theirs"), "kept.txt": "theirs\n", "new.txt": "2\n" });
-  git(colleague, "push");
   edit(checkout, { "p.png": picture("ours"), "gone.txt": "ours\n" });
   rmSync(join(checkout, "kept.txt"));
   await call("POST commit", { message: "Ours" });
@@ -337,7 +332,6 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
 
 test("a merge that was solved with the own side can be committed, with nothing to list", async () => {
   edit(colleague, { "a.txt": "Install\n=======\n" });
-  git(colleague, "push");
   edit(checkout, { "a.txt": "Install it\n=======\n" });
   await call("POST commit", { message: "Ours" });
   await call("POST pull");
@@ -356,7 +350,6 @@ test("a new branch is pushed, and follows one that a colleague has pushed by its
   await call("POST commit", { message: "Mine" });
   expect((await status()).body).toMatchObject({ ahead: 1, behind: 0 });
   edit(colleague, { "theirs.txt": "" });
-  git(colleague, "push", "-u", "origin", "feature/y");
   expect((await call("POST push")).body.error).toContain("fetch first");
   expect(row()).toMatchObject({ commits_ahead: 1, commits_behind: 1 });
   expect((await call("POST pull")).body).toMatchObject({ kind: "merged" });
@@ -372,7 +365,6 @@ test("a new branch is pushed, and follows one that a colleague has pushed by its
 test("a switch leads to any branch, also one that only the remote has, and loses no change", async () => {
   git(colleague, "switch", "-c", "feature/x");
   edit(colleague, { "a.txt": "x" });
-  git(colleague, "push", "-u", "origin", "feature/x");
 
   edit(checkout, { "a.txt": "mine" });
   const refused = await call("POST switch", { branch: "feature/x" });

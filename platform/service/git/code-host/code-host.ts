@@ -5,7 +5,7 @@ import { statsAt } from "../../files/disk-paths.ts";
 import type { StagedWrites } from "../../files/staged-writes.ts";
 import { runGit } from "../checkout/run-git.ts";
 import { type FirstCommit, importStream } from "./import-stream.ts";
-import { sampleRepositories } from "./sample-repositories.ts";
+import { sampleOwner, sampleRepositories } from "./sample-repositories.ts";
 
 /** The owner of the repositories of apps. */
 const apps = "apps";
@@ -53,7 +53,7 @@ export class CodeHost {
   }
 
   async find(name: string): Promise<HostedRepository | null> {
-    await this.addSamples();
+    await this.addSamples(name);
     const folder = this.folderOf(name);
     if (!statsAt(folder)?.isDirectory()) return null;
     // Some disks take capitals for small letters.
@@ -62,7 +62,7 @@ export class CodeHost {
   }
 
   async ofOwner(owner: string): Promise<HostedRepository[]> {
-    await this.addSamples();
+    await this.addSamples(`${owner}/`);
     const folder = join(this.folder, owner);
     if (!isName(owner) || !statsAt(folder)?.isDirectory()) return [];
     const names = readdirSync(folder).filter((name) => isName(name) && name.endsWith(ending));
@@ -105,10 +105,11 @@ export class CodeHost {
     return join(this.folder, name + ending);
   }
 
-  /** They are made when somebody first asks for a repository. */
-  private addSamples(): Promise<unknown> {
+  /** They are made when somebody first asks for one of their owner. */
+  private async addSamples(name: string): Promise<void> {
+    if (!name.toLowerCase().startsWith(sampleOwner)) return;
     this.samples ??= Promise.all(sampleRepositories.map((sample) => this.create(sample)));
-    return this.samples;
+    await this.samples;
   }
 }
 

@@ -17,10 +17,13 @@ ${content}
 const welcome = `    <h1>Acme</h1>
     <p>We make everything that you could ever need.</p>`;
 
+/** The first part of all their names. */
+export const sampleOwner = "acme/";
+
 /** Something to connect to without an account anywhere. */
 export const sampleRepositories: NewRepository[] = [
   {
-    name: "acme/website",
+    name: `${sampleOwner}website`,
     isPublic: true,
     commits: [
       {
@@ -54,7 +57,7 @@ export const sampleRepositories: NewRepository[] = [
     ],
   },
   {
-    name: "acme/notes",
+    name: `${sampleOwner}notes`,
     isPublic: false,
     commits: [
       {
@@ -70,7 +73,7 @@ export const sampleRepositories: NewRepository[] = [
     ],
   },
   {
-    name: "acme/locked",
+    name: `${sampleOwner}locked`,
     isPublic: true,
     isProtected: true,
     commits: [
@@ -82,5 +85,5 @@ export const sampleRepositories: NewRepository[] = [
       },
     ],
   },
-  { name: "acme/empty", isPublic: true },
+  { name: `${sampleOwner}empty`, isPublic: true },
 ];

@@ -1,11 +1,28 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from "vitest";
 import { Tokens } from "../../auth/tokens.ts";
 import type { TestService } from "../../contract.ts";
 import type { Database } from "../../database.ts";
@@ -17,8 +34,19 @@ let service: TestService;
 let anna: TestUser;
 let folder: string;
 
+/** Has the sample repositories. Git takes many processes to make them, so they are made once, and copied. */
+const prepared = mkdtempSync(join(tmpdir(), "repositories-"));
+
+beforeAll(async () => {
+  const maker = await startTestService({ file: join(prepared, "service.db") });
+  await fetch(`${maker.url}/git/acme/website.git/info/refs`);
+  await maker.close();
+});
+afterAll(() => rmSync(prepared, { recursive: true }));
+
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "connecting-"));
+  cpSync(join(prepared, "repositories"), join(folder, "repositories"), { recursive: true });
   service = await startTestService({ file: join(folder, "service.db") });
   anna = await signIn(service.url, "anna");
   setOffice("online");

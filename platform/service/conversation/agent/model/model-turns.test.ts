@@ -245,6 +245,7 @@ test("what a tool has answered at length can be read on, and an undone change is
   const [, id, offset] = /id "(.+?)", offset (\d+)/.exec(cut) ?? [];
   endpoint.answers.push(
     { calls: [{ name: "result", input: { id, offset: Number(offset) } }] },
+    { text: "A file is being read." },
     { text: "More." },
   );
   await ask("Go on");

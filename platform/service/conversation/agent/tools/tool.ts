@@ -105,11 +105,22 @@ export function checkInput({ name, actions }: Tool, written: unknown): CheckedIn
   return { action: chosen, input: { ...(!single && { action: actionName }), ...input.data } };
 }
 
+type ToolDefinition = ReturnType<typeof describe>;
+
+const definitions = new WeakMap<Tool, ToolDefinition>();
+
+/** As the protocol names a tool. Each question to a model has them all, so each is written once. */
+export function definitionOf(tool: Tool): ToolDefinition {
+  const definition = definitions.get(tool) ?? describe(tool);
+  definitions.set(tool, definition);
+  return definition;
+}
+
 /**
- * As the protocol names a tool. Many endpoints take no alternatives at the top of a schema, so all actions share one,
+ * Many endpoints take no alternatives at the top of a schema, so all actions share one,
  * and the description says which fields each has.
  */
-export function definitionOf({ name, about, actions }: Tool) {
+function describe({ name, about, actions }: Tool) {
   const entries = Object.entries(actions);
   const properties: JsonRecord = {};
   const lines: string[] = [];
