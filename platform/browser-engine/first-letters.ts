@@ -34,7 +34,8 @@ export function keepFirstLetters(page: WebContents) {
       }
     }),
   ];
-  run(page, scriptOf(tellFirstLetters));
+  // Before the page gets the keyboard.
+  page.setOpeningScript(scriptOf(tellFirstLetters));
 }
 
 async function run(page: WebContents, script: string) {

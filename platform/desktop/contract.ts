@@ -402,7 +402,7 @@ export interface WebContents extends Emitter<PageEvents> {
   frames(): Promise<PageFrame[]>;
   /**
    * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
-   * loaded there, each of its documents gets it.
+   * loaded there, each of its documents gets it, and so does one that its opener fills.
    */
   setOpeningScript(source: string | null): void;
   /** In order; dropped when the page is gone. */
@@ -940,8 +940,8 @@ export interface KeyDecision {
   /**
    * What is typed next is for whatever the key opens elsewhere: the page does not get it, and listeners are told with
    * the action "kept", until "left" says that it has lost the keyboard. A page with `waitsForTurn` in its state also
-   * keeps what is typed from when it gets the keyboard. With "next" it asks for a key by `typeAgain`, until none is left,
-   * and "pressed" says that the user has brought the keyboard there by the pointer.
+   * keeps what is typed from when it gets the keyboard. With "next" it asks for a key by `typeAgain`, until none is left;
+   * "soon" asks for all but letters, as no field of a new page has the focus yet, and "pressed" says that the user has brought the keyboard there by the pointer.
    */
   keepsNext?: boolean;
 }

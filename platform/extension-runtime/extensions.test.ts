@@ -8,7 +8,7 @@ import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { idOf, startExtensionStage } from "./testing.ts";
+import { idOf, partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -47,7 +47,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 
-afterEach(() => stage.uninstallAll());
+afterEach(() => stage.clear());
 
 afterAll(async () => {
   site.close();
@@ -83,8 +83,8 @@ test("a script in a page asks the extension's worker, and the site sees nothing 
       "js/greet.js": `const greet = async () => (await fetch("${addressOf("/greeting", "two")}")).text();`,
     },
   );
-  await stage.install("first", ...extension);
-  const page = await stage.open("first", addressOf("/a"));
+  await stage.install(partition, ...extension);
+  const page = await stage.open(partition, addressOf("/a"));
   await shows(page, "Hello ,3,Site,/a");
   await page.loadURL(addressOf("/b"));
   await shows(page, "Hello ,6,Site,/b");
@@ -96,8 +96,8 @@ test("a script in a page asks the extension's worker, and the site sees nothing 
 test("the store's sample has its line on top of each page", async () => {
   const folder = join(import.meta.dirname, "../service/web-store/samples/reader");
   const id = idOf(folder);
-  await stage.install("sample", folder, id);
-  const page = await stage.open("sample", addressOf("/a"));
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, addressOf("/a"));
   await shows(page, "3 words · 1 min · 3 words in all");
 });
 
@@ -146,9 +146,9 @@ test("an extension's pages call what the runtime, the engine and the client's pa
       "name.js": `export const name = "Worker ";`,
     },
   );
-  await stage.install("calls", folder, id);
-  const site = await stage.open("calls", addressOf("/outer"));
-  const page = await stage.open("calls", `chrome-extension://${id}/page.html`);
+  await stage.install(partition, folder, id);
+  const site = await stage.open(partition, addressOf("/outer"));
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
   const run = (code: string) => page.executeJavaScript(code);
   await shows(site, "[/outer]");
   await vi.waitFor(
@@ -226,7 +226,7 @@ test("an extension's pages call what the runtime, the engine and the client's pa
   await run(
     `new Promise((resolve) => chrome.contextMenus.create({ id: "item", title: "Read" }, resolve))`,
   );
-  const { contextMenus } = stage.engine.extensions.runtimeHandle("calls");
+  const { contextMenus } = stage.engine.extensions.runtimeHandle(partition);
   const menu = () => contextMenus.template(id, { filterItem: () => true });
   const [item] = menu();
   expect(item?.label).toBe("Read");
@@ -264,15 +264,15 @@ test("an extension's own pages lead to each other, and sites only to what is mea
       "open.html": "<title>Open</title>",
     },
   );
-  await stage.install("pages", folder, id);
-  const page = await stage.open("pages", `chrome-extension://${id}/first.html`);
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, `chrome-extension://${id}/first.html`);
   const isTitled = (title: string) => vi.waitFor(() => expect(page.getTitle()).toBe(title), busyMs);
   await isTitled("First");
   await page.executeJavaScript("document.querySelector('a').click()");
   await isTitled("Second");
   expect(await page.executeJavaScript("chrome.runtime.openOptionsPage()")).toBeUndefined();
   const options = { url: `chrome-extension://${id}/options.html`, active: true };
-  expect(requestTabCreate).toHaveBeenCalledWith("pages", options);
+  expect(requestTabCreate).toHaveBeenCalledWith(partition, options);
   await page.executeJavaScript("chrome.tabs.create({ url: 'open.html' })");
   const payload = { url: `chrome-extension://${id}/open.html` };
   expect(forwardUnknownApi).toHaveBeenCalledWith(
@@ -300,8 +300,8 @@ test("an extension's own pages lead to each other, and sites only to what is mea
     `chrome-extension://${id}/open.html`,
   ]);
 
-  await stage.engine.extensions.uninstall(folder, "pages");
-  await stage.install("pages", folder, id);
+  await stage.engine.extensions.uninstall(folder, partition);
+  await stage.install(partition, folder, id);
   const answers = async (page: WebContents) =>
     expect(await page.executeJavaScript("chrome.runtime.getPlatformInfo()")).toBeTruthy();
   await vi.waitFor(() => answers(page), busyMs);
@@ -322,13 +322,13 @@ test("an extension acts on pages that open while it starts, and on none from bef
     },
     { "early.js": "var sign = '!'", "page.js": `document.body.append("Late")` },
   );
-  const page = await stage.open("starting", addressOf("/a"));
+  const page = await stage.open(partition, addressOf("/a"));
   await shows(page, "One two three");
-  await stage.install("starting", ...late);
+  await stage.install(partition, ...late);
   await shows(page, "One two three\n\nLate");
   expect(await page.executeJavaScript("sign")).toBe("!");
   await stage.uninstallAll();
-  await stage.install("starting", ...late);
+  await stage.install(partition, ...late);
 
   const former = await stage.open("installed", addressOf("/a"));
   await shows(former, "One two three");
@@ -355,8 +355,8 @@ test("what early scripts declare is there for the next ones, and keeps no site f
       "late.js": "document.body.append(typeof greet === 'function' ? greet() : ' Nothing')",
     },
   );
-  await stage.install("declaring", ...declaring);
-  const page = await stage.open("declaring", addressOf("/a"));
+  await stage.install(partition, ...declaring);
+  const page = await stage.open(partition, addressOf("/a"));
   await shows(page, "Sign!undefined");
   await shows(page, "Sign!object");
   for (const name of ["one", "two"]) {
@@ -390,13 +390,13 @@ test("an extension writes on its button, answers by promises, and saves what it 
       });`,
     },
   );
-  await stage.install("badge", folder, id);
-  const site = await stage.open("badge", addressOf("/a"));
-  const page = await stage.open("badge", `chrome-extension://${id}/page.html`);
-  const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
+  await stage.install(partition, folder, id);
+  const site = await stage.open(partition, addressOf("/a"));
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const looks = () => stage.engine.extensions.runtimeHandle(partition).action.looks(id);
   const iconOf = (svg: string) => `data:image/svg+xml;base64,${btoa(svg)}`;
   await vi.waitFor(() => expect(looks()).toMatchObject([{ icon: iconOf("<svg />") }]), busyMs);
-  const [{ browserTabId = "" } = {}] = await stage.tabsOf("badge");
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf(partition);
   const tabId = chromeTabIdFor(browserTabId);
   await vi.waitFor(() => expect(page.getTitle()).toBe("Badge"), busyMs);
   const ask = (message: object) =>
@@ -441,8 +441,8 @@ test("an extension hears when the machine rests and the program starts, and remo
         chrome.downloads.onChanged.addListener(({ state }) => state && note("download")(state.current));`,
     },
   );
-  await stage.install("keeper", folder, id);
-  const own = await stage.open("keeper", `chrome-extension://${id}/page.html`);
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
   const run = (code: string) => own.executeJavaScript(code);
   await vi.waitFor(() => expect(own.getTitle()).toBe("Keeper"), busyMs);
   const stored = (values: object) =>
@@ -455,7 +455,7 @@ test("an extension hears when the machine rests and the program starts, and remo
   readRest.mockResolvedValue({ ms: 0, isCovered: true });
   await stored({ state: "locked" });
 
-  const site = await stage.open("keeper", addressOf("/a"));
+  const site = await stage.open(partition, addressOf("/a"));
   const icon = addressOf("/favicon.ico");
   const found = () => run(`chrome.tabs.query({ title: "Site" })`);
   await vi.waitFor(async () => expect(await found()).toMatchObject([{ favIconUrl: icon }]), busyMs);
@@ -499,7 +499,7 @@ test("an extension hears when the machine rests and the program starts, and remo
   expect(takeAway).toHaveBeenCalledOnce();
 
   await stage.uninstallAll();
-  await stage.install("keeper", folder, id);
+  await stage.install(partition, folder, id);
   await vi.waitFor(() => run("chrome.runtime.getPlatformInfo()"), busyMs);
   await stored({ state: "locked", download: "complete", startup: "came" });
 }, 60_000);
@@ -513,11 +513,11 @@ test("of the radio items in a menu that stand together, one is chosen", async ()
         chrome.contextMenus.create({ id, type, title: id });`,
     },
   );
-  await stage.install("chooser", folder, id);
-  await stage.open("chooser", addressOf("/a"));
+  await stage.install(partition, folder, id);
+  await stage.open(partition, addressOf("/a"));
   const menu = () =>
     stage.engine.extensions
-      .runtimeHandle("chooser")
+      .runtimeHandle(partition)
       .contextMenus.template(id, { filterItem: () => true });
   const chosen = () => menu().flatMap(({ checked, label }) => (checked ? label : []));
   await vi.waitFor(() => expect(chosen()).toEqual(["a", "d"]), busyMs);
@@ -550,11 +550,11 @@ test("where the user calls an extension it acts, until the tab goes to another s
       })`,
     },
   );
-  await stage.install("clicked", folder, id, { siteAccess: { mode: "on-click", sites: [] } });
-  const own = await stage.open("clicked", `chrome-extension://${id}/page.html`);
-  const page = await stage.open("clicked", addressOf("/a"));
+  await stage.install(partition, folder, id, { siteAccess: { mode: "on-click", sites: [] } });
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const page = await stage.open(partition, addressOf("/a"));
   await shows(page, "One two three");
-  const [, { browserTabId = "" } = {}] = await stage.tabsOf("clicked");
+  const [, { browserTabId = "" } = {}] = await stage.tabsOf(partition);
   const { extensions } = stage.engine;
   expect(await textOf(page)).not.toContain("Read");
   activeTabId.mockReturnValue(browserTabId);
@@ -562,7 +562,7 @@ test("where the user calls an extension it acts, until the tab goes to another s
   await expect(own.executeJavaScript("chrome.tabs.captureVisibleTab()")).rejects.toThrow(
     "may not reach its site",
   );
-  expect(await extensions.handleActionClick("clicked", folder, { browserTabId })).toEqual({
+  expect(await extensions.handleActionClick(partition, folder, { browserTabId })).toEqual({
     ok: true,
     value: { popupUrl: null, opensPanel: false },
   });
@@ -573,7 +573,7 @@ test("where the user calls an extension it acts, until the tab goes to another s
   await page.loadURL(addressOf("/d"));
   expect(await textOf(page)).toBe("One two three");
 
-  extensions.setSiteAccess("clicked", folder, { mode: "all-sites", sites: [] });
+  extensions.setSiteAccess(partition, folder, { mode: "all-sites", sites: [] });
   await page.loadURL(addressOf("/empty"));
   await shows(page, "Read about:blank");
   expect(await page.executeJavaScript("[wasPrevented, ofExtension]")).toEqual([true, "undefined"]);
@@ -593,17 +593,20 @@ test("a press on the button opens the side panel of an extension that has once a
     },
   );
   const { extensions } = stage.engine;
-  await stage.install("beside", folder, id);
-  await stage.open("beside", addressOf("/a"));
-  const [{ browserTabId = "" } = {}] = await stage.tabsOf("beside");
+  await stage.install(partition, folder, id);
+  await stage.open(partition, addressOf("/a"));
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf(partition);
   const press = async (hasPanel: boolean) => {
-    const result = await extensions.handleActionClick("beside", folder, { browserTabId, hasPanel });
+    const result = await extensions.handleActionClick(partition, folder, {
+      browserTabId,
+      hasPanel,
+    });
     return result.ok && result.value.opensPanel;
   };
   await expect.poll(() => press(true)).toBe(true);
   expect(await press(false)).toBe(false);
-  await extensions.uninstall(folder, "beside");
-  await stage.install("beside", folder, id);
+  await extensions.uninstall(folder, partition);
+  await stage.install(partition, folder, id);
   expect(await press(true)).toBe(true);
 });
 
@@ -636,8 +639,8 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
   register("test.other", "chrome-extension://other/");
   vi.stubEnv("XDG_CONFIG_HOME", join(stage.folder, "config"));
 
-  await stage.install("powers", folder, id);
-  const own = await stage.open("powers", `chrome-extension://${id}/page.html`);
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
   const run = (code: string) => own.executeJavaScript(code);
   await vi.waitFor(() => expect(own.getTitle()).toBe("Powers"), busyMs);
   await run(`chrome.userScripts.configureWorld({ messaging: true })`);
@@ -648,7 +651,7 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
       callProgram('["listen","cookies.onChanged"]');\` }] },
     { id: "b", matches: ["*://*/*"], js: [{ code: "chrome.runtime.sendMessage(greeting).then((text) => document.body.append(text + typeof chrome.storage))" }] },
   ])`);
-  const site = await stage.open("powers", addressOf("/a"));
+  const site = await stage.open(partition, addressOf("/a"));
   await shows(site, "Hello!undefined");
   const execute = (options: string) =>
     run(`chrome.tabs.query({ url: "http://one.localhost/*" }).then(([tab]) =>
@@ -707,9 +710,9 @@ test("an extension hears the sites that it lists, and other extensions unless it
     ),
   );
   for (const extension of [[folder, id] as const, ...listeners]) {
-    await stage.install("talk", ...extension);
+    await stage.install(partition, ...extension);
   }
-  const own = await stage.open("talk", `chrome-extension://${id}/page.html`);
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
   await vi.waitFor(() => expect(own.getTitle()).toBe("Speaker"), busyMs);
   const ids = JSON.stringify(listeners.map(([, each]) => each));
   const talk = (page: WebContents) =>
@@ -725,7 +728,7 @@ test("an extension hears the sites that it lists, and other extensions unless it
   const unheard = ["nobody", "nobody"];
   const [extension, listed] = [heard("extension"), heard("/a")];
   expect(await talk(own)).toEqual([extension, extension, unheard, unheard]);
-  const site = await stage.open("talk", addressOf("/a"));
+  const site = await stage.open(partition, addressOf("/a"));
   expect(await talk(site)).toEqual([unheard, listed, listed, unheard]);
   await site.loadURL(addressOf("/a", "two"));
   expect(await site.executeJavaScript("typeof chrome?.runtime")).toBe("undefined");
@@ -753,10 +756,10 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
         chrome.storage.session.setAccessLevel({ accessLevel: "TRUSTED_AND_UNTRUSTED_CONTEXTS" }).catch(look);`,
     },
   );
-  await stage.install("curious", folder, id);
+  await stage.install(partition, folder, id);
   const withLogin = addressOf("/a", "two").replace("//", "//ada:secret@");
-  const site = await stage.open("curious", withLogin);
-  const page = await stage.open("curious", `chrome-extension://${id}/page.html`);
+  const site = await stage.open(partition, withLogin);
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
   await vi.waitFor(() => expect(page.getTitle()).toBe("Curious"), busyMs);
   const run = (code: string) => page.executeJavaScript(code);
 
@@ -789,7 +792,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
 
   // Frames of any site may lie in it.
   await site.loadURL(addressOf("/outer"));
-  const [{ browserTabId = "" } = {}] = await stage.tabsOf("curious");
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf(partition);
   activeTabId.mockReturnValue(browserTabId);
   await expect(run("chrome.tabs.captureVisibleTab()")).rejects.toThrow("may not reach its site");
 
@@ -805,7 +808,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   await run(`chrome.bookmarks.onCreated.addListener((id, { title }) => { document.title = title });
     chrome.storage.local.get()`);
   const values = ["1", { title: "Of a bookmark", url: "http://three.localhost/" }];
-  stage.engine.extensions.broadcastChromeEvent("curious", { name: "bookmarks.onCreated", values });
+  stage.engine.extensions.broadcastChromeEvent(partition, { name: "bookmarks.onCreated", values });
   await vi.waitFor(() => expect(page.getTitle()).toBe("Of a bookmark"), busyMs);
 });
 
@@ -834,9 +837,9 @@ test("a worker comes back with its process, and an extension goes only where it 
       });`,
     },
   );
-  await stage.install("counter", folder, id);
+  await stage.install(partition, folder, id);
   const { extensions } = stage.engine;
-  let page = await stage.open("counter", addressOf("/a"));
+  let page = await stage.open(partition, addressOf("/a"));
   await shows(page, "Sum 1");
 
   const background = stage.host.windows.pages().findLast(({ role }) => role === "extensions");
@@ -846,7 +849,7 @@ test("a worker comes back with its process, and an extension goes only where it 
   await shows(page, "Sum 2");
 
   const sites = [new URL(addressOf("/")).origin];
-  extensions.setSiteAccess("counter", folder, { mode: "this-site", sites });
+  extensions.setSiteAccess(partition, folder, { mode: "this-site", sites });
   await page.loadURL(addressOf("/c", "two"));
   await page.loadURL(addressOf("/d"));
   await shows(page, "Sum 3");
@@ -855,17 +858,17 @@ test("a worker comes back with its process, and an extension goes only where it 
   const { window } = stage;
   await stage.openWindow();
   window.destroy();
-  page = await stage.open("counter", addressOf("/d"));
+  page = await stage.open(partition, addressOf("/d"));
   await shows(page, "Sum 4");
 
-  expect(await extensions.clearData("counter", id, true)).toMatchObject({
+  expect(await extensions.clearData(partition, id, true)).toMatchObject({
     reloaded: true,
     removedDirs: [expect.stringContaining(id)],
   });
   await page.loadURL(addressOf("/e"));
   await shows(page, "Sum 1");
-  expect(await extensions.uninstall(folder, "counter")).toMatchObject({ ok: true });
-  expect(extensions.partitions).not.toContain("counter");
+  expect(await extensions.uninstall(folder, partition)).toMatchObject({ ok: true });
+  expect(extensions.partitions).not.toContain(partition);
   await page.loadURL(addressOf("/f"));
   expect(await textOf(page)).not.toContain("Sum");
 }, 60_000);
@@ -897,8 +900,8 @@ test("an extension keeps pages from loading what its rules name, for as long as 
         }));`,
     },
   );
-  await stage.install("guarded", ...extension);
-  const page = await stage.open("guarded", addressOf("/"));
+  await stage.install(partition, ...extension);
+  const page = await stage.open(partition, addressOf("/"));
   const loaded = async () => {
     const urls = ["/own", "/others", "/later"].map((path) => addressOf(path, "two"));
     const loads = `Promise.all(${JSON.stringify(urls)}.map((url) =>
@@ -906,10 +909,10 @@ test("an extension keeps pages from loading what its rules name, for as long as 
     return ((await page.executeJavaScript(loads)) as string[]).join(" ").trim();
   };
   await vi.waitFor(async () => expect(await loaded()).toBe("others"), busyMs);
-  await stage.engine.extensions.uninstall(extension[0], "guarded");
+  await stage.engine.extensions.uninstall(extension[0], partition);
   expect(await loaded()).toBe("own others later");
   // It sets nothing this time.
-  await stage.install("guarded", ...extension);
+  await stage.install(partition, ...extension);
   expect(await loaded()).toBe("others");
 }, 60_000);
 
@@ -966,8 +969,8 @@ test("an extension leads requests elsewhere, changes their headers, and hears wh
       "page.html": "<!doctype html>",
     },
   );
-  await stage.install("led", folder, id);
-  const own = await stage.open("led", schemeUrl("chrome-extension", id, "/page.html"));
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, schemeUrl("chrome-extension", id, "/page.html"));
   const call = (method: string, input: object = {}) =>
     own.executeJavaScript(
       `chrome.declarativeNetRequest.${method}(${JSON.stringify(input)}).catch(({ message }) => message)`,
@@ -975,7 +978,7 @@ test("an extension leads requests elsewhere, changes their headers, and hears wh
   await vi.waitFor(async () => expect(await call("getSessionRules")).toEqual([]), busyMs);
   await call("updateSessionRules", { addRules: rules });
 
-  const site = await stage.open("led", addressOf("/"));
+  const site = await stage.open(partition, addressOf("/"));
   const visit = async (path: string) => {
     await site.loadURL(addressOf(path)).catch(() => {});
     return site.getURL();

@@ -17,6 +17,9 @@ const allSites: SiteAccess = { mode: "all-sites", sites: [] };
 export const idOf = (folder: string) =>
   extensionIdOfDigest(createHash("sha256").update(folder).digest("hex"));
 
+/** The profile of most tests. One of its pages stays open, since the first of a profile takes longest. */
+export const partition = "tabs";
+
 /** A real browser that runs extensions as the desktop program does. */
 export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["extensions"]> = {}) {
   const { host, userData: folder, end } = startTestHost();
@@ -30,6 +33,8 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     await window.page.loadURL("about:blank");
   };
   await openWindow();
+  const page = { role: "browser", partition, isOrdinary: true };
+  await host.windows.createView(host.windows.all()[0] as Window, page).page.loadURL("about:blank");
   const nothing = () => {};
   const engine = createBrowserEngine(host, {
     windowOf: () => window,
@@ -118,6 +123,13 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
           await extensions.uninstall(browserExtensionId, partition);
         }
       }
+    },
+    /** The next test finds neither extensions nor tabs of this one. */
+    async clear() {
+      await this.uninstallAll();
+      const answer = await engine.lifecycle.listTabs();
+      for (const tab of answer.ok ? answer.value : [])
+        engine.lifecycle.destroyTabSync({ ...tab, operationId: "close" });
     },
     end,
   };

@@ -7,7 +7,7 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { startExtensionStage } from "./testing.ts";
+import { partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -41,7 +41,7 @@ beforeAll(async () => {
   });
 }, 60_000);
 
-afterEach(() => stage.uninstallAll());
+afterEach(() => stage.clear());
 
 afterAll(async () => {
   site.close();
@@ -51,7 +51,7 @@ afterAll(async () => {
 const textOf = (page: WebContents) => page.executeJavaScript("document.body?.innerText.trim()");
 
 /** The page of an extension in which it calls `chrome`. */
-async function openOwn(partition: string, id: string) {
+async function openOwn(id: string) {
   const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
   const ready = async () =>
     expect(await page.executeJavaScript("typeof chrome.runtime")).toBe("object");
@@ -62,7 +62,7 @@ async function openOwn(partition: string, id: string) {
 const ownPage = { "page.html": "<!doctype html><p>Own</p>" };
 
 /** As extensions know the last tab that was opened. */
-async function lastTabId(partition: string) {
+async function lastTabId() {
   return chromeTabIdFor((await stage.tabsOf(partition)).at(-1)?.browserTabId ?? "");
 }
 
@@ -93,12 +93,12 @@ test("an extension reads no file outside its folder, and asks none of the progra
     },
   );
   symlinkSync(outside, join(folder, "link"));
-  await stage.install("reads", folder, id);
-  const run = await openOwn("reads", id);
-  const page = await stage.open("reads", addressOf("/"));
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const page = await stage.open(partition, addressOf("/"));
   await vi.waitFor(async () => expect(await textOf(page)).toBe("Text"), busyMs);
 
-  const tabId = await lastTabId("reads");
+  const tabId = await lastTabId();
   const outcomes = (file: string) => {
     const target = `target: { tabId: ${tabId} }`;
     const calls = [
@@ -178,10 +178,10 @@ test("scripts of an extension run neither in pages of others nor in the store", 
   // It would end the condition that stands around it.
   const leaving = ["ISOLATED", "MAIN"].map((world) => ({ ...early, js: ["leave.js"], world }));
   const leave = { "leave.js": `} ${mark("left")} {` };
-  await stage.install("spied", ...stage.write("leaver", { content_scripts: leaving }, leave));
-  await stage.install("spied", folder, id);
-  await stage.install("spied", otherFolder, otherId);
-  const run = await openOwn("spied", id);
+  await stage.install(partition, ...stage.write("leaver", { content_scripts: leaving }, leave));
+  await stage.install(partition, folder, id);
+  await stage.install(partition, otherFolder, otherId);
+  const run = await openOwn(id);
   const script = {
     matches: all.matches,
     allFrames: true,
@@ -206,21 +206,21 @@ test("scripts of an extension run neither in pages of others nor in the store", 
   const allMarksIn = async (page: WebContents) =>
     (await marksIn(page)).join(" ").trim().split(" ").sort();
   const other = schemeUrl("chrome-extension", otherId, "page.html");
-  const open = await stage.open("spied", addressOf("/"));
+  const open = await stage.open(partition, addressOf("/"));
   const everything = ["early", "early-main", "late", "late-main", "user-MAIN", "user-USER_SCRIPT"];
   await vi.waitFor(async () => expect(await allMarksIn(open)).toEqual(everything), busyMs);
-  const framing = await stage.open("spied", addressOf(`/?frame=${other}`));
+  const framing = await stage.open(partition, addressOf(`/?frame=${other}`));
   await vi.waitFor(async () => expect(await framing.frames()).toHaveLength(4), busyMs);
   await vi.waitFor(async () => expect(await allMarksIn(framing)).toEqual(everything), busyMs);
   for (const url of [`chrome-extension://${otherId}/page.html`, addressOf("/", "store")]) {
-    const page = await stage.open("spied", url);
+    const page = await stage.open(partition, url);
     await vi.waitFor(
       async () => expect(await page.executeJavaScript("document.readyState")).toBe("complete"),
       busyMs,
     );
     expect(await allMarksIn(page)).toEqual([""]);
-    const [{ browserTabId = "" } = {}] = (await stage.tabsOf("spied")).slice(-1);
-    await stage.engine.extensions.handleActionClick("spied", folder, { browserTabId });
+    const [{ browserTabId = "" } = {}] = (await stage.tabsOf(partition)).slice(-1);
+    await stage.engine.extensions.handleActionClick(partition, folder, { browserTabId });
     const target = { tabId: chromeTabIdFor(browserTabId) };
     const execution = run(
       `chrome.scripting.executeScript({ target: ${JSON.stringify(target)}, files: ["early.js"] })`,
@@ -245,21 +245,21 @@ test("an extension runs what it likes only in frames whose site it may reach", a
   const wide = writeCaller("wide", "<all_urls>");
   const resources = [{ resources: ["page.html"], matches: ["<all_urls>"] }];
   const shown = stage.write("shown", { web_accessible_resources: resources }, ownPage);
-  for (const extension of [single, wide, shown]) await stage.install("frames", ...extension);
+  for (const extension of [single, wide, shown]) await stage.install(partition, ...extension);
 
   const ofExtension = schemeUrl("chrome-extension", shown[1], "page.html");
   const others = Object.keys(leaving).map((path) => addressOf(path, "two"));
   const frames = [addressOf("/", "two"), "about:blank", ofExtension, ...others];
   const shownThere = [...frames.slice(0, 3), "blob:", "about:blank?left"];
-  const page = await stage.open("frames", addressOf(`/?frame=${frames.join("&frame=")}`));
+  const page = await stage.open(partition, addressOf(`/?frame=${frames.join("&frame=")}`));
   await vi.waitFor(async () => expect(await page.frames()).toHaveLength(6), busyMs);
-  const tabId = await lastTabId("frames");
+  const tabId = await lastTabId();
 
   const nameOf = `url.replace(/^(blob:).*/, "$1")`;
   const listFrames = `chrome.webNavigation.getAllFrames({ tabId: ${tabId} })`;
   /** By the addresses of the frames, and how many it reaches when it names none. */
   const reached = async ([, id]: [string, string]) => {
-    const run = await openOwn("frames", id);
+    const run = await openOwn(id);
     const urls = `${listFrames}.then((frames) => frames.map(({ url }) => ${nameOf}))`;
     await vi.waitFor(
       async () => expect(await run(urls)).toEqual(expect.arrayContaining(shownThere)),
@@ -304,8 +304,8 @@ test("an extension has no cookies of other sites, however it writes their addres
     { permissions: ["cookies"], host_permissions: ["http://*.one.localhost/*"] },
     ownPage,
   );
-  await stage.install("cookies", folder, id);
-  const run = await openOwn("cookies", id);
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
   const isAnswered = (url: string) =>
     run(`Promise.all(["get", "getAll", "set", "remove"].map((method) =>
       chrome.cookies[method]({ url: ${JSON.stringify(url)}, name: "own" }).then(() => true, () => false)
@@ -318,9 +318,9 @@ test("an extension has no cookies of other sites, however it writes their addres
 
 test("an extension whose user has refused asks for more only after a press", async () => {
   const [folder, id] = stage.write("beggar", { action: {} }, ownPage);
-  await stage.install("asks", folder, id);
-  await openOwn("asks", id);
-  const page = stage.engine.getView((await stage.tabsOf("asks"))[0]?.browserTabId ?? "")?.page;
+  await stage.install(partition, folder, id);
+  await openOwn(id);
+  const page = stage.engine.getView((await stage.tabsOf(partition))[0]?.browserTabId ?? "")?.page;
   const [frame] = (await page?.frames()) ?? [];
   forwardUnknownApi.mockClear();
   const request = "chrome.permissions.request({ origins: ['<all_urls>'] }).catch(() => {})";
@@ -347,10 +347,10 @@ test("rules of an extension change nothing that the store or another extension a
     { "rules.json": JSON.stringify([rule]) },
   );
   const shown = stage.write("asker", {}, ownPage);
-  await stage.install("rules", folder, id);
-  await stage.install("rules", ...shown);
+  await stage.install(partition, folder, id);
+  await stage.install(partition, ...shown);
   const gets = async (address: string) => {
-    const page = await stage.open("rules", address);
+    const page = await stage.open(partition, address);
     await vi.waitFor(async () => expect(await textOf(page)).toBeTruthy(), busyMs);
     return page.executeJavaScript(
       `fetch("${addressOf("/x")}", { mode: "no-cors" }).then(() => true, () => false)`,

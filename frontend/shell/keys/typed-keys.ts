@@ -97,7 +97,7 @@ export class TypedKeys {
     }
   }
 
-  /** The page has the keyboard. Until it is ready only a chord can act there. */
+  /** The page has the keyboard. Until it is ready only a chord can act there, and in a web page all but letters. */
   ask(page: WebContents, isReady = true) {
     const { isLent, givesBack } = this.stretchOf(page);
     // Whoever asks already has got the keyboard since.
@@ -122,6 +122,7 @@ export class TypedKeys {
 
   /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
   notePress(page: WebContents) {
+    if (this.asking?.page === page) this.asking.isReady = true;
     for (const stretch of this.row) {
       if (stretch.page === page) break;
       this.giveUp(stretch);
@@ -140,7 +141,8 @@ export class TypedKeys {
     );
     const [key] = next?.keys ?? [];
     if (next && !key) return this.awaitEnd(next);
-    if (!isReady && !(key && isChord(key))) return;
+    const actsAnyway = isOwnPage(page) ? key && isChord(key) : !(key && isLetter(key));
+    if (!isReady && !actsAnyway) return;
     this.asking = null;
     this.backCount = 0;
     if (returning) returning.givesBack = false;

@@ -2,6 +2,7 @@ import type { PageWord } from "./watch-page.ts";
 
 /** For a document without an address, of which nothing takes what is typed. */
 export function tellFirstLetters() {
+  if (window.top !== window || location.href !== "about:blank") return;
   const { tellProgram } = globalThis as unknown as { tellProgram(text: string): void };
   let text = "";
   const listening = new AbortController();

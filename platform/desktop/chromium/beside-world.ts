@@ -40,19 +40,24 @@ export class BesideWorld {
     this.opening.clear();
   }
 
-  async follow(session: DevToolsSession) {
+  /** The document that is there already gets the opening script too, if no other may come. */
+  async follow(session: DevToolsSession, runImmediately: boolean) {
     this.sessions.add(session);
     session.ended.then(() => {
       this.sessions.delete(session);
       this.opening.delete(session);
     });
+    const steps: unknown[] = [this.scripts.length > 0 && this.addScripts(session)];
     if (this.openingScript !== null) {
-      const script = { source: this.openingScript, worldName };
+      const script = { source: this.openingScript, worldName, runImmediately };
       const added = session.send("Page.addScriptToEvaluateOnNewDocument", script);
-      added.catch(() => {});
       this.opening.set(session, added);
+      steps.push(added.catch(() => {}));
     }
-    if (this.scripts.length === 0) return;
+    await Promise.all(steps);
+  }
+
+  private async addScripts(session: DevToolsSession) {
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === binding) this.receive(payload);
     });

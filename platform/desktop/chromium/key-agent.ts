@@ -55,6 +55,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   const noneLeft = "\uE000";
   const noneUnderWay = "\uE001";
   const longestAnswerMs = 1500;
+  const longestFieldMs = 2000;
   const textFields =
     "textarea, input:not([type=button], [type=checkbox], [type=color], [type=file], [type=image], [type=radio], [type=range], [type=reset], [type=submit])";
   const tell = (action: string, name = "") => {
@@ -63,7 +64,13 @@ export function runKeyAgent(...agent: KeyAgent) {
     const place = { isMainFrame: window.top === window, isEditable: false };
     report({ ...key, ...held, ...place }, { prevent: true, action }, null);
   };
+  const isField = (target: EventTarget | null | undefined) =>
+    target instanceof HTMLElement && (target.isContentEditable || target.matches(textFields));
+  const begunAt = performance.now();
+  /** Many pages lead into a field only a while after they have come. Letters wait for that. */
+  let awaitsField = false;
   const askNext = () => {
+    awaitsField = false;
     isAsking = true;
     hasKept = false;
     tell("next");
@@ -77,9 +84,23 @@ export function runKeyAgent(...agent: KeyAgent) {
   /** Only with its first frame a document gives the keyboard to the field that it names for that. */
   let isDrawn = false;
   const noteDrawn = () => {
-    if (isClosed && !isDrawn) askNext();
+    const isFirst = isClosed && !isDrawn;
     isDrawn = true;
+    if (!isFirst) return;
+    const isNew = performance.now() - begunAt < longestFieldMs;
+    // A page without an address has none to come.
+    awaitsField = isNew && location.protocol !== "about:" && !isField(document.activeElement);
+    if (!awaitsField) return askNext();
+    isAsking = true;
+    tell("soon");
+    timer = setTimeout(askNext, longestFieldMs);
   };
+  const noteField = ({ target }: Event) => {
+    if (!awaitsField || !isAsking || !isField(target)) return;
+    clearTimeout(timer);
+    askNext();
+  };
+  addEventListener("focusin", noteField, true);
   const awaitFrame = () => requestAnimationFrame(noteDrawn);
 
   const press = (event: KeyboardEvent) => {
@@ -116,8 +137,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       alt: event.altKey,
       shift: event.shiftKey,
       isMainFrame: window.top === window,
-      isEditable:
-        target instanceof HTMLElement && (target.isContentEditable || target.matches(textFields)),
+      isEditable: isField(target),
     };
     const isPressed =
       event.type === "keydown" &&
@@ -178,6 +198,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     if (!isTrusted) return;
     noteDrawn();
     if (!isAsking) return;
+    awaitsField = false;
     isForPress = !hasKept;
     tell("pressed");
   };

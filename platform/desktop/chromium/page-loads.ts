@@ -84,6 +84,11 @@ export class PageLoads {
     return { history: { addresses, position: addresses.length - 1 }, url: nextUrl };
   }
 
+  /** What shows until its first document comes is nobody's. */
+  get isBeginning(): boolean {
+    return this.departure !== null && /^(about:blank)?$/.test(this.url);
+  }
+
   get isLoading(): boolean {
     return this.loadingFrames.size > 0;
   }

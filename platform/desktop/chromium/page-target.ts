@@ -102,7 +102,7 @@ export class PageTarget {
   async sayFarewell() {
     if (this.hasCrashed || !this.page.loads.url) return;
     const hide = () => dispatchEvent(new PageTransitionEvent("pagehide", { cancelable: true }));
-    const end = wait(storingMs, true, { ref: false });
+    const end = new Promise<true>((resolve) => void setTimeout(resolve, storingMs, true).unref());
     for (let isReady: unknown = false; !isReady; ) {
       isReady = await Promise.race([this.run(hide).catch(() => true), end]);
       if (!isReady) isReady = await Promise.race([wait(50), end]);
@@ -326,7 +326,7 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       run([keepListeners]),
       this.keys.follow(session),
-      this.page.beside.follow(session),
+      this.page.beside.follow(session, this.isFilled),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
       run([runPlaceAgent], true),

@@ -53,6 +53,8 @@ test("a web page opens though another of its site hangs, and though the process 
   const hanging = await open(window, "web", url);
   hanging.executeJavaScript("for (;;);").catch(() => {});
   expect((await open(window, "web", url)).getURL()).toBe(url);
+  // It would go on working as hard as it can.
+  hanging.close();
 });
 
 test("a site on this machine opens though it has a service worker", async () => {

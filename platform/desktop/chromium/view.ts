@@ -53,6 +53,10 @@ export class ChromiumView implements View {
     };
     this.page = new ChromiumPage(host, options, this.place);
     window.views.add(this);
+    this.page.on("did-start-loading", () => {
+      this.#change();
+      this.page.loads.betweenDocuments(() => this.#change());
+    });
   }
 
   on(name: "bounds-changed", listener: () => void) {
@@ -102,6 +106,7 @@ export class ChromiumView implements View {
   /** `layer` is the view's place among the window's children; null when it is none of them. */
   placeIn({ width, height }: Rect, layer: number | null): FramePlace {
     const { bounds } = this;
+    const { target, loads } = this.page;
     const isShown = layer !== null && this.isShown;
     const isInside =
       bounds.x < width &&
@@ -117,7 +122,7 @@ export class ChromiumView implements View {
       background: this.background,
       clip: clipPath(this.radii, this.clip),
       // Nobody would hear of a press there. What lies below it does.
-      takesPointer: this.takesPointer && !this.page.target.isBeingMade,
+      takesPointer: this.takesPointer && !(target.isBeingMade || loads.isBeginning),
     };
   }
 

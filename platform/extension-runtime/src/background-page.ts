@@ -10,6 +10,9 @@ const longestTurnMs = 1000;
 /** Before an extension runs again whose process has ended. */
 const restartMs = 1000;
 
+/** Before the log names the process: to find it takes Chromium as long as a page does, and the start of the program can do without. */
+const namingMs = 10_000;
+
 /** The page that nobody sees, in which the workers of a partition's extensions run. */
 export class BackgroundPage {
   private view: View | null = null;
@@ -114,7 +117,7 @@ export class BackgroundPage {
     );
     this.loaded = page.loadURL(`chrome-extension://${backgroundHost}/`);
     this.loaded.then(
-      () => this.tellProcess(page),
+      () => void setTimeout(() => this.tellProcess(page), namingMs).unref(),
       ({ message }: Error) => fail(`The extensions' page did not open: ${message}`),
     );
   }

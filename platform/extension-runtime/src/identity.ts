@@ -6,7 +6,7 @@ interface AuthFlow {
   interactive?: boolean;
 }
 
-/** `chrome.identity`: signs the user in elsewhere, in a window that forgets all of it. */
+/** `chrome.identity`: signs the user in elsewhere, in a page that forgets all of it. */
 export class Identity {
   constructor(private readonly host: DesktopHost) {}
 
@@ -15,15 +15,19 @@ export class Identity {
       throw new Error(`chrome.identity.${method} is not available`);
     const { url, interactive = false } = input as AuthFlow;
     const { windows } = this.host;
-    const window = windows.create({
-      width: 520,
-      height: 680,
-      show: interactive,
-      title: source.name,
-      frame: true,
-      page: { role: "sign-in", partition: `sign-in-${id}-${crypto.randomUUID()}` },
-    });
-    const { page } = window;
+    const options = { role: "sign-in", partition: `sign-in-${id}-${crypto.randomUUID()}` };
+    // What nobody is to see needs no window of its own, which would take longer to open than most sign-ins.
+    const [around] = interactive ? [] : windows.all();
+    const { page } = around
+      ? windows.createView(around, options)
+      : windows.create({
+          width: 520,
+          height: 680,
+          show: interactive,
+          title: source.name,
+          frame: true,
+          page: options,
+        });
     try {
       return await new Promise<string>((resolve, reject) => {
         const watch = (address: string, prevent: () => void) => {
@@ -33,14 +37,14 @@ export class Identity {
         };
         page.on("will-navigate", watch);
         page.on("will-redirect", watch);
-        window.on("closed", () => reject(new Error("The user did not approve access.")));
+        page.on("destroyed", () => reject(new Error("The user did not approve access.")));
         page.on("did-finish-load", () => {
           if (!interactive) reject(new Error("User interaction required."));
         });
         page.loadURL(url).catch(() => reject(new Error("Authorization page could not be loaded.")));
       });
     } finally {
-      if (!window.isDestroyed()) window.destroy();
+      if (!page.isDestroyed()) page.close();
     }
   }
 }

@@ -5,8 +5,11 @@ import { parentPort, workerData } from "node:worker_threads";
 /** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
 const emptyDatabase = join(import.meta.dirname, "empty-database");
 
-/** Postgres clears these at the start. By default there are so many that this takes a second. */
-const buffers = ["-c", "shared_buffers=32MB"];
+/**
+ * Postgres clears all its memory at the start, and by default keeps so much for pages that this takes a second. A
+ * transaction may need the rest: one that restores a dump locks all its tables.
+ */
+const memory = ["-c", "shared_buffers=16MB"];
 
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
@@ -24,7 +27,7 @@ export async function runPostgres(): Promise<void> {
     writeFileSync(unfinishedMark, "");
     if (existsSync(emptyDatabase)) cpSync(emptyDatabase, folder, { recursive: true });
   }
-  const startParams = [...PGlite.defaultStartParams, ...buffers];
+  const startParams = [...PGlite.defaultStartParams, ...memory];
   const postgres = await PGlite.create(folder, { startParams });
   rmSync(unfinishedMark, { force: true });
 

@@ -139,6 +139,9 @@ test(
     });
     expect(await Promise.all(seen)).toEqual(["Asia/Tokyo 0", "UTC 1", "Asia/Tokyo 0", "UTC 1"]);
 
+    // As for a large dump, which comes back in one transaction.
+    await one.query("SELECT count(pg_advisory_xact_lock(n)) FROM generate_series(1, 8000) n");
+
     await one.query("BEGIN");
     await one.query(insert, ["coffee"]);
     const count = countGoods(other);

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { button, emptyThread, messageBox } from "../../helpers/page/thread-pane.ts";
@@ -78,6 +81,35 @@ journey(
     await keyboard.type(" words");
     await keyboard.press("Enter");
     await expect.poll(() => openAddresses(page)).toContainEqual(expect.stringContaining("words"));
+    expect((await messageBox(page).innerText()).trim()).toBe("");
+    keyboard.close();
+  },
+);
+
+journey(
+  "who presses a page that has only just been opened writes there once it has come",
+  async ({ desktop, expect, onTestFinished }) => {
+    const site = createServer();
+    const asked = once(site, "request");
+    onTestFinished(() => void site.close());
+    await once(site.listen(0, "127.0.0.1"), "listening");
+    const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/`;
+
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await messageBox(page).click();
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    const response: ServerResponse = (await asked)[1];
+    await page.locator("[data-page-place]").click();
+    const keyboard = await DesktopKeyboard.of(desktop);
+    await keyboard.type("word");
+    // Many pages lead into a field only after a while.
+    const script = "setTimeout(() => document.querySelector('textarea').focus(), 500)";
+    response.writeHead(200, { "Content-Type": "text/html" });
+    response.end(`<textarea></textarea><script>${script}</script>`);
+    const field = (await desktop.view()).getByRole("textbox");
+    await expect.poll(() => field.inputValue()).toBe("word");
     expect((await messageBox(page).innerText()).trim()).toBe("");
     keyboard.close();
   },

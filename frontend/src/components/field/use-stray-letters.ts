@@ -91,5 +91,15 @@ function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   if (!focus || !(view || hasView)) return false;
   // The letter after it tells what both write.
   if (letter.key === "Dead") return true;
-  return runtime.shortcut.borrowedKeyboard.giveBack(letter, () => focus.writeOn(view));
+  const { browser, shortcut } = runtime;
+  const lead = async () => {
+    if (await focus.writeOn(view)) return true;
+    if (activeTab?.type !== "browser") return false;
+    // Its tab has only just been opened, and the shell has not heard of it.
+    shortcut.borrowedKeyboard.awaitPage();
+    browser.ensureBrowserTab(activeTab.browserTabId);
+    browser.focusPage(activeTab.browserTabId);
+    return true;
+  };
+  return shortcut.borrowedKeyboard.giveBack(letter, lead);
 }

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type RefObject, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { isForPage } from "#shared/runtime/ground/page/writing-place.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
@@ -38,7 +39,7 @@ interface PageAreaProps {
 /** The page, or what stands in its place. */
 export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps) {
   const { browserTabId, isLoading, showsPage } = tab;
-  const { browser, panes } = runtime;
+  const { browser, panes, shortcut } = runtime;
   const place = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
   useFocusOnShow(tab, isShown, area);
@@ -52,12 +53,20 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
     return bindNativeView(place.current, view);
   }, [browserTabId]);
 
+  const hasPage = showsPage || isLoading;
+  const awaitPage = ({ target }: MouseEvent) => {
+    if (!hasPage || !isForPage(target)) return;
+    shortcut.borrowedKeyboard.awaitPage();
+    browser.focusPage(browserTabId);
+  };
+
   return (
     <Area
       ref={area}
       tabIndex={-1}
+      onClick={awaitPage}
       data-page-place=""
-      data-web-page={showsPage || isLoading || undefined}
+      data-web-page={hasPage || undefined}
       onBlur={({ currentTarget }) => currentTarget.blur()}
     >
       <Place ref={place} data-webcontents-host="" aria-hidden={!showsPage} />

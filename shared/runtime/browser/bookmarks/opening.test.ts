@@ -1,3 +1,4 @@
+// @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { startBrowser } from "../testing.ts";
@@ -37,10 +38,12 @@ test("all pages of a folder open in its order, and only the first of them loads"
 });
 
 test("a bookmark opens in the page that shows, unless it is to have a tab of its own", async () => {
-  const { bookmarks, browser, calls, item, pageTab, tabs } = startBookmarks();
+  const { bookmarks, browser, calls, item, pageTab, runtime, tabs } = startBookmarks();
   bookmarks.open(item("a"));
   await vi.waitFor(() => expect(pageTab(0).page.isLive).toBe(true));
   bookmarks.open(item("b"));
+  // What is typed at once is for that page.
+  expect(runtime.shortcut.borrowedKeyboard.awaitsPage).toBe(true);
   await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.navigate"));
   expect(tabs.tabs).toHaveLength(1);
   bookmarks.open(item("c"), { newTab: true });

@@ -29,10 +29,16 @@ const host = startChromiumHost({
 });
 const told: [type: string, payload: unknown][] = [];
 let page: WebContents;
+let html = "";
 
 beforeAll(async () => {
   host.app.setUserDataPath(userData);
   await host.app.whenReady();
+  // Of one site, pages share a process. Each "data:" address would start another.
+  host.sessions.default.handleScheme(
+    "app",
+    () => new Response(html, { headers: { "Content-Type": "text/html; charset=utf-8" } }),
+  );
   const window = host.windows.create({ width: 800, height: 600, show: true, page: { role: "a" } });
   const tell = "globalThis.sendTabMessage = (...word) => tellProgram(JSON.stringify(word))";
   const view = host.windows.createView(window, { role: "b", besideScripts: [tell] });
@@ -53,9 +59,9 @@ const inWorld = async (code: string) => (await page.frames())[0]?.executeJavaScr
 
 /** A person sees only what a field is for; nothing else tells them apart here. */
 async function open(markup: string) {
-  const html = `<!doctype html><style>input { display: block }</style>
+  html = `<!doctype html><style>input { display: block }</style>
     <body onsubmit="event.preventDefault()">${markup}`;
-  await page.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`);
+  await page.loadURL("app://forms/");
   await inWorld(buildFieldDetectScript());
 }
 
@@ -113,7 +119,7 @@ test.each([
   ],
   [
     "lies in a shadow root",
-    `<div id="host"></div><script>host.attachShadow({ mode: "open" }).innerHTML = \`<form>${who}${key}${go}</form>\`</script>`,
+    `<div id="host"></div><script>host.attachShadow({ mode: "open" }).innerHTML = \`<form onsubmit="event.preventDefault()">${who}${key}${go}</form>\`</script>`,
   ],
   [
     "shows the password",

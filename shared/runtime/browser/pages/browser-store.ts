@@ -100,10 +100,18 @@ export class BrowserStore implements RuntimeModule {
   /** The page has gone to another window. */
   letGo(_browserTabId: string) {}
 
-  /** Goes to what the user has chosen, and gives the page the keyboard. */
-  async visit(browserTabId: string, url: string): Promise<void> {
+  /**
+   * Goes to what the user has chosen, and gives the page the keyboard, unless they write elsewhere by then. False when the
+   * user stays.
+   */
+  async visit(browserTabId: string, url: string, writesElsewhere = () => false): Promise<boolean> {
+    const { borrowedKeyboard } = this.runtime.shortcut;
+    borrowedKeyboard.awaitPage();
     this.markTypedNavigation(browserTabId);
-    if (await this.navigateView(browserTabId, url)) this.focusPage(browserTabId);
+    const isOnItsWay = await this.navigateView(browserTabId, url);
+    if (!isOnItsWay) borrowedKeyboard.noteMissingPage();
+    else if (!writesElsewhere()) this.focusPage(browserTabId);
+    return isOnItsWay;
   }
 
   /** Whether a page may go; it may hold something that was typed there. */

@@ -494,17 +494,10 @@ export class BrowserTab extends SearchableTab {
     const url = this.submitAddressInput(text);
     if (!url) return;
     const { address, browser, browserTabId } = this;
-    const { borrowedKeyboard } = this.runtime.shortcut;
-    borrowedKeyboard.awaitPage();
-    browser.markTypedNavigation(browserTabId);
-    const isOnItsWay = await browser.navigateView(browserTabId, url);
-    if (!isOnItsWay) {
-      borrowedKeyboard.noteMissingPage();
-      return address.resetOpened(url);
-    }
-    address.resetOnArrival(url);
-    // By then the user may write here again.
-    if (!this.addressBarFocused) browser.focusPage(browserTabId);
+    const writesHere = () => this.addressBarFocused;
+    const isOnItsWay = await browser.visit(browserTabId, url, writesHere);
+    if (isOnItsWay) address.resetOnArrival(url);
+    else address.resetOpened(url);
   }
 
   // ---- what it proposes

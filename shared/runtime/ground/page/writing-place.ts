@@ -9,6 +9,13 @@ const unwritable =
 
 export const buttons = "button, a, [role=button], [role=menuitem], [role=option], [role=tab]";
 
+/** Whether a press there is for a web page or app that has yet to come. */
+export function isForPage(target: EventTarget | null): boolean {
+  return (
+    target instanceof Element && !target.closest(buttons) && !!target.closest("[data-page-place]")
+  );
+}
+
 const workArea = "[data-region=tab]";
 
 /** Knows where the user has written last, or could have: the field that had the keyboard, the frame, or the view. */

@@ -1,6 +1,7 @@
 import type {} from "../../../types/shell-bridge.ts";
 import type { KeyRelay } from "../overlay/key-relay.ts";
 import { isPagePlace } from "../page/focus.ts";
+import { isForPage } from "../page/writing-place.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { isAgain } from "./shortcut-keys.ts";
 
@@ -99,12 +100,13 @@ export class BorrowedKeyboard {
     this.stopWatching?.();
     const stop = this.waitForLeave(limitMs, () => {
       stopFollowing();
-      window.removeEventListener("pointerdown", end, { capture: true });
+      window.removeEventListener("pointerdown", onPress, { capture: true });
       this.awaitsPage = false;
     });
     const end = () => this.stopWatching === stop && this.keep();
+    const onPress = ({ target }: Event) => (this.awaitsPage && isForPage(target)) || end();
     const stopFollowing = followFocus(end);
-    window.addEventListener("pointerdown", end, { capture: true });
+    window.addEventListener("pointerdown", onPress, { capture: true });
   }
 
   /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
