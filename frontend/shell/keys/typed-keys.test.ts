@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
 import type { TypedKey, View } from "#platform/desktop/contract.ts";
+import type { MemoryHost } from "#platform/desktop/memory/host.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 const released = { meta: false, control: false, alt: false, shift: false };
@@ -136,21 +137,35 @@ test("a view gets its keys back from a client that does not come for them", asyn
   expect(typed()).toEqual(["", "a"]);
 });
 
+/** Answers whether the display still holds what was typed after the last press. */
+function followHold(host: MemoryHost) {
+  const letGo = vi.fn();
+  void Promise.resolve(argumentsOf(host, "holdKeys").at(-1)?.[0]).then(letGo);
+  return async () => {
+    await settle();
+    return letGo.mock.calls.length === 0;
+  };
+}
+
 test("the display holds what follows a view's chord until that has led the keyboard away, or back", async () => {
   const { host, client, app, typedKeys } = await openWindow();
   typedKeys.hold(app);
-  const letGo = vi.fn();
-  const [[until] = []] = argumentsOf(host, "holdKeys");
-  void Promise.resolve(until).then(letGo);
+  const isHeld = followHold(host);
   typedKeys.ask(app);
   await settle();
   typedKeys.ask(client);
-  await settle();
-  expect(letGo).not.toHaveBeenCalled();
+  expect(await isHeld()).toBe(true);
   typedKeys.noteLeft(client);
   typedKeys.ask(app);
-  await settle();
-  expect(letGo).toHaveBeenCalled();
+  expect(await isHeld()).toBe(false);
+});
+
+test("what leads the keyboard nowhere holds no keys after later presses", async () => {
+  const { host, app, typedKeys } = await openWindow();
+  typedKeys.hold(app);
+  const isHeld = followHold(host);
+  host.clock.advance(1000);
+  expect(await isHeld()).toBe(false);
 });
 
 test("letters for a page that does not come are dropped, and the chord after them acts", async () => {

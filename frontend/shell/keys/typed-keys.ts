@@ -19,6 +19,9 @@ interface Stretch {
 /** A page that hangs does not tell that it has lost the keyboard. */
 const longestLeaveMs = 5000;
 
+/** By then the display lets go by itself. What leads the keyboard nowhere after all must not hold the keys after later presses. */
+const longestHoldMs = 1000;
+
 /** A client that is still loading asks for no keyboard. */
 const longestBorrowMs = 5000;
 
@@ -50,7 +53,11 @@ export class TypedKeys {
   /** Until the keyboard is where the last key leads it, the display holds all others, if it can. */
   hold(leaving: WebContents | null = null) {
     this.leaving = leaving;
-    this.window.holdKeys(new Promise<void>((resolve) => void this.holds.push(resolve)));
+    const isOver = new Promise<void>((resolve) => {
+      this.holds.push(resolve);
+      this.clock.after(longestHoldMs, resolve);
+    });
+    this.window.holdKeys(isOver);
   }
 
   letGo() {

@@ -212,16 +212,19 @@ export function runKeyAgent(...agent: KeyAgent) {
     noteAnswer();
     tell("left");
   });
-  addEventListener("focus", (event) => {
+  const arrive = () => {
     const [, , , state] = world.keyAgent as KeyAgent;
-    if (!isOfWindow(event) || !state.waitsForTurn || isClosed) return;
+    if (!state.waitsForTurn || isClosed) return;
     isClosed = true;
     if (isDrawn) return askNext();
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", awaitFrame);
     else awaitFrame();
     // Nobody may see it, or it goes on arriving.
     setTimeout(noteDrawn, longestAnswerMs);
-  });
+  };
+  addEventListener("focus", (event) => isOfWindow(event) && arrive());
+  // No event tells a document that has come in the place of one that had the keyboard. Some keys may wait for it still.
+  if (document.hasFocus()) arrive();
 }
 
 /**

@@ -801,6 +801,30 @@ test.each([
   expect(await page.executeJavaScript("heard")).toBe("prepared");
 });
 
+test("the page to which an opener leads an empty one asks for what was typed for that", async () => {
+  const window = windowForPages();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  const opened = new Promise<WebContents>((resolve) => {
+    page.setWindowOpenHandler(({ opened }) => {
+      const view = showView(window, { ...strangePage, opened });
+      host.keys.setPageState(view.page, { waitsForTurn: true });
+      resolve(view.page);
+      return "keep";
+    });
+  });
+  await page.executeJavaScript("void (onclick = () => { globalThis.opened = open() })");
+  await press(page, 20, 20);
+  const empty = await opened;
+  await focus(empty);
+  const asked: string[] = [];
+  const isQuestion = (action = "") => /^(next|soon)$/.test(action);
+  const note = (asking: WebContents) => void asked.push(asking.getURL());
+  onTestFinished(host.keys.on((asking, _, { action }) => isQuestion(action) && note(asking)));
+  await page.executeJavaScript(`void (opened.location = "${siteAddress()}")`);
+  await vi.waitFor(() => expect(asked).toContain(siteAddress()), busyMs);
+});
+
 /** The page of the next window that this one opens. */
 function openedBy(page: WebContents, window: ReturnType<typeof openWindow>) {
   return new Promise<WebContents>((resolve) => {
