@@ -17,7 +17,7 @@ const allSites: SiteAccess = { mode: "all-sites", sites: [] };
 export const idOf = (folder: string) =>
   extensionIdOfDigest(createHash("sha256").update(folder).digest("hex"));
 
-/** The profile of most tests. One of its pages stays open, since the first of a profile takes longest. */
+/** The profile of most tests. A page of a site and one of an extension stay open in it, since the first ones take longest. */
 export const partition = "tabs";
 
 /** A real browser that runs extensions as the desktop program does. */
@@ -33,8 +33,6 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     await window.page.loadURL("about:blank");
   };
   await openWindow();
-  const page = { role: "browser", partition, isOrdinary: true };
-  await host.windows.createView(host.windows.all()[0] as Window, page).page.loadURL("about:blank");
   const nothing = () => {};
   const engine = createBrowserEngine(host, {
     windowOf: () => window,
@@ -63,7 +61,7 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
   });
 
   let lastTab = 0;
-  return {
+  const stage = {
     host,
     engine,
     folder,
@@ -133,4 +131,17 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     },
     end,
   };
+  const keepOpen = (url: string, isOrdinary: boolean) =>
+    host.windows
+      .createView(stage.window, { role: "staying", partition, isOrdinary })
+      .page.loadURL(url);
+  const [place, id] = stage.write("staying", {}, { "page.html": "" });
+  await stage.install(partition, place, id);
+  await Promise.all([
+    keepOpen("about:blank", true),
+    // Extensions share a process, which lasts for as long as one of their pages.
+    keepOpen(`chrome-extension://${id}/page.html`, false),
+  ]);
+  await stage.uninstallAll();
+  return stage;
 }
