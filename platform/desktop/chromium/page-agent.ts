@@ -45,11 +45,14 @@ export function runPageAgent() {
   const { hostReport } = globalThis as unknown as AgentGlobals;
   const report = (event: PageReport) => hostReport(JSON.stringify(event));
   const isTop = window.top === window;
+  /** Only so long after it has come back the keyboard can still be on its way. */
+  const returnMs = 1000;
 
   // A menu takes the keyboard from the whole page, as another page does. Afterwards Chromium gives that to the page's own
   // document, and forgets the embedded page that had it and the field in there.
   let hasKeys = document.hasFocus();
   let focused: Element | null = null;
+  let returnedAt = Number.NEGATIVE_INFINITY;
   const giveBack = () => {
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== focused) return;
@@ -63,12 +66,18 @@ export function runPageAgent() {
     hasKeys = false;
     // An embedded page that takes the keyboard is the focused element only then.
     setTimeout(() => {
-      focused = document.activeElement;
+      const { activeElement, body } = document;
+      // With the keyboard that only passed through, the field is lost, and is still to get it back.
+      const hasPassed = performance.now() - returnedAt < returnMs;
+      if (activeElement !== body || !hasPassed) focused = activeElement;
     });
   });
   addEventListener("focus", () => {
     hasKeys = true;
     if (isTop) return;
+    // The whole page gets the keyboard back. Chromium may lead it here first, and then to the page's own document.
+    const isReturn = focused !== document.body && focused === document.activeElement;
+    if (isReturn) returnedAt = performance.now();
     // A document that only frames another one never has the keyboard before that, and so no blur to remember it by.
     const [only, ...others] = document.querySelectorAll("body > :not(script, style)");
     if (only instanceof HTMLIFrameElement && others.length === 0) focused = only;
@@ -80,7 +89,7 @@ export function runPageAgent() {
     const soon = () => setTimeout(giveBack);
     if (hasKeys) soon();
     // A press that comes later leads where it says.
-    else addEventListener("focus", soon, { once: true, signal: AbortSignal.timeout(1000) });
+    else addEventListener("focus", soon, { once: true, signal: AbortSignal.timeout(returnMs) });
   });
   const onKeyDown = (event: KeyboardEvent) => {
     const [target] = event.composedPath();
