@@ -413,6 +413,25 @@ test("keeps the keyboard in a dialog while the button that has it is disabled", 
   await vi.waitFor(() => expect(document.activeElement).toBe(button));
 });
 
+test("a dialog that comes in the middle of a word is not answered by the next blank", async () => {
+  await draw();
+  const press = (key: string, at: number) => {
+    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+    Object.defineProperty(event, "timeStamp", { value: at });
+    const button = document.querySelector("[role=dialog] button") ?? document.body;
+    return button.dispatchEvent(event) ? "pressed" : "dropped";
+  };
+  press("a", 1000);
+  await open(dialog("a"));
+  const keys = [" ", "b", "Enter"].map((key, index) => press(key, 1100 + index * 300));
+  expect(keys).toEqual(["dropped", "pressed", "dropped"]);
+  expect(press("Enter", 2300)).toBe("pressed");
+  // Who has gone to the button by a key means it.
+  press("c", 2400);
+  press("Tab", 2450);
+  expect(press(" ", 2500)).toBe("pressed");
+});
+
 test("leaves the keyboard to a panel in which somebody writes when a toast goes", async () => {
   await draw();
   const toast = { ...widget("toast", actingKey), preserveFocusOnInteraction: true };

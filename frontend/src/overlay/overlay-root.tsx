@@ -15,6 +15,7 @@ import { type OpenPanel, OpenPanels } from "./open-panels.ts";
 import { PanelErrorBoundary } from "./panel-error-boundary.tsx";
 import { PanelFrame } from "./panel-frame.tsx";
 import { relayKeys } from "./relay-keys.ts";
+import { installTypingGuard } from "./typing-guard.ts";
 import { OverlayWindowControls } from "./window-controls.tsx";
 import "./register-contents.ts";
 
@@ -22,6 +23,8 @@ import "./register-contents.ts";
 export const OverlayRoot = observer(function OverlayRoot({ host }: { host: OverlayHostBridge }) {
   const [panels] = useState(() => new OpenPanels(host));
   const [layer, setLayer] = useState<HTMLElement | null>(null);
+
+  useEffect(installTypingGuard, []);
 
   useEffect(() => {
     if (!layer) return;

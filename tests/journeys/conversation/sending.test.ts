@@ -242,6 +242,8 @@ journey(
 
     await edit(page, "two", "deux");
     await button(page, "Submit").click();
+    await page.keyboard.type("next");
+    await expect.poll(() => textIn(messageBox(page))).toBe("next");
     for (const device of [page, otherPage]) {
       await waitForSavedReply(device, 4);
       expect(await conversation(device)).toEqual(["one", "answer", "deux", "answer"]);

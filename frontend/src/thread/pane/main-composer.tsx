@@ -70,7 +70,7 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
         ref={chatInput}
         store={input}
         onSubmit={() => void submit()}
-        autoFocus={() => thread.isShown && !composer.isAnyEditing}
+        autoFocus={() => thread.isShown && !composer.edits.isWritten}
         placeholder={narrowed(() => placeholderOf(tab, thread))}
         onCancelMode={isAnyEditing ? () => composer.cancelAnyActiveMode() : undefined}
         onFileClick={(file) => display.openPendingFile(file)}

@@ -22,6 +22,8 @@ export class MessageEdits {
   @observable accessor messageId: string | null = null;
   /** The edit that was only opened to read a long message, and leaves the keyboard where it is. */
   @observable accessor readMessageId: string | null = null;
+  /** The open edit is being sent, and its box has gone. It comes back if that fails. */
+  @observable accessor isLeaving = false;
 
   constructor(
     private readonly thread: Pick<ComposerThread, "threadRow" | "view">,
@@ -32,6 +34,10 @@ export class MessageEdits {
 
   get isAny(): boolean {
     return this.inputs.size > 0;
+  }
+
+  get isWritten(): boolean {
+    return this.isAny && !this.isLeaving;
   }
 
   /** What was only opened to read, and still says the same, holds up no other message. */

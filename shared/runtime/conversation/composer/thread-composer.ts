@@ -298,7 +298,9 @@ export class ThreadComposer {
     stream.session.preStreamError = null;
     input.setError(null);
     input.setLastFailedContent(input.submitText.trim());
+    this.edits.isLeaving = !again;
     const isSent = await this.thread.startTurn({ source: input }).catch(() => false);
+    this.edits.isLeaving = false;
     if (again) {
       if (isSent) return this.moveKeptEdit(messageId);
       this.setEditingMessageId(null);
@@ -308,6 +310,8 @@ export class ThreadComposer {
     } else if (this.getEditInput(messageId) === input) {
       // An edit that was turned away keeps its input just as one that has failed.
       this.setEditingMessageId(messageId);
+      // Whoever has gone on to the next message stays there.
+      if (this.input.hasContent) this.edits.readMessageId = messageId;
       input.setError(t`Couldn't send your edit. Try again.`);
     }
   }

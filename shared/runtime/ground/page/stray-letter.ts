@@ -2,13 +2,14 @@ import { hasInteractivePanel } from "../overlay/overlay-client.ts";
 import { isFocusNowhere } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
-const dialog = "[role=dialog][data-tab-ring]";
+/** Selects them, and no popover. */
+export const dialogs = "[role=dialog][data-tab-ring]";
 
 /** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
 const takesLetters = [
   textFields,
   "select, iframe, [data-web-page], [role=menu], [role=listbox]",
-  dialog,
+  dialogs,
   `[role=dialog]:has(${textFields})`,
 ].join(", ");
 
@@ -18,7 +19,7 @@ export function isStrayLetter(event: KeyboardEvent): boolean {
   if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
   const isInPopover = target?.closest("[role=dialog]");
   // An open dialog keeps them also while nothing in it has the keyboard.
-  return isInPopover != null || !(hasInteractivePanel() || document.querySelector(dialog));
+  return isInPopover != null || !(hasInteractivePanel() || document.querySelector(dialogs));
 }
 
 /** A blank presses the focused button, or scrolls what is around it. "Dead" begins an accent. */
