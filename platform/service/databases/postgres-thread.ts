@@ -5,8 +5,11 @@ import { parentPort, workerData } from "node:worker_threads";
 /** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
 const emptyDatabase = join(import.meta.dirname, "empty-database");
 
-/** Postgres clears all its memory at the start. By default it has so much that this takes a second. */
-const memory = ["shared_buffers=16MB", "max_connections=10"];
+/**
+ * Postgres clears all its memory at the start. By default it has so much that this takes a second. Each connection counts
+ * for some of the locks, of which one transaction needs several for each table that it makes or drops.
+ */
+const memory = ["shared_buffers=16MB", "max_connections=10", "max_locks_per_transaction=640"];
 
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is

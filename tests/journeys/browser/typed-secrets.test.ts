@@ -4,7 +4,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { onTestFinished } from "vitest";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { emptyThread } from "../../helpers/page/thread-pane.ts";
-import { webPage } from "../../helpers/page/web-pages.ts";
+import { openAddresses, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 async function serve(name: string, answer: RequestListener): Promise<string> {
@@ -26,22 +26,24 @@ const greedy = `<textarea autofocus></textarea><script>
 
 /** The user's last press still counts for this, and so it ends the load that they have begun. */
 const jealous = `${greedy}<script>
-  onblur = () => setTimeout(() => { location = "/next" }, 1500);
+  onbeforeunload = () => void setTimeout(() => { location = "/next" }, 500);
 </script>`;
 
 journey(
   "no other site gets what is typed for a page that is still to come",
   async ({ desktop, expect }) => {
     const heard: string[] = [];
+    let hasCome = false;
     const stranger = await serve("two", ({ url = "" }, response) => {
       if (url.startsWith("/heard")) heard.push(url);
       response.writeHead(200, { "Content-Type": "text/html" });
       response.end(url === "/jealous" ? jealous : greedy);
     });
     const site = await serve("one", async ({ url }, response) => {
+      if (url?.startsWith("/heard")) hasCome = true;
       await wait(url === "/slow" ? 4000 : 1000);
       response.writeHead(url === "/nothing" ? 204 : 200, { "Content-Type": "text/html" });
-      response.end(url === "/framed" ? `<iframe src="${stranger}/frame"></iframe>` : "");
+      response.end(url === "/framed" ? `<iframe src="${stranger}/frame"></iframe>` : greedy);
     });
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -60,16 +62,18 @@ journey(
       await keyboard.type(site.replace("http://", "") + to);
       await keyboard.press("Enter");
       await keyboard.type("secret");
-      // It has the keyboard by now, and what comes next is for whatever shows.
+      // What comes next is for whatever shows by then. On a busy machine the press may be too old.
       await expect
         .poll(async () => {
           await keyboard.type("-");
-          return heard.length;
+          return hasCome || heard.length > 0;
         })
-        .toBeGreaterThan(0);
+        .toBe(true);
       expect(heard.filter((each) => /\?.*[a-z]/.test(each))).toEqual([]);
       await keyboard.press("Control+w");
+      await expect.poll(() => openAddresses(page)).toEqual([]);
       heard.length = 0;
+      hasCome = false;
     }
     keyboard.close();
   },
