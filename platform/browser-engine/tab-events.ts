@@ -34,7 +34,7 @@ export class TabEvents {
       if (isMainFrame && isWebUrl(url)) this.wantsToLeave = !isPressed;
     });
     page.on("did-navigate", (url) => this.commit(page, url, this.leavesByItself));
-    page.on("did-navigate-in-page", (url, isLed) => this.commit(page, url, !isLed));
+    page.on("did-navigate-in-page", (url, isLed) => this.commit(page, url, !isLed, isLed));
     page.on("did-fail-load", (errorCode, message, url, isMainFrame) => {
       if (!isMainFrame || errorCode === aborted) return;
       this.failure = { url, errorCode, message };
@@ -102,12 +102,13 @@ export class TabEvents {
     this.tell("navigation_started", undefined);
   }
 
-  private commit(page: WebContents, url: string, isByItself = false) {
+  /** A page that only changes its address by itself is not what anybody waits for. */
+  private commit(page: WebContents, url: string, isByItself = false, isAwaited = true) {
     const { status } = this.tab;
     status.url = url;
     status.title = page.getTitle();
     status.navigationGeneration++;
-    const tellArrival = this.arrivals.arrive();
+    const tellArrival = isAwaited ? this.arrivals.arrive() : () => {};
     const payload = { url, isByItself, isReturn: false, canGoBack: false, canGoForward: false };
     const event = this.eventOf("navigation_committed", payload);
     this.steps.add(async () => {

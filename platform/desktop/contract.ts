@@ -941,7 +941,8 @@ export interface KeyDecision {
    * What is typed next is for whatever the key opens elsewhere: the page does not get it, and listeners are told with
    * the action "kept", until "left" says that it has lost the keyboard. A page with `waitsForTurn` in its state also
    * keeps what is typed from when it gets the keyboard. With "next" it asks for a key by `typeAgain`, until none is left;
-   * "soon" asks for all but letters, as no field of a new page has the focus yet, and "pressed" says that the user has brought the keyboard there by the pointer.
+   * "soon" asks for all but letters, as no field of a new page has the focus yet, "pressed" says that the user has brought
+   * the keyboard there by the pointer, and "intruded" that an embedded page of another origin has taken it by itself.
    */
   keepsNext?: boolean;
 }

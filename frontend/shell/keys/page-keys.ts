@@ -31,6 +31,7 @@ export function registerPageKeys(shell: Shell) {
     if (name === "returned") return shellWindow.typedKeys.takeBack(page, key);
     if (name === "next") return shellWindow.typedKeys.ask(page);
     if (name === "soon") return shellWindow.typedKeys.ask(page, false);
+    if (name === "intruded") return shellWindow.typedKeys.noteIntruder(page);
     if (name === "left") return shellWindow.typedKeys.noteLeft(page);
     if (name === "pressed") return shellWindow.typedKeys.notePress(page);
     if (name === "list") return shellWindow.browserTabs.tellListKey(page, key.key);

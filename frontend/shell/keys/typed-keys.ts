@@ -117,6 +117,11 @@ export class TypedKeys {
     this.answer();
   }
 
+  /** A frame of another site has taken the page's keyboard by itself. What was typed before is not for that. */
+  noteIntruder(page: WebContents) {
+    if (!this.stretchOf(page).isLent && this.lent?.page !== page) this.drop();
+  }
+
   /** The page has lost the keyboard, and has told of all that was pressed until then. */
   noteLeft(page: WebContents) {
     this.end(page);

@@ -69,6 +69,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   const begunAt = performance.now();
   /** Many pages lead into a field only a while after they have come. Letters wait for that. */
   let awaitsField = false;
+  let hasBeenPressed = false;
   const askNext = () => {
     awaitsField = false;
     isAsking = true;
@@ -101,6 +102,13 @@ export function runKeyAgent(...agent: KeyAgent) {
     askNext();
   };
   addEventListener("focusin", noteField, true);
+  /** Else an advertisement could take what was typed for the page before that has come. */
+  const isIntruder = () => {
+    const { ancestorOrigins, origin } = location;
+    const isStrange =
+      ancestorOrigins.length > 0 && ancestorOrigins[ancestorOrigins.length - 1] !== origin;
+    return isStrange && !hasBeenPressed && performance.now() - begunAt < 2 * longestFieldMs;
+  };
   const awaitFrame = () => requestAnimationFrame(noteDrawn);
 
   const press = (event: KeyboardEvent) => {
@@ -196,6 +204,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   addEventListener("keypress", noteWritten, true);
   const notePointer = ({ isTrusted }: Event) => {
     if (!isTrusted) return;
+    hasBeenPressed = true;
     noteDrawn();
     if (!isAsking) return;
     awaitsField = false;
@@ -216,6 +225,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     const [, , , state] = world.keyAgent as KeyAgent;
     if (!state.waitsForTurn || isClosed) return;
     isClosed = true;
+    if (isIntruder()) tell("intruded");
     if (isDrawn) return askNext();
     if (document.readyState === "loading") addEventListener("DOMContentLoaded", awaitFrame);
     else awaitFrame();

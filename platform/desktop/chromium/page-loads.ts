@@ -84,9 +84,9 @@ export class PageLoads {
     return { history: { addresses, position: addresses.length - 1 }, url: nextUrl };
   }
 
-  /** What shows until its first document comes is nobody's. */
+  /** No document has come yet, and the first is on its way. */
   get isBeginning(): boolean {
-    return this.departure !== null && /^(about:blank)?$/.test(this.url);
+    return this.departure !== null && this.url === "";
   }
 
   get isLoading(): boolean {
@@ -117,7 +117,8 @@ export class PageLoads {
       if (isExpected) this.expectedUrl = null;
       this.isMoving = false;
       this.url = withoutLogin(fromPageUrl(url));
-      const isPressed = this.page.presses.leadTo();
+      // Whoever has asked for another document waits for that.
+      const isPressed = this.page.presses.leadTo() && this.departure === null;
       this.page.fire("did-navigate-in-page", this.url, isExpected || isPressed);
       this.history.read(session);
     });

@@ -825,6 +825,29 @@ test("the page to which an opener leads an empty one asks for what was typed for
   await vi.waitFor(() => expect(asked).toContain(siteAddress()), busyMs);
 });
 
+test("a press on what its opener has written reaches a page that is led on, and nothing below it", async () => {
+  const window = windowForPages();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  const opening = new Promise<WebContents>((resolve) => {
+    page.setWindowOpenHandler(({ opened }) => {
+      resolve(showView(window, { ...strangePage, opened }).page);
+      return "keep";
+    });
+  });
+  await page.executeJavaScript(`void (onclick = () => {
+    const opened = open();
+    opened.document.write("One moment");
+    setTimeout(() => { opened.location = "${siteAddress("/held")}" }, 500);
+  })`);
+  await press(page, 20, 20);
+  const opened = await opening;
+  await vi.waitFor(() => expect(opened.isLoadingMainFrame()).toBe(true), busyMs);
+  const { link } = window as ChromiumWindow;
+  expect(await link.call("frameAt", 20, 220)).toMatchObject({ id: opened.id });
+  answerHeld();
+});
+
 /** The page of the next window that this one opens. */
 function openedBy(page: WebContents, window: ReturnType<typeof openWindow>) {
   return new Promise<WebContents>((resolve) => {

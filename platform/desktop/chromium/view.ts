@@ -107,6 +107,8 @@ export class ChromiumView implements View {
   placeIn({ width, height }: Rect, layer: number | null): FramePlace {
     const { bounds } = this;
     const { target, loads } = this.page;
+    // What an opener has written is there to be pressed, and may fill the window.
+    const isEmpty = loads.isBeginning && !target.isFilled;
     const isShown = layer !== null && this.isShown;
     const isInside =
       bounds.x < width &&
@@ -122,7 +124,7 @@ export class ChromiumView implements View {
       background: this.background,
       clip: clipPath(this.radii, this.clip),
       // Nobody would hear of a press there. What lies below it does.
-      takesPointer: this.takesPointer && !(target.isBeingMade || loads.isBeginning),
+      takesPointer: this.takesPointer && !(target.isBeingMade || isEmpty),
     };
   }
 

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type MouseEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { isForPage } from "#shared/runtime/ground/page/writing-place.ts";
+import { placeOfPage } from "#shared/runtime/ground/page/writing-place.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
@@ -55,7 +55,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
 
   const hasPage = showsPage || isLoading;
   const awaitPage = ({ target }: MouseEvent) => {
-    if (!hasPage || !isForPage(target)) return;
+    if (!hasPage || !placeOfPage(target)) return;
     shortcut.borrowedKeyboard.awaitPage();
     browser.focusPage(browserTabId);
   };

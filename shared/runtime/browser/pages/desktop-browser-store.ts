@@ -247,8 +247,9 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   @action override focusPage(browserTabId: string) {
+    const { borrowedKeyboard } = this.runtime.shortcut;
     this.focusedBrowserTabId = browserTabId;
-    void this.views.get(browserTabId)?.focus();
+    void this.views.get(browserTabId)?.focus(() => borrowedKeyboard.noteMissingPage());
   }
 
   override stepIntoPage(browserTabId: string, isBackwards: boolean) {

@@ -16,7 +16,7 @@ test.each([
   document.querySelector("input")?.focus();
   const view = browser.ensureBrowserTab(browserTabId);
   view.setVisible(row.isShown);
-  const focusing = view.focus();
+  const focusing = view.focus(() => {});
   document.querySelector<HTMLElement>(row.isLed ? "p" : "textarea")?.focus();
   await focusing;
   view.setVisible(true);

@@ -18,8 +18,8 @@ import type { WebPage } from "./web-page.ts";
 export class PageView {
   place: PagePlace | null = null;
   private creation: Promise<void> | null = null;
-  /** Of the last address. Never rejects. */
-  private arrival = Promise.resolve();
+  /** Of the last address: false when the page stays as it was. Never rejects. */
+  private arrival = Promise.resolve(true);
   /** This client has asked for it, and the shell has not answered. */
   isTakingKeyboard = false;
   private isVisible = false;
@@ -86,9 +86,13 @@ export class PageView {
     page.beginLoading();
     if (!page.isLive) return void this.openAt(url);
     const input = { url, waitUntil: "commit" };
-    const arrival = this.run<void>("navigation.navigate", input).catch(async () => {
-      if (this.arrival === arrival) await this.askWhetherLoading("lifecycle.status");
-    });
+    const arrival: Promise<boolean> = this.run("navigation.navigate", input).then(
+      () => true,
+      async () => {
+        if (this.arrival === arrival) await this.askWhetherLoading("lifecycle.status");
+        return false;
+      },
+    );
     this.arrival = arrival;
   }
 
@@ -96,11 +100,13 @@ export class PageView {
     void this.askWhetherLoading("navigation.stop");
   }
 
-  /** The keyboard goes to the document that is on its way. */
-  async focus(): Promise<void> {
+  /** The keyboard goes to the document that is on its way. What was typed for that is not for the one that stays. */
+  async focus(noteMissing: () => void): Promise<void> {
     const before = focusedElement();
     await this.open();
-    await this.arrival;
+    const { arrival } = this;
+    const hasCome = await arrival;
+    if (!hasCome && arrival === this.arrival) noteMissing();
     this.awaitsView = !this.isVisible;
     // By then the user may have gone on elsewhere.
     if (this.isVisible && (focusedElement() === before || isWithPage()))

@@ -9,11 +9,10 @@ const unwritable =
 
 export const buttons = "button, a, [role=button], [role=menuitem], [role=option], [role=tab]";
 
-/** Whether a press there is for a web page or app that has yet to come. */
-export function isForPage(target: EventTarget | null): boolean {
-  return (
-    target instanceof Element && !target.closest(buttons) && !!target.closest("[data-page-place]")
-  );
+/** Of the web page or app that has yet to come, when a press there is for that. */
+export function placeOfPage(target: EventTarget | null): Element | null {
+  if (!(target instanceof Element) || target.closest(buttons)) return null;
+  return target.closest("[data-page-place]");
 }
 
 const workArea = "[data-region=tab]";

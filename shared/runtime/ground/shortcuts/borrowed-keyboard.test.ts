@@ -94,17 +94,18 @@ test("what is typed for a page that is on its way is for nobody when that does n
   const keyboard = new BorrowedKeyboard();
   const drop = vi.fn();
   keyboard.relay = { drop, sendOn: vi.fn(), replay: vi.fn() };
-  const [place, field] = ["div", "input"].map((name) =>
+  const [place, otherPlace, field] = ["div", "div", "input"].map((name) =>
     document.body.appendChild(document.createElement(name)),
   );
   onTestFinished(() => {
-    for (const element of [place, field]) element?.remove();
+    for (const element of [place, otherPlace, field]) element?.remove();
   });
-  place?.setAttribute("data-page-place", "");
+  for (const each of [place, otherPlace]) each?.setAttribute("data-page-place", "");
   place?.setAttribute("tabindex", "-1");
 
   keyboard.awaitPage();
   place?.focus();
+  place?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
   vi.advanceTimersByTime(9000);
   expect([keyboard.isUndecided, keyboard.awaitsPage]).toEqual([true, true]);
   window.dispatchEvent(new Event("blur"));
@@ -115,6 +116,7 @@ test("what is typed for a page that is on its way is for nobody when that does n
     () => keyboard.noteMissingPage(),
     () => field?.focus(),
     () => window.dispatchEvent(new Event("pointerdown")),
+    () => otherPlace?.dispatchEvent(new Event("pointerdown", { bubbles: true })),
     () => vi.advanceTimersByTime(10_000),
   ];
   for (const [index, end] of ends.entries()) {

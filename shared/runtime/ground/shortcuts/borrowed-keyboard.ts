@@ -1,7 +1,7 @@
 import type {} from "../../../types/shell-bridge.ts";
 import type { KeyRelay } from "../overlay/key-relay.ts";
 import { isPagePlace } from "../page/focus.ts";
-import { isForPage } from "../page/writing-place.ts";
+import { placeOfPage } from "../page/writing-place.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { isAgain } from "./shortcut-keys.ts";
 
@@ -104,7 +104,10 @@ export class BorrowedKeyboard {
       this.awaitsPage = false;
     });
     const end = () => this.stopWatching === stop && this.keep();
-    const onPress = ({ target }: Event) => (this.awaitsPage && isForPage(target)) || end();
+    const onPress = ({ target }: Event) => {
+      const isAwaited = placeOfPage(target)?.contains(document.activeElement);
+      if (!(this.awaitsPage && isAwaited)) end();
+    };
     const stopFollowing = followFocus(end);
     window.addEventListener("pointerdown", onPress, { capture: true });
   }
