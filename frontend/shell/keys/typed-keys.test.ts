@@ -68,16 +68,20 @@ test("a client that is not ready gets chords, until a letter stands before them"
   expect(typed()).toEqual(["=", "a"]);
 });
 
-test("a web page in which no field has the focus yet gets all but letters, unless it is pressed", async () => {
-  const { client, app, typedKeys, typed } = await openWindow();
-  for (const key of ["Tab", "a"]) typedKeys.keep(client, letter(key));
-  typedKeys.noteLeft(client);
-  await settle();
-  for (let asked = 0; asked < 3; asked++) typedKeys.ask(app, false);
-  expect(typed()).toEqual(["Tab"]);
-  typedKeys.notePress(app);
-  expect(typed()).toEqual(["Tab", "a"]);
-});
+test.each(["a press", "a chord"])(
+  "a web page in which no field has the focus yet gets all but letters until %s comes",
+  async (end) => {
+    const { client, app, typedKeys, typed } = await openWindow();
+    for (const key of ["Tab", "a"]) typedKeys.keep(client, letter(key));
+    typedKeys.noteLeft(client);
+    await settle();
+    for (let asked = 0; asked < 3; asked++) typedKeys.ask(app, false);
+    expect(typed()).toEqual(["Tab"]);
+    if (end === "a press") typedKeys.notePress(app);
+    else typedKeys.keep(app, { ...letter("t"), control: true });
+    expect(typed()).toEqual(["Tab", "a"]);
+  },
+);
 
 test("a view gets no letter before all have come back that were typed in the client", async () => {
   const { client, app, typedKeys, typed } = await openWindow();

@@ -19,7 +19,7 @@ interface Stretch {
 /** A page that hangs does not tell that it has lost the keyboard. */
 const longestLeaveMs = 5000;
 
-/** By then the display lets go by itself. What leads the keyboard nowhere after all must not hold the keys after later presses. */
+/** By then the display lets go by itself. What leads the keyboard nowhere must not hold the keys after later presses too. */
 const longestHoldMs = 1000;
 
 /** A client that is still loading asks for no keyboard. */
@@ -83,9 +83,11 @@ export class TypedKeys {
   }
 
   keep(page: WebContents, key: TypedKey) {
-    // It has yet to act.
-    if (isChord(key)) this.hold();
     this.stretchOf(page).keys.push(key);
+    if (!isChord(key)) return;
+    // It has yet to act.
+    this.hold();
+    this.answer();
   }
 
   /** It was typed again, but not where it belongs. */
@@ -104,7 +106,10 @@ export class TypedKeys {
     }
   }
 
-  /** The page has the keyboard. Until it is ready only a chord can act there, and in a web page all but letters. */
+  /**
+   * The page has the keyboard. Until it is ready only a chord can act there. In a web page all but letters can, and who
+   * presses a chord after them no longer waits for a field.
+   */
   ask(page: WebContents, isReady = true) {
     const { isLent, givesBack } = this.stretchOf(page);
     // Whoever asks already has got the keyboard since.
@@ -153,7 +158,9 @@ export class TypedKeys {
     );
     const [key] = next?.keys ?? [];
     if (next && !key) return this.awaitEnd(next);
-    const actsAnyway = isOwnPage(page) ? key && isChord(key) : !(key && isLetter(key));
+    const actsAnyway = isOwnPage(page)
+      ? key && isChord(key)
+      : !(key && isLetter(key)) || this.row.some(({ keys }) => keys.some(isChord));
     if (!isReady && !actsAnyway) return;
     this.asking = null;
     this.backCount = 0;

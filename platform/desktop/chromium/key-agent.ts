@@ -88,9 +88,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     const isFirst = isClosed && !isDrawn;
     isDrawn = true;
     if (!isFirst) return;
-    const isNew = performance.now() - begunAt < longestFieldMs;
-    // A page without an address has none to come.
-    awaitsField = isNew && location.protocol !== "about:" && !isField(document.activeElement);
+    awaitsField = !isField(document.activeElement) && performance.now() - begunAt < longestFieldMs;
     if (!awaitsField) return askNext();
     isAsking = true;
     tell("soon");
