@@ -19,7 +19,8 @@ export class Identity {
     // What nobody is to see needs no window of its own, which would take longer to open than most sign-ins.
     const [around] = interactive ? [] : windows.all();
     const { page } = around
-      ? windows.createView(around, options)
+      ? // What it asks must not stand before the user's window.
+        windows.createView(around, { ...options, asksInPlace: true })
       : windows.create({
           width: 520,
           height: 680,

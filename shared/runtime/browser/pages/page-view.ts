@@ -84,6 +84,7 @@ export class PageView {
   navigate(url: string) {
     const { page } = this;
     page.beginLoading();
+    this.arrival = Promise.resolve(true);
     if (!page.isLive) return void this.openAt(url);
     const input = { url, waitUntil: "commit" };
     const arrival: Promise<boolean> = this.run("navigation.navigate", input).then(
@@ -106,7 +107,10 @@ export class PageView {
     await this.open();
     const { arrival } = this;
     const hasCome = await arrival;
-    if (!hasCome && arrival === this.arrival) noteMissing();
+    if (!hasCome && arrival === this.arrival) {
+      this.arrival = Promise.resolve(true);
+      noteMissing();
+    }
     this.awaitsView = !this.isVisible;
     // By then the user may have gone on elsewhere.
     if (this.isVisible && (focusedElement() === before || isWithPage()))
