@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type PointerEvent, Suspense, useEffect, useLayoutEffect, useState } from "react";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
+import { watchWriting } from "#shared/runtime/ground/page/writing-pause.ts";
 import { buttons } from "#shared/runtime/ground/page/writing-place.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { isInteractivePanel } from "#shared/types/overlay.ts";
@@ -15,7 +16,6 @@ import { type OpenPanel, OpenPanels } from "./open-panels.ts";
 import { PanelErrorBoundary } from "./panel-error-boundary.tsx";
 import { PanelFrame } from "./panel-frame.tsx";
 import { relayKeys } from "./relay-keys.ts";
-import { installTypingGuard } from "./typing-guard.ts";
 import { OverlayWindowControls } from "./window-controls.tsx";
 import "./register-contents.ts";
 
@@ -24,7 +24,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
   const [panels] = useState(() => new OpenPanels(host));
   const [layer, setLayer] = useState<HTMLElement | null>(null);
 
-  useEffect(installTypingGuard, []);
+  useEffect(watchWriting, []);
 
   useEffect(() => {
     if (!layer) return;

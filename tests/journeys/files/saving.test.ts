@@ -54,6 +54,13 @@ journey(
     await page.waitForTimeout(1000);
     expect(await lines(page)).toEqual(edited);
 
+    // The question waits until the user rests.
+    await editor(page).press("ControlOrMeta+s");
+    await page.keyboard.type(" and more", { delay: 100 });
+    await page.getByRole("dialog").getByRole("button", { name: "Cancel" }).click();
+    expect((await lines(page)).join("\n")).toContain(" and more");
+    for (const _ of " and more") await page.keyboard.press("Backspace");
+
     const answer = async (name: string) => {
       await editor(page).press("ControlOrMeta+s");
       await page.getByRole("dialog").getByRole("button", { name }).click();

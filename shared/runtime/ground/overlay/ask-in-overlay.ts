@@ -1,14 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { type PanelAction, PanelContentKey } from "../../../types/overlay.ts";
 import type { Choice, ChoiceOptions } from "../../platform-hooks.ts";
+import { untilWritingRests } from "../page/writing-pause.ts";
 import { getOverlayClient } from "./overlay-client.ts";
 import { makePanelId } from "./panel-id.ts";
 
 /** Asks in a dialog of the program; whatever closes it without an answer cancels. */
-export function askInOverlay(options: ChoiceOptions): Promise<Choice> {
+export async function askInOverlay(options: ChoiceOptions): Promise<Choice> {
   const { title, description, confirmLabel = t`Confirm`, secondaryLabel, danger } = options;
   const client = getOverlayClient();
-  if (!client) return Promise.reject(new Error("A question requires the overlay host API"));
+  if (!client) throw new Error("A question requires the overlay host API");
+  await untilWritingRests();
   const id = makePanelId("confirm");
 
   return new Promise((resolve, reject) => {

@@ -37,3 +37,21 @@ test.each([
   const isFocused = document.activeElement?.getAttribute("name") === name;
   expect([isFocused, writing.isMessage]).toEqual([goesOn, false]);
 });
+
+test("who has given a name in the sidebar goes on where they wrote before", () => {
+  document.body.innerHTML = `
+    <div data-region="sidebar"><input></div>
+    <div data-region="message"><textarea></textarea></div>
+    <div data-region="tab"><textarea name="file"></textarea></div>
+  `;
+  const writing = new WritingPlace();
+  const [name, file] = ["input", "[name=file]"].map((field) =>
+    document.querySelector<HTMLElement>(field),
+  );
+  if (file) file.checkVisibility = () => true;
+  file?.focus();
+  name?.focus();
+  name?.remove();
+  expect([writing.goBack(), writing.isMessage]).toEqual([true, false]);
+  expect(document.activeElement).toBe(file);
+});

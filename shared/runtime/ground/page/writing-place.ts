@@ -1,8 +1,8 @@
 import { type FocusPlace, focusPlace, isPagePlace, returnFocusTo } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
-/** What is written there is for that alone. */
-const passing = "[role=dialog], [role=menu], [role=listbox], [inert]";
+/** What is written there is for that alone, such as a name in the sidebar. */
+const passing = "[role=dialog], [role=menu], [role=listbox], [inert], [data-region=sidebar]";
 
 const unwritable =
   "[type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range], [type=submit]";

@@ -105,6 +105,7 @@ test.each([
     onEvent: events.add,
   };
   const asking = desktopRuntime({ overlay }).confirm({ title: "Sure?", description: "" });
+  await vi.waitFor(() => expect(opened).toHaveLength(1));
   const [{ id: panelId, contentProps }] = opened as [PanelSpec];
   expect(contentProps).toMatchObject({ confirmLabel: "Confirm", autoFocus: "cancel" });
 

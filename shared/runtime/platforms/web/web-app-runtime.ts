@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { reaction, when } from "mobx";
 import { speaksEnglish } from "../../../locale/page-language.ts";
+import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import { safeLocalStorage, safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { storageOfTab } from "../../ground/storage/tab-storage.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -44,6 +45,7 @@ export class WebAppRuntime extends PageRuntime {
   }
 
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {
+    await untilWritingRests();
     return window.confirm(`${title}\n\n${description}`);
   }
 

@@ -1,0 +1,47 @@
+import type { Disposer } from "../stores/disposers.ts";
+import { dialogs } from "./stray-letter.ts";
+
+/** What would take such a key for an answer. A list may be searched by letters. */
+const answers = `${dialogs}, ${dialogs} button:not([role])`;
+
+/** Who has stopped writing for this long has seen what came. */
+const pauseMs = 500;
+
+const modifiers = new Set(["Alt", "AltGraph", "Control", "Meta", "Shift"]);
+
+let writtenAt = Number.NEGATIVE_INFINITY;
+let followers = 0;
+
+/**
+ * Has the page know when its user writes. A dialog may come in the middle of that: the next blank or Enter then belongs to
+ * what is being written, and does not press the button that has the keyboard now.
+ */
+export function watchWriting(): Disposer {
+  if (followers++ === 0) window.addEventListener("keydown", onKeyDown, { capture: true });
+  return () => {
+    if (--followers === 0) window.removeEventListener("keydown", onKeyDown, { capture: true });
+  };
+}
+
+/** For a question that comes by itself: it would take the rest of the sentence. */
+export async function untilWritingRests(): Promise<void> {
+  const left = () => writtenAt + pauseMs - performance.now();
+  while (left() > 0) await new Promise((resolve) => setTimeout(resolve, left()));
+}
+
+function onKeyDown(event: KeyboardEvent) {
+  const { key, timeStamp, target } = event;
+  const isChord = event.ctrlKey || event.metaKey || event.altKey;
+  // Who saves in between goes on at once.
+  const isWritten = key.length === 1 && (!isChord || key === "s");
+  const isAnswer = target instanceof Element && target.matches(answers);
+  const isPress = isAnswer && (key === " " || key === "Enter");
+  const isDropped = isPress && timeStamp - writtenAt < pauseMs;
+  if (isDropped) {
+    event.preventDefault();
+    event.stopPropagation();
+  }
+  // A modifier only begins the next key.
+  if (isDropped || isWritten) writtenAt = timeStamp;
+  else if (!modifiers.has(key)) writtenAt = Number.NEGATIVE_INFINITY;
+}
