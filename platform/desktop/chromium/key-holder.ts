@@ -101,7 +101,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
   const [allModifiers, allKeys, allDevices, allMasters] = [0x8000, 0, 0, 1];
   const [byWindow, flowing, stopped] = [0, 1, 0];
   const [presses, crossings, toInside, byPointer] = [4, 0x30, 2, 0];
-  const [now, firstButton, replayPointer, tellKeys] = [0, 1, 2, 3];
+  const [now, firstButton, replayPointer, tellNextKey] = [0, 1, 2, 4];
   const heldModifiers = 1 | 4 | 8 | 64;
 
   process.on("disconnect", () => process.exit());
@@ -133,11 +133,17 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     /** The next press waits for what was typed before it. */
     let stopsPresses = false;
     let hasStopped = false;
+    let stoppedAt = 0;
+    /** Nothing is left to wait for but what was typed before it. */
+    let isDue = false;
     let typedBefore: X11.XEvent[] = [];
     /** The server tells what was typed before the press. */
     let isTelling = false;
-    /** By the server's time, of which the numbers begin anew now and then. */
-    let typedAt = 0;
+    /** What it keeps back, each key with its time. */
+    const keptBack = new Map<string, number>();
+    const nameOf = (isPress: boolean, keycode: number, time: number) =>
+      `${isPress} ${keycode} ${time}`;
+    /** The numbers of the server's time begin anew now and then. */
     const isLater = (time: number, than: number) => ((time - than) | 0) > 0;
     const shortHoldMs = 100;
     let keyDown = 0;
@@ -146,16 +152,28 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let returning = 0;
     const letGo = () => {
       clearTimeout(timer);
-      if (hasStopped && pressed) return void tell("GetInputFocus", passOn);
+      if (hasStopped) {
+        isDue = true;
+        if (!isTelling) return passOn();
+        timer = setTimeout(passOn, shortHoldMs);
+        return;
+      }
+      if (!stopsPresses) return returnKeys();
+      // A press that were still stopped then would be older than what the server hands out.
+      pointer.UngrabButton?.(root, firstButton, allModifiers);
+      pointer.GetInputFocus?.(() => {
+        stopsPresses = false;
+        if (hasStopped) letGo();
+        else if (!isAwaited) returnKeys();
+      });
+    };
+    const returnKeys = () => {
       pressed = 0;
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", now);
       returning++;
       tell("GetInputFocus", () => {
         returning--;
-        if (!stopsPresses || pressed || isAwaited) return;
-        stopsPresses = false;
-        pointer.UngrabButton?.(root, firstButton, allModifiers);
       });
     };
 
@@ -177,13 +195,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         if (found && windows.has(found.child)) below = found.child;
         else if (found?.child) findBelow(found.child);
       });
-    const stopKeyboard = () =>
-      tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {});
     /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
     const holdAfterPress = () => {
       if (!below || isAwaited) return;
+      const isHeld = pressed !== 0;
       pressed = below;
-      stopKeyboard();
+      tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {
+        if (!isHeld) keptBack.clear();
+      });
       process.send?.({ number: ++lastPress, window: pressed, pressedAt: Date.now() });
       waitForProgram();
     };
@@ -198,21 +217,23 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         pointer.GrabButton?.(root, byWindow, presses, stopped, flowing, 0, 0, firstButton, lock);
       }
     };
-    /** What is typed from now on is for whatever was pressed just now, so the server hands out the rest. */
+    /**
+     * What is typed from now on is for whatever was pressed just now, so the server hands out the rest, one by one. Anything
+     * later than the press would stop the pointer for good: the server then takes the answer of the window manager, which
+     * looks at each press too, for one that is out of date.
+     */
     const takeTyped = () => {
-      typedBefore = [];
-      isTelling = true;
-      tell("AllowEvents", tellKeys, now);
-      stopKeyboard();
-      tell("GetInputFocus", () => {
-        isTelling = false;
-      });
+      const isBefore = [...keptBack.values()].some((time) => !isLater(time, stoppedAt));
+      if (isBefore) return void tell("AllowEvents", tellNextKey, now);
+      isTelling = false;
+      if (isDue) passOn();
     };
     /** To the window that was pressed before, as the server would. */
     const passOn = () => {
       // The answer of the program may come together with the end of its time.
       if (!hasStopped) return;
-      hasStopped = false;
+      hasStopped = isTelling = isDue = false;
+      clearTimeout(timer);
       for (const key of typedBefore) {
         const { name, keycode, buttons: state } = key;
         const isChord = windows.get(pressed)?.has(`${state & heldModifiers} ${keycode}`);
@@ -236,14 +257,12 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     }
     pointer.on("event", ({ name, time }) => {
       if (name !== "ButtonPress") return;
-      // To hand out anything later than the press would stop the pointer for good: the server then takes the answer of the
-      // window manager, which looks at each press too, for one that is out of date.
-      if (pressed && stopsPresses && !isLater(typedAt, time)) {
-        hasStopped = true;
-        return takeTyped();
-      }
-      if (stopsPresses) holdAfterPress();
-      passPressOn();
+      if (!pressed) return passPressOn();
+      hasStopped = isTelling = true;
+      stoppedAt = time;
+      typedBefore = [];
+      // By then all that was typed before it is known.
+      tell("GetInputFocus", takeTyped);
     });
     client.on("event", (event) => {
       const { name, wid: window, detail, mode, keycode, buttons: state } = event;
@@ -254,10 +273,16 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // Those after the third are of the wheel. Only the first is ever stopped.
       const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
       if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
-      if (/^XIRawKey/.test(name) && isLater(event.time, typedAt)) typedAt = event.time;
+      if (pressed && /^XIRawKey/.test(name)) {
+        keptBack.set(nameOf(name === "XIRawKeyPress", detail, event.time), event.time);
+      }
       if (name === "XIRawKeyPress") stopPresses();
-      if (isTelling && /^Key/.test(name)) typedBefore.push(event);
-      if (name !== "KeyPress" || isTelling) return;
+      if (isTelling && /^Key/.test(name)) {
+        typedBefore.push(event);
+        keptBack.delete(nameOf(name === "KeyPress", keycode, event.time));
+        return takeTyped();
+      }
+      if (name !== "KeyPress") return;
       const isRepeat = keycode === keyDown;
       keyDown = keycode;
       process.send?.({ number: ++lastPress, window, keycode, state, isRepeat });
