@@ -10,6 +10,7 @@ import {
 import { i18n, translate } from "./i18n.ts";
 import { localeSearchTerms, matchLocale } from "./supported-locales.ts";
 
+/** Tests replace those of languages that no other file loads: a catalogue stays for all files of a worker. */
 const loaders = { ...CATALOG_LOADERS };
 
 afterEach(async () => {
@@ -40,8 +41,8 @@ test("translates, and shows English where a catalogue has no text", async () => 
   expect(translate(retry)).toBe("Retry");
   await activateLocale("de-AT");
   expect(translate(retry)).toBe("Erneut versuchen");
-  CATALOG_LOADERS.hi = async () => ({ messages: {} });
-  await activateLocale("hi");
+  CATALOG_LOADERS.pl = async () => ({ messages: {} });
+  await activateLocale("pl");
   expect(translate(retry)).toBe("Retry");
   const name = "a.txt";
   expect(t`Deleted "${name}"`).toBe('Deleted "a.txt"');
@@ -49,8 +50,8 @@ test("translates, and shows English where a catalogue has no text", async () => 
 
 test("counts as English does in a text that is not translated", async () => {
   const found = (count: number) => t`${plural(count, { one: "# hit", other: "# hits" })}`;
-  CATALOG_LOADERS.ja = async () => ({ messages: {} });
-  await activateLocale("ja");
+  CATALOG_LOADERS.id = async () => ({ messages: {} });
+  await activateLocale("id");
   expect([0, 1, 2].map(found)).toEqual(["0 hits", "1 hit", "2 hits"]);
 });
 
