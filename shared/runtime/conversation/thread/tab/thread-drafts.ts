@@ -94,10 +94,12 @@ export class ThreadDrafts {
     if (hasFiles && submitText.startsWith(text)) this.entries.remove(id);
   }
 
-  /** Keeps what a box holds beside what other windows keep under the same name. */
-  storeBeside(name: string, input: ComposerInput) {
-    this.entries.put(`${name}/${crypto.randomUUID()}`, this.boxes.draftOf(input));
-    this.boxes.keepFiles(input);
+  /** Keeps what a box holds, and then what was written elsewhere, beside what other windows keep under the same name. */
+  storeBeside(name: string, input: ComposerInput | undefined, otherTexts: readonly string[]) {
+    const { text, files } = input ? this.boxes.draftOf(input) : { text: "", files: [] };
+    const texts = [text, ...otherTexts].filter(Boolean);
+    this.entries.put(`${name}/${crypto.randomUUID()}`, { text: texts.join("\n\n"), files });
+    if (input) this.boxes.keepFiles(input);
   }
 
   /** The next box under the other name goes on with all of that. Answers whether there was any. */
