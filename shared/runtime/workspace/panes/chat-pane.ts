@@ -215,11 +215,11 @@ export class ChatPane extends Pane {
   leaveLostSpace({ id, name }: SpaceSummary) {
     const { panes, toast } = this.runtime;
     const input = this.draft?.input ?? this.tab?.composerStore;
-    const fileTexts = unsavedLinesIn(panes.tabStores, id);
-    const wasWriting = input?.hasContent || fileTexts.length > 0;
+    const unsaved = unsavedLinesIn(panes.tabStores, id);
+    const wasWriting = input?.hasContent || unsaved.length > 0;
     if (wasWriting) {
       const drafts = new ThreadDrafts(this.runtime);
-      drafts.storeBeside(homelessDraftName, input, fileTexts);
+      drafts.storeBeside(homelessDraftName, input, unsaved);
       if (this.draft) drafts.forgetInput(draftNameIn(this.runtime), this.draft.input);
     }
     const line = toast.info(

@@ -2,17 +2,25 @@ import type { OpenTab } from "../../../workspace/tabs/open-tab.ts";
 import type { FileContent } from "../file-content.ts";
 import { keptEditAt } from "../unsaved-edits.ts";
 
-/** What the user has written into files of a space and not saved, one text for each file. */
+export interface UnsavedLines {
+  fileName: string;
+  text: string;
+}
+
+/** What the user has written into files of a space and not saved. */
 export function unsavedLinesIn(
   stores: readonly { tabs: readonly OpenTab[] }[],
   spaceId: string,
-): string[] {
-  const texts = stores
-    .flatMap(({ tabs }) => tabs)
-    .map((tab) => (tab.type === "file" && tab.content.spaceId === spaceId ? tab.content : null))
-    .map((content) => (content?.hasUnsavedText ? unsavedLines(content) : ""));
-  // Two tabs of a file show the same.
-  return [...new Set(texts)].filter((text) => text.trim());
+): UnsavedLines[] {
+  const texts = new Map<string, UnsavedLines>();
+  for (const tab of stores.flatMap(({ tabs }) => tabs)) {
+    if (tab.type !== "file" || tab.content.spaceId !== spaceId) continue;
+    const { fileName, hasUnsavedText } = tab.content;
+    const text = hasUnsavedText ? unsavedLines(tab.content) : "";
+    // Two tabs of a file show the same.
+    if (text.trim()) texts.set(text, { fileName, text });
+  }
+  return [...texts.values()];
 }
 
 /** From the first line that the file lacks to the last one. */
