@@ -36,6 +36,17 @@ describe.each(files)("$name", ({ text }) => {
     expect(markdown.write(schema.nodeFromJSON(doc.toJSON()))).toBe(text);
   });
 
+  test("a place in a word is the same in the text", () => {
+    const { markdown, doc } = open(text);
+    for (const { position, text: word, marks } of wordsIn(doc)) {
+      // With a mark in its words, an address is no link any more, and the place is only near.
+      if (marks.some(({ attrs }) => attrs.href?.includes(word))) continue;
+      const offset = markdown.offsetAt(doc, position + 2);
+      expect([word, text.slice(offset - 2, offset)]).toEqual([word, word.slice(0, 2)]);
+      expect([word, markdown.positionAt(doc, offset)]).toEqual([word, position + 2]);
+    }
+  });
+
   test("a changed word is all that changes", () => {
     const { markdown, doc } = open(text);
     for (const { position, text: word, marks } of wordsIn(doc)) {
