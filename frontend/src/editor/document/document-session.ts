@@ -165,7 +165,8 @@ export class DocumentSession implements OpenDocument {
     const { left, width } = view.dom.getBoundingClientRect();
     const top = view.posAtCoords({ left: left + width / 2, top: edge + 1 })?.pos ?? 0;
     const inText = (position: number) => this.markdown.offsetAt(doc, position);
-    return { anchor: inText(selection.anchor), head: inText(selection.head), top: inText(top) };
+    const head = inText(selection.head);
+    return { anchor: selection.empty ? head : inText(selection.anchor), head, top: inText(top) };
   }
 
   showPlace({ anchor, head, top }: TextPlace) {

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { Mark, Node } from "@tiptap/pm/model";
-import { EditorState, type Transaction } from "@tiptap/pm/state";
+import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { Transform } from "@tiptap/pm/transform";
 import { describe, expect, test } from "vitest";
 import { MarkdownDocument } from "./markdown-document.ts";
@@ -57,6 +57,25 @@ describe.each(files)("$name", ({ text }) => {
     }
   });
 });
+
+test.each([
+  ["# One\n", 0, "One"],
+  ["one [two](https://a.example/b) three\n", 25, " three"],
+  ["| one | two |\n| --- | --- |\n| three | four |\n\nfive\n", 45, "five"],
+  ["- one\n- two\n", 6, "two"],
+  ["one\n\n\ntwo\n", 5, "two"],
+])(
+  "finds the nearest place in the document for one between the words of %j",
+  (text, offset, after) => {
+    const { markdown, doc } = open(text);
+    const position = markdown.positionAt(doc, offset);
+    const { selection } = EditorState.create({
+      doc,
+      selection: TextSelection.between(doc.resolve(position), doc.resolve(position)),
+    });
+    expect(doc.textBetween(selection.head, doc.content.size).startsWith(after)).toBe(true);
+  },
+);
 
 test.each(files)("an edit in a line of $name changes no other block", ({ text }) => {
   expect([...faultsOf(text)]).toEqual([]);

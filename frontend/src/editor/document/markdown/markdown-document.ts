@@ -108,13 +108,24 @@ export class MarkdownDocument {
     const place = places.findLast(({ start }) => start <= offset) ?? places[0];
     if (!place) return 0;
     const { start, end, position } = place;
-    const within = Math.min(Math.max(offset, start), end);
-    const marked = text.slice(start, within) + placeMark + text.slice(within, end);
-    const { doc: read } = this.writer.readPart(marked, start === 0);
-    let found = position;
-    read.descendants((node, at) => {
+    const block = text.slice(start, end);
+    const within = Math.min(Math.max(offset - start, 0), block.length);
+    // In the address of a link or behind a row of a table no word can stand. Then those before it tell.
+    const words = [...block.slice(0, within).matchAll(/[\p{L}\p{N}]+/gu)].slice(-10).reverse();
+    for (const at of [within, ...words.map((word) => word.index + word[0].length)]) {
+      const found = this.findMark(block.slice(0, at) + placeMark + block.slice(at), start === 0);
+      if (found !== null) return position + found;
+    }
+    return position;
+  }
+
+  /** How far into the only block of a text it is. */
+  private findMark(text: string, isStart: boolean): number | null {
+    const { doc } = this.writer.readPart(text, isStart);
+    let found: number | null = null;
+    doc.descendants((node, position) => {
       const index = node.text?.indexOf(placeMark) ?? -1;
-      if (index >= 0) found = position + at + index - (unitsOf(read)[0]?.position ?? 0);
+      if (index >= 0) found = position + index - (unitsOf(doc)[0]?.position ?? 0);
     });
     return found;
   }
