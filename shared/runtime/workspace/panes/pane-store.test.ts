@@ -124,11 +124,15 @@ test("what was being written for a space that is lost goes on as a new conversat
   chat.openNew().input.type("A plan");
   const { content } = tabs.openTab({ ...fileConfig("a.txt"), text: "Ann\nBen\nCem" });
   content.setText("Ann\nAnton\nBen\nBea\nCem");
+  // Not shown since the page began.
+  const edit = { fingerprint: "", start: 0, removeCount: 0, insertText: "Dora" };
+  runtime.unsent.entriesOf("u", "files").put("container:a:c:c.txt", edit);
+  tabs.openTab(fileConfig("c.txt"));
   const long = "A line.\n".repeat(10_000);
   tabs.openTab({ ...fileConfig("b.txt"), text: "Begun" }).content.setText(long);
   chat.leaveLostSpace(team);
   goTo("b");
-  const written = "A plan\n\nAnton\nBen\nBea";
+  const written = "A plan\n\nAnton\nBen\nBea\n\nDora";
   expect([chat.draft?.input.submitText, chat.waitsForPress]).toEqual([written, true]);
   expect(chat.draft?.input.pendingFiles).toMatchObject([{ name: "b.txt", status: "ready" }]);
   expect(runtime.toast.messages.map(({ message }) => message)).toEqual([
