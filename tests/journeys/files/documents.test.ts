@@ -132,6 +132,26 @@ threadJourney(
 );
 
 threadJourney(
+  "the caret stays at its word from the document to the text and back",
+  async ({ page, account }) => {
+    await openGuide(page, account);
+    await paper(page)
+      .getByText("write down")
+      .dblclick({ position: { x: 5, y: 5 } });
+    await page.keyboard.press("ArrowRight");
+    await page.keyboard.type("1");
+    await button(page, "Source").click();
+    await page.locator(".cm-content").waitFor();
+    await page.keyboard.type("2");
+    await page.locator(".cm-line", { hasText: "12" }).waitFor();
+    await button(page, "Editor").click();
+    await paper(page).waitFor();
+    await page.keyboard.type("3");
+    await paper(page).getByText("123").waitFor();
+  },
+);
+
+threadJourney(
   "the writing goes on where both versions of a paragraph show",
   async ({ page, account, expect }) => {
     const { read, path } = await openGuide(page, account);

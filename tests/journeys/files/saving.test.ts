@@ -1,9 +1,9 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { sidebar } from "../../helpers/page/sidebar.ts";
+import { openSpace, sidebar, switchSpace } from "../../helpers/page/sidebar.ts";
 import { openSignedIn, signIn } from "../../helpers/page/sign-in.ts";
-import { button, messageBox } from "../../helpers/page/thread-pane.ts";
+import { button, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const editor = (page: Page) => page.locator(".cm-content");
@@ -28,7 +28,7 @@ async function openFile(page: Page, name: string, text: string, url?: string) {
     await openDrive();
     await row(name).click();
   };
-  return { openAgain, read: () => readFileSync(path, "utf8"), path };
+  return { account, openAgain, read: () => readFileSync(path, "utf8"), path };
 }
 
 journey(
@@ -73,6 +73,25 @@ journey(
     await unsaved(page).waitFor({ state: "detached" });
     writeFileSync(path, "theirs again");
     await expect.poll(() => lines(page)).toEqual(["theirs again"]);
+  },
+);
+
+journey(
+  "who is sent away while writing in a file has the words at hand, and there once back",
+  async ({ page, expect }) => {
+    const { account } = await openFile(page, "plan.txt", "one\ntwo\n");
+    const { email, spaceId, url } = account;
+    await ask(url, "POST /dev/spaces", { email, name: "Own" });
+    await editor(page).getByText("two").click();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" and a half");
+    await ask(url, "DELETE /dev/spaces", { email, spaceId });
+    await openSpace(page, "Own").waitFor();
+    await expect.poll(() => textIn(messageBox(page))).toBe("two and a half");
+
+    await ask(url, "POST /dev/spaces", { email, spaceId });
+    await switchSpace(page, "Home");
+    await expect.poll(() => lines(page)).toEqual(["one", "two and a half", ""]);
   },
 );
 

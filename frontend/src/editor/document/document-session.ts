@@ -69,6 +69,12 @@ export class DocumentSession implements OpenDocument {
         },
         ...documentPaste(() => this.files),
         handleKeyPress: typeInEmptyLine,
+        handleDOMEvents: {
+          // By itself the editor shows its caret some time later, and a letter that leads here stands at the top.
+          focus: (view) => {
+            if (!this.isPointerDown) view.focus();
+          },
+        },
       },
       onUpdate: () => this.tellChange(),
       onTransaction: ({ editor, transaction }) => {
@@ -155,16 +161,18 @@ export class DocumentSession implements OpenDocument {
 
   readPlace(edge: number): TextPlace {
     const { view } = this.editor;
-    const { anchor, head } = view.state.selection;
+    const { doc, selection } = view.state;
     const { left, width } = view.dom.getBoundingClientRect();
     const top = view.posAtCoords({ left: left + width / 2, top: edge + 1 })?.pos ?? 0;
-    return { anchor, head, top };
+    const inText = (position: number) => this.markdown.offsetAt(doc, position);
+    const head = inText(selection.head);
+    return { anchor: selection.empty ? head : inText(selection.anchor), head, top: inText(top) };
   }
 
   showPlace({ anchor, head, top }: TextPlace) {
     const { view } = this.editor;
     const { doc, tr } = view.state;
-    const at = (position: number) => doc.resolve(Math.min(position, doc.content.size));
+    const at = (offset: number) => doc.resolve(this.markdown.positionAt(doc, offset));
     view.dispatch(tr.setSelection(TextSelection.between(at(anchor), at(head))));
     const { node } = view.domAtPos(at(top).pos);
     const element = node instanceof Element ? node : node.parentElement;

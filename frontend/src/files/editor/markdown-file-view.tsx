@@ -75,7 +75,8 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
   const goOn = (document: OpenDocument | null) => {
     tab.readPlace =
       document && (() => document.readPlace(box.current?.getBoundingClientRect().top ?? 0));
-    if (document && tab.placeToShow) document.showPlace(tab.placeToShow);
+    if (!document) return;
+    if (tab.placeToShow) document.showPlace(tab.placeToShow);
     tab.placeToShow = null;
   };
   return (

@@ -24,14 +24,14 @@ export function useFileEditor(tab: FileTab) {
       handleViewReady(view: EditorView | null) {
         tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab));
         tab.readPlace = view && (() => placeIn(view));
-        if (view && tab.placeToShow) showPlace(view, tab.placeToShow);
-        tab.placeToShow = null;
         stopWatch?.();
-        stopWatch = view
-          ? watchTurnChangeEdits(runtime, tab.content, (edits) =>
-              view.dispatch({ effects: setFileEdits.of(edits) }),
-            )
-          : undefined;
+        stopWatch = undefined;
+        if (!view) return;
+        if (tab.placeToShow) showPlace(view, tab.placeToShow);
+        tab.placeToShow = null;
+        stopWatch = watchTurnChangeEdits(runtime, tab.content, (edits) =>
+          view.dispatch({ effects: setFileEdits.of(edits) }),
+        );
       },
     };
   });

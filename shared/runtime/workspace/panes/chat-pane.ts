@@ -11,6 +11,7 @@ import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { type ThreadLeading, threadLeading } from "../../conversation/thread/thread-leading.ts";
+import { unsavedLinesIn } from "../../files/open-file/tab/unsaved-lines.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { draftNameIn, homelessDraftName } from "../new-tab/left-draft.ts";
@@ -211,16 +212,18 @@ export class ChatPane extends Pane {
   }
 
   /** What was being written goes on as a new conversation of the user's next space, whenever they get one. */
-  leaveLostSpace({ name }: SpaceSummary) {
-    const { toast } = this.runtime;
+  leaveLostSpace({ id, name }: SpaceSummary) {
+    const { panes, toast } = this.runtime;
     const input = this.draft?.input ?? this.tab?.composerStore;
-    if (input?.hasContent) {
+    const unsaved = unsavedLinesIn(panes.tabStores, id);
+    const wasWriting = input?.hasContent || unsaved.length > 0;
+    if (wasWriting) {
       const drafts = new ThreadDrafts(this.runtime);
-      drafts.storeBeside(homelessDraftName, input);
-      if (this.draft) drafts.forgetInput(draftNameIn(this.runtime), input);
+      drafts.storeBeside(homelessDraftName, input, unsaved);
+      if (this.draft) drafts.forgetInput(draftNameIn(this.runtime), this.draft.input);
     }
     const line = toast.info(
-      input?.hasContent
+      wasWriting
         ? t`You no longer have access to ${name}. What you were writing is kept as a new conversation.`
         : t`You no longer have access to ${name}.`,
       Number.POSITIVE_INFINITY,

@@ -118,13 +118,23 @@ test("what was being written for a space that is lost goes on as a new conversat
     startPanes(storage, {
       session: { activeSession: { type: "user", userId: id, email: "" }, user: { id, email: "" } },
     });
-  const { goTo, panes, runtime } = open("u");
+  const { goTo, panes, runtime, tabs } = open("u");
   const { chat } = panes;
   const team = { id: "a", identifier: "a", name: "Team", createdAt: 1, updatedAt: 1 };
   chat.openNew().input.type("A plan");
+  const { content } = tabs.openTab({ ...fileConfig("a.txt"), text: "Ann\nBen\nCem" });
+  content.setText("Ann\nAnton\nBen\nBea\nCem");
+  // Not shown since the page began.
+  const edit = { fingerprint: "", start: 0, removeCount: 0, insertText: "Dora" };
+  runtime.unsent.entriesOf("u", "files").put("container:a:c:c.txt", edit);
+  tabs.openTab(fileConfig("c.txt"));
+  const long = "A line.\n".repeat(10_000);
+  tabs.openTab({ ...fileConfig("b.txt"), text: "Begun" }).content.setText(long);
   chat.leaveLostSpace(team);
   goTo("b");
-  expect([chat.draft?.input.submitText, chat.waitsForPress]).toEqual(["A plan", true]);
+  const written = "A plan\n\nAnton\nBen\nBea\n\nDora";
+  expect([chat.draft?.input.submitText, chat.waitsForPress]).toEqual([written, true]);
+  expect(chat.draft?.input.pendingFiles).toMatchObject([{ name: "b.txt", status: "ready" }]);
   expect(runtime.toast.messages.map(({ message }) => message)).toEqual([
     expect.stringContaining("Team"),
   ]);
@@ -134,5 +144,5 @@ test("what was being written for a space that is lost goes on as a new conversat
   goTo(null);
   await runtime.unsent.flush();
   const textOfNext = (userId: string) => open(userId).panes.chat.draft?.input.submitText;
-  expect([textOfNext("v"), textOfNext("u")]).toEqual([undefined, "A plan"]);
+  expect([textOfNext("v"), textOfNext("u")]).toEqual([undefined, written]);
 });

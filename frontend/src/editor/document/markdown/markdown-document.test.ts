@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import type { Mark, Node } from "@tiptap/pm/model";
-import { EditorState, type Transaction } from "@tiptap/pm/state";
+import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { Transform } from "@tiptap/pm/transform";
 import { describe, expect, test } from "vitest";
 import { MarkdownDocument } from "./markdown-document.ts";
@@ -36,6 +36,17 @@ describe.each(files)("$name", ({ text }) => {
     expect(markdown.write(schema.nodeFromJSON(doc.toJSON()))).toBe(text);
   });
 
+  test("a place in a word is the same in the text", () => {
+    const { markdown, doc } = open(text);
+    for (const { position, text: word, marks } of wordsIn(doc)) {
+      // With a mark in its words, an address is no link any more, and the place is only near.
+      if (marks.some(({ attrs }) => attrs.href?.includes(word))) continue;
+      const offset = markdown.offsetAt(doc, position + 2);
+      expect([word, text.slice(offset - 2, offset)]).toEqual([word, word.slice(0, 2)]);
+      expect([word, markdown.positionAt(doc, offset)]).toEqual([word, position + 2]);
+    }
+  });
+
   test("a changed word is all that changes", () => {
     const { markdown, doc } = open(text);
     for (const { position, text: word, marks } of wordsIn(doc)) {
@@ -46,6 +57,25 @@ describe.each(files)("$name", ({ text }) => {
     }
   });
 });
+
+test.each([
+  ["# One\n", 0, "One"],
+  ["one [two](https://a.example/b) three\n", 25, " three"],
+  ["| one | two |\n| --- | --- |\n| three | four |\n\nfive\n", 45, "five"],
+  ["- one\n- two\n", 6, "two"],
+  ["one\n\n\ntwo\n", 5, "two"],
+])(
+  "finds the nearest place in the document for one between the words of %j",
+  (text, offset, after) => {
+    const { markdown, doc } = open(text);
+    const position = markdown.positionAt(doc, offset);
+    const { selection } = EditorState.create({
+      doc,
+      selection: TextSelection.between(doc.resolve(position), doc.resolve(position)),
+    });
+    expect(doc.textBetween(selection.head, doc.content.size).startsWith(after)).toBe(true);
+  },
+);
 
 test.each(files)("an edit in a line of $name changes no other block", ({ text }) => {
   expect([...faultsOf(text)]).toEqual([]);

@@ -1,4 +1,5 @@
 import type { Node, Schema } from "@tiptap/pm/model";
+import { EditorState } from "@tiptap/pm/state";
 import { BlockGaps, type WrittenUnit } from "./block-gaps.ts";
 import { BlockWriter } from "./block-writer.ts";
 import { isLikeMarker, sourceOf, type Unit, unitsOf } from "./document-units.ts";
@@ -9,6 +10,9 @@ export interface BlockPlace extends Unit {
   start: number;
   end: number;
 }
+
+/** Stands in no text, and means nothing to markdown. */
+const placeMark = "\uFDD0";
 
 interface Written {
   marker: string;
@@ -89,6 +93,41 @@ export class MarkdownDocument {
     const isBlank = doc.childCount === 1 && sourceOf(doc.child(0))?.text === "";
     if (last || isBlank) parts.push(this.end);
     return parts.join("");
+  }
+
+  /** How far into the text a place of the document is. */
+  offsetAt(doc: Node, position: number): number {
+    const { doc: marked } = EditorState.create({ doc }).tr.insertText(placeMark, position);
+    return Math.max(0, this.write(marked).indexOf(placeMark));
+  }
+
+  /** The place of the document that is so far into its text, or near to that. */
+  positionAt(doc: Node, offset: number): number {
+    const places: BlockPlace[] = [];
+    const text = this.write(doc, places);
+    const place = places.findLast(({ start }) => start <= offset) ?? places[0];
+    if (!place) return 0;
+    const { start, end, position } = place;
+    const block = text.slice(start, end);
+    const within = Math.min(Math.max(offset - start, 0), block.length);
+    // In the address of a link or behind a row of a table no word can stand. Then those before it tell.
+    const words = [...block.slice(0, within).matchAll(/[\p{L}\p{N}]+/gu)].slice(-10).reverse();
+    for (const at of [within, ...words.map((word) => word.index + word[0].length)]) {
+      const found = this.findMark(block.slice(0, at) + placeMark + block.slice(at), start === 0);
+      if (found !== null) return position + found;
+    }
+    return position;
+  }
+
+  /** How far into the only block of a text it is. */
+  private findMark(text: string, isStart: boolean): number | null {
+    const { doc } = this.writer.readPart(text, isStart);
+    let found: number | null = null;
+    doc.descendants((node, position) => {
+      const index = node.text?.indexOf(placeMark) ?? -1;
+      if (index >= 0) found = position + index - (unitsOf(doc)[0]?.position ?? 0);
+    });
+    return found;
   }
 
   /** When two lists become one, their items keep the signs that they have. One that has moved takes those of its list. */

@@ -117,6 +117,14 @@ export class DraftBoxes {
     input.restore(draft.text, this.attachmentsOf(draft), input.editTargetMessageId);
   }
 
+  /** For a draft that no box shows yet. */
+  attachText(name: string, text: string): DraftFile {
+    const [id, mimeType] = [crypto.randomUUID(), "text/plain"];
+    const file = new Blob([text], { type: mimeType });
+    this.keeping.set(id, this.runtime.files.keepLocalFile(id, file));
+    return { id, name, mimeType, fileType: "text" };
+  }
+
   keepFiles({ pendingFiles }: ComposerInput) {
     for (const { id, uri, file } of pendingFiles) {
       if (!uri || this.keeping.has(id)) continue;

@@ -1,4 +1,5 @@
 import type { AppRuntime } from "../../../app-runtime.ts";
+import type { UnsavedLines } from "../../../files/open-file/tab/unsaved-lines.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../../ground/unsent/unsent-entries.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
@@ -9,6 +10,9 @@ import type { ThreadTab } from "./thread-tab.ts";
 
 /** Earlier versions kept an open edit with the draft of its thread. */
 type StoredDraft = Draft & { edit?: EditDraft & { messageId: string } };
+
+/** In characters. A text box with a longer text answers late. */
+const longestInBox = 20_000;
 
 /**
  * What a user has typed or attached and not sent, by thread: in the text box, and in edits. It outlasts
@@ -94,10 +98,18 @@ export class ThreadDrafts {
     if (hasFiles && submitText.startsWith(text)) this.entries.remove(id);
   }
 
-  /** Keeps what a box holds beside what other windows keep under the same name. */
-  storeBeside(name: string, input: ComposerInput) {
-    this.entries.put(`${name}/${crypto.randomUUID()}`, this.boxes.draftOf(input));
-    this.boxes.keepFiles(input);
+  /** Keeps what a box holds, and what was written into files, beside what other windows keep under the same name. */
+  storeBeside(name: string, input: ComposerInput | undefined, unsaved: readonly UnsavedLines[]) {
+    const draft = input ? this.boxes.draftOf(input) : { text: "", files: [] };
+    const texts = unsaved.filter(({ text }) => text.length <= longestInBox);
+    const attached = unsaved
+      .filter((lines) => !texts.includes(lines))
+      .map(({ fileName, text }) => this.boxes.attachText(fileName, text));
+    this.entries.put(`${name}/${crypto.randomUUID()}`, {
+      text: [draft.text, ...texts.map(({ text }) => text)].filter(Boolean).join("\n\n"),
+      files: [...draft.files, ...attached],
+    });
+    if (input) this.boxes.keepFiles(input);
   }
 
   /** The next box under the other name goes on with all of that. Answers whether there was any. */

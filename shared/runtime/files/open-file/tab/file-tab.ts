@@ -50,7 +50,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor headingTarget: string | null = null;
   /** Null while no editor shows the file. */
   readPlace: (() => TextPlace) | null = null;
-  /** Where the next editor begins: the tab comes from another window. */
+  /** Where the next editor begins: the tab comes from another window, or has shown the file in another way. */
   placeToShow: TextPlace | null = null;
   @observable accessor pendingClose = false;
   /** Its folder has left the drive, so the text can't be saved there. */
@@ -139,6 +139,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   @action setEditorMode(mode: EditorMode) {
+    // A preview has no place of its own, and leads back to the earlier one.
+    if (mode !== this.editorMode && this.readPlace) this.placeToShow = this.readPlace();
     this.chosenMode = mode;
   }
 
@@ -147,6 +149,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     if (!isLine(startLine)) return;
     const end = isLine(endLine) && endLine >= startLine ? endLine : startLine;
     this.chosenMode = "source";
+    this.placeToShow = null;
     this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
     void this.revealAgainWhenRead(this.lineTarget);
   }
