@@ -172,6 +172,19 @@ export class DocumentSession implements OpenDocument {
     if (top > 0) element?.scrollIntoView({ block: "start" });
   }
 
+  write(words: string) {
+    const { commands, view } = this.editor;
+    for (const [index, line] of words.split("\n").entries()) {
+      if (index > 0) commands.enter();
+      const { tr } = view.state;
+      view.dispatch((line ? tr.insertText(line) : tr).scrollIntoView());
+    }
+  }
+
+  focus() {
+    this.editor.view.focus();
+  }
+
   private get mentionActions(): MentionActions {
     return this.files.canTake ? { "attach-files": () => void this.attachFiles() } : {};
   }
