@@ -182,15 +182,15 @@ for (const [name, editorCode] of [
     await openFile(page, name, "three", undefined, text);
     await text.getByText("three").click({ position: { x: 1, y: 5 } });
     await page.keyboard.type("one ");
-    await writeEarly("two ");
+    await writeEarly("two\n");
     await text.and(page.locator(":focus")).waitFor();
     await page.keyboard.type("!");
-    await expect.poll(() => text.innerText()).toMatch(/^one two two !three\s*$/);
+    await expect.poll(() => text.innerText()).toMatch(/^one two\s+two\s+!three\s*$/);
     expect(await textIn(messageBox(page))).toBe("");
 
     await messageBox(page).click();
     await writeEarly("Hi");
     expect(await textIn(messageBox(page))).toBe("HiHi");
-    await expect.poll(() => text.innerText()).toMatch(/^one two two !three\s*$/);
+    await expect.poll(() => text.innerText()).toMatch(/^one two\s+two\s+!three\s*$/);
   });
 }

@@ -51,8 +51,8 @@ function followWriting(): WritingPlace {
   });
   window.addEventListener("pagehide", () => {
     const { activePane, appSurfaceOpen, work } = runtime.panes;
-    const isElsewhere = place.isMessage || place.isField || appSurfaceOpen || activePane !== work;
-    storeWriting(isElsewhere ? null : work.activeTab);
+    const isInWork = !place.isMessage && !appSurfaceOpen && activePane === work;
+    storeWriting(isInWork ? work.activeTab : null);
   });
   return place;
 }

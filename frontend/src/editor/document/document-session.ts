@@ -155,10 +155,14 @@ export class DocumentSession implements OpenDocument {
 
   readPlace(edge: number): TextPlace {
     const { view } = this.editor;
-    const { anchor, head } = view.state.selection;
     const { left, width } = view.dom.getBoundingClientRect();
     const top = view.posAtCoords({ left: left + width / 2, top: edge + 1 })?.pos ?? 0;
-    return { anchor, head, top };
+    // The next editor reads the text anew, which lacks some of what shows, such as a space at the end of a line.
+    const { tr } = view.state;
+    const markdown = new MarkdownDocument(this.editor.schema);
+    replaceDocument(tr, this.read({ value: this.lastValue }, markdown));
+    const { anchor, head } = tr.selection;
+    return { anchor, head, top: tr.mapping.map(top) };
   }
 
   showPlace({ anchor, head, top }: TextPlace) {
@@ -173,9 +177,10 @@ export class DocumentSession implements OpenDocument {
   }
 
   write(words: string) {
-    const { commands, view } = this.editor;
+    const { view } = this.editor;
+    const enter = new KeyboardEvent("keydown", { key: "Enter", keyCode: 13 });
     for (const [index, line] of words.split("\n").entries()) {
-      if (index > 0) commands.enter();
+      if (index > 0) view.someProp("handleKeyDown", (handle) => handle(view, enter));
       const { tr } = view.state;
       view.dispatch((line ? tr.insertText(line) : tr).scrollIntoView());
     }
@@ -204,9 +209,9 @@ export class DocumentSession implements OpenDocument {
   }
 
   /** With a line behind the last block, which the editor would add at the first key. */
-  private read({ value, diffWith }: DocumentProps): Node {
+  private read({ value, diffWith }: DocumentProps, markdown = this.markdown): Node {
     if (diffWith !== undefined) return compareDocuments(this.editor.schema, value, diffWith);
-    const doc = this.markdown.read(value);
+    const doc = markdown.read(value);
     if (doc.lastChild?.type.name === "paragraph") return doc;
     return doc.copy(doc.content.append(Fragment.from(doc.type.schema.node("paragraph"))));
   }

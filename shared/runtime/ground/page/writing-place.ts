@@ -62,11 +62,6 @@ export class WritingPlace {
     this.note(document.activeElement);
   }
 
-  /** Whether it is a field beside a text, such as that of a search. The one for a page's first words is none. */
-  get isField(): boolean {
-    return this.place?.element?.matches("input, #root textarea") ?? false;
-  }
-
   /** Gives it the keyboard. Answers false when it is not in this page, not there any more, or out of sight. */
   goBack(): boolean {
     const { place } = this;
