@@ -15,10 +15,11 @@ export function goOnInEditor(tab: FileTab, editor: FileEditor) {
   tab.placeToShow = tab.takeEarlyWords = null;
   if (!takeEarlyWords) return;
   const goOn = (words: string, field?: Element) => {
-    if (!tab.content.readOnly) editor.write(words);
     // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
     if (field) passFocusOn(field, () => editor.focus());
+    // First, so that the browser's caret goes along with the words.
     if (isFocusNowhere()) editor.focus();
+    if (!tab.content.readOnly) editor.write(words);
   };
   // An editor that has only just opened is still given its text.
   queueMicrotask(() => takeEarlyWords(goOn));
