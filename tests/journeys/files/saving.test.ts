@@ -11,7 +11,13 @@ const lines = (page: Page) => editor(page).locator(".cm-line").allTextContents()
 const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
 
 /** Signs in to a space whose storage has this one file, and opens it from the drive. */
-async function openFile(page: Page, name: string, text: string, url?: string) {
+async function openFile(
+  page: Page,
+  name: string,
+  text: string,
+  url?: string,
+  field = editor(page),
+) {
   const account = await signIn(page, { url });
   const { body } = await ask(account.url, "GET /dev/drive");
   const { folder } = body.find((one: { spaceId: string }) => one.spaceId === account.spaceId);
@@ -22,7 +28,7 @@ async function openFile(page: Page, name: string, text: string, url?: string) {
   await openDrive();
   await row("Files").click();
   await row(name).click();
-  await editor(page).waitFor();
+  await field.waitFor();
   // The folder stays open.
   const openAgain = async () => {
     await openDrive();
@@ -172,3 +178,38 @@ journey(
     await expect.poll(() => lines(page)).toEqual(["one two", "three!?"]);
   },
 );
+
+for (const [name, editorCode] of [
+  ["notes.txt", /\/code-editor-[\w-]{8}\.js$/],
+  ["notes.md", /\/document-editor-[\w-]{8}\.js$/],
+] as const) {
+  journey(`who writes in ${name} goes on there after a reload`, async ({ page, expect }) => {
+    const text = page.locator("[data-region=tab] [contenteditable]");
+    const writeEarly = async (words: string) => {
+      let goOn = () => {};
+      const typed = new Promise<void>((resolve) => (goOn = resolve));
+      await page.route(editorCode, (route) => typed.then(() => route.fallback()));
+      await page.reload({ waitUntil: "commit" });
+      await page.locator("textarea:focus").waitFor({ state: "attached" });
+      await page.keyboard.type(words);
+      await messageBox(page).waitFor();
+      await page.keyboard.type(words);
+      goOn();
+      await text.waitFor();
+      await page.unroute(editorCode);
+    };
+    await openFile(page, name, "three", undefined, text);
+    await text.getByText("three").click({ position: { x: 1, y: 5 } });
+    await page.keyboard.type("one ");
+    await writeEarly("two\n");
+    await text.and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("!");
+    await expect.poll(() => text.innerText()).toMatch(/^one two\s+two\s+!three\s*$/);
+    expect(await textIn(messageBox(page))).toBe("");
+
+    await messageBox(page).click();
+    await writeEarly("Hi");
+    expect(await textIn(messageBox(page))).toBe("HiHi");
+    await expect.poll(() => text.innerText()).toMatch(/^one two\s+two\s+!three\s*$/);
+  });
+}

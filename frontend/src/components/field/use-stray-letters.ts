@@ -2,6 +2,7 @@ import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
+import { storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
 import { runtime } from "../../runtime.ts";
 
 /** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
@@ -47,6 +48,11 @@ function followWriting(): WritingPlace {
   getOverlayClient()?.onEvent((event) => {
     const isInWork = event.type === "panel:press" && place.notePressAbove(event);
     if (isInWork) runtime.panes.setActivePane("work");
+  });
+  window.addEventListener("pagehide", () => {
+    const { activePane, appSurfaceOpen, work } = runtime.panes;
+    const isInWork = !place.isMessage && !appSurfaceOpen && activePane === work;
+    storeWriting(isInWork ? work.activeTab : null);
   });
   return place;
 }

@@ -1,3 +1,4 @@
+import { untracked } from "mobx";
 import { observer } from "mobx-react-lite";
 import {
   type KeyboardEvent,
@@ -58,7 +59,8 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
   const canEdit = isEditable(props);
   const page = useRef<HTMLDivElement>(null);
   const surface = useRef<HTMLDivElement>(null);
-  const [session] = useState(() => new DocumentSession(props));
+  // What it reads of itself would have all drawn again, with the text from before the first letter.
+  const [session] = useState(() => untracked(() => new DocumentSession(props)));
 
   useLayoutEffect(() => {
     if (!surface.current) return;

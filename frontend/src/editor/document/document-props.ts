@@ -16,6 +16,9 @@ export interface OpenDocument {
   /** `edge` is where its view begins, in pixels from the top of the page. */
   readPlace(edge: number): TextPlace;
   showPlace(place: TextPlace): void;
+  /** At the caret, which comes into view. */
+  write(words: string): void;
+  focus(): void;
 }
 
 export interface DocumentProps {

@@ -180,6 +180,20 @@ export class DocumentSession implements OpenDocument {
     if (top > 0) element?.scrollIntoView({ block: "start" });
   }
 
+  write(words: string) {
+    const { view } = this.editor;
+    const enter = new KeyboardEvent("keydown", { key: "Enter", keyCode: 13 });
+    for (const [index, line] of words.split("\n").entries()) {
+      if (index > 0) view.someProp("handleKeyDown", (handle) => handle(view, enter));
+      const { tr } = view.state;
+      view.dispatch((line ? tr.insertText(line) : tr).scrollIntoView());
+    }
+  }
+
+  focus() {
+    this.editor.view.focus();
+  }
+
   private get mentionActions(): MentionActions {
     return this.files.canTake ? { "attach-files": () => void this.attachFiles() } : {};
   }
@@ -199,9 +213,9 @@ export class DocumentSession implements OpenDocument {
   }
 
   /** With a line behind the last block, which the editor would add at the first key. */
-  private read({ value, diffWith }: DocumentProps): Node {
+  private read({ value, diffWith }: DocumentProps, markdown = this.markdown): Node {
     if (diffWith !== undefined) return compareDocuments(this.editor.schema, value, diffWith);
-    const doc = this.markdown.read(value);
+    const doc = markdown.read(value);
     if (doc.lastChild?.type.name === "paragraph") return doc;
     return doc.copy(doc.content.append(Fragment.from(doc.type.schema.node("paragraph"))));
   }

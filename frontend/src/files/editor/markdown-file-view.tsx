@@ -13,6 +13,7 @@ import { SourcePreviewToggle } from "../header/source-preview-toggle.tsx";
 import { takesKeys } from "../takes-keys.ts";
 import { besideDocument } from "./beside-document.ts";
 import { DocumentEditor } from "./document-on-demand.ts";
+import { goOnInEditor } from "./go-on-in-editor.ts";
 import { SourceEditor } from "./source-file-view.tsx";
 import { useFileEditor } from "./use-file-editor.ts";
 import { usePendingEdits } from "./use-pending-edits.ts";
@@ -75,9 +76,7 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
   const goOn = (document: OpenDocument | null) => {
     tab.readPlace =
       document && (() => document.readPlace(box.current?.getBoundingClientRect().top ?? 0));
-    if (!document) return;
-    if (tab.placeToShow) document.showPlace(tab.placeToShow);
-    tab.placeToShow = null;
+    if (document) goOnInEditor(tab, document);
   };
   return (
     <Scroller ref={box} data-allow-shell-tab-focus="true">

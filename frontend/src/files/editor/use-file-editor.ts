@@ -8,6 +8,7 @@ import { agentEditOverlay, setFileEdits } from "../../components/code-editor/age
 import { runtime } from "../../runtime.ts";
 import { CodeEditorFindAdapter } from "../find/code-editor-find-adapter.ts";
 import { fileSearchExtensions } from "../find/search-matches.ts";
+import { goOnInEditor } from "./go-on-in-editor.ts";
 
 const extraExtensions = [agentEditOverlay(openThread), ...fileSearchExtensions];
 
@@ -27,8 +28,11 @@ export function useFileEditor(tab: FileTab) {
         stopWatch?.();
         stopWatch = undefined;
         if (!view) return;
-        if (tab.placeToShow) showPlace(view, tab.placeToShow);
-        tab.placeToShow = null;
+        goOnInEditor(tab, {
+          showPlace: (place) => showPlace(view, place),
+          write: (words) => write(view, words),
+          focus: () => view.focus(),
+        });
         stopWatch = watchTurnChangeEdits(runtime, tab.content, (edits) =>
           view.dispatch({ effects: setFileEdits.of(edits) }),
         );
@@ -49,6 +53,11 @@ function showPlace(view: EditorView, { anchor, head, top }: TextPlace) {
     selection: { anchor: within(anchor), head: within(head) },
     effects: EditorView.scrollIntoView(within(top), { y: "start", yMargin: 0 }),
   });
+}
+
+function write(view: EditorView, words: string) {
+  const typed = { userEvent: "input.type", scrollIntoView: true };
+  view.dispatch(words ? view.state.replaceSelection(words) : {}, typed);
 }
 
 function openThread(threadId: string) {

@@ -3,8 +3,10 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { SkillFile } from "#shared/runtime/files/open-file/skills/skill-file.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
+import type { OpenDocument } from "../../editor/document/document-props.ts";
 import { besideDocument } from "../editor/beside-document.ts";
 import { DocumentEditor } from "../editor/document-on-demand.ts";
+import { goOnInEditor } from "../editor/go-on-in-editor.ts";
 import { useFileEditor } from "../editor/use-file-editor.ts";
 
 /** A part of the page, rather than an editor that stands in it. A click below a short text leads into it too. */
@@ -27,6 +29,10 @@ export const SkillInstructions = observer(function SkillInstructions(
   const { tab, skill } = props;
   const { content } = tab;
   const { handleSave } = useFileEditor(tab);
+  const goOn = (document: OpenDocument | null) => {
+    tab.readPlace = document && (() => document.readPlace(0));
+    if (document) goOnInEditor(tab, document);
+  };
   return (
     <Box>
       <DocumentEditor
@@ -36,6 +42,7 @@ export const SkillInstructions = observer(function SkillInstructions(
         label={t`Instructions`}
         placeholder={t`Write skill instructions…`}
         onSave={handleSave}
+        onOpened={goOn}
         {...besideDocument(content)}
         scrollWithParent
       />

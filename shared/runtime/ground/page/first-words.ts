@@ -84,20 +84,28 @@ export function leaveFirstWords() {
   if (field) field.hidden = true;
 }
 
+export type TakeWords = (take: (words: string, field?: Element) => void) => void;
+
 /**
  * Ends the catching, and hands over what was written so far. An input method would lose its unfinished
  * word with the field, so this waits until that is written.
  */
-export function takeFirstWords(take: (words: string, field?: Element) => void) {
+export const takeFirstWords: TakeWords = (take) => reserveFirstWords()(take);
+
+/** Keeps the words from all others, and goes on catching them until the answer is called. */
+export function reserveFirstWords(): TakeWords {
   const field = document.getElementById(fieldId) as HTMLTextAreaElement | null;
-  if (!field) return take("");
-  // From here on it belongs to this caller.
+  if (!field) return (take) => take("");
   field.id = "";
-  const end = () => {
-    field.remove();
-    take(field.value, field);
-    forgetFirstWords();
+  // Who has left it may load the page anew from elsewhere, where they are not meant for.
+  field.addEventListener("blur", forgetFirstWords);
+  return (take) => {
+    const end = () => {
+      field.remove();
+      take(field.value, field);
+      forgetFirstWords();
+    };
+    if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
+    else end();
   };
-  if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
-  else end();
 }

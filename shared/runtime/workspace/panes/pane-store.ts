@@ -22,6 +22,7 @@ import { ChatPane } from "./chat-pane.ts";
 import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
 import { Pane } from "./pane.ts";
+import { resumeWriting } from "./writing-on.ts";
 
 /** What a window has open, for each user and space: a conversation, and the work area beside it. */
 export class PaneStore implements RuntimeModule {
@@ -366,8 +367,10 @@ export class PaneStore implements RuntimeModule {
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
+    const isWriting = isFirst && this.work.visible && resumeWriting(this.work.activeTab);
     // A device that works as a computer has no conversation.
-    this.setActivePane(this.runtime.session.isLoggedInAsComputer ? "work" : this.activePaneId);
+    const isInWork = isWriting || this.runtime.session.isLoggedInAsComputer;
+    this.setActivePane(isInWork ? "work" : this.activePaneId);
   }
 
   private storeWorkVisible() {

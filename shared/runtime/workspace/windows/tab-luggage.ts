@@ -5,8 +5,7 @@ import type { TabLuggage } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { KeptPage } from "../../browser/page-scripts/page-forms.ts";
 import type { SentEntry } from "../../browser/passwords/sent-entry.ts";
-import type { EditorMode } from "../../files/open-file/file-content.ts";
-import type { TextPlace } from "../../files/open-file/tab/file-tab.ts";
+import type { FileView } from "../../files/open-file/tab/file-tab.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 
@@ -38,7 +37,7 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
   }
   if (isDormant) return { isDormant };
   if (tab.type === "terminal") return { text: tab.lastDrawing };
-  if (tab.type === "file") return { mode: tab.editorMode, place: tab.readPlace?.() };
+  if (tab.type === "file") return { ...tab.view };
   if (tab.type === "thread" && tab.isIncognitoThread) {
     return { text: tab.content?.composer.input.submitText };
   }
@@ -58,8 +57,7 @@ export function unpackTab(runtime: AppRuntime, tab: OpenTab, luggage: TabLuggage
   } else if (tab.type === "terminal") {
     if (text) tab.takeOverDrawing(text);
   } else if (tab.type === "file") {
-    if (luggage.mode) tab.setEditorMode(luggage.mode as EditorMode);
-    tab.placeToShow = isRecord(luggage.place) ? (luggage.place as unknown as TextPlace) : null;
+    tab.takeOverView(luggage as Partial<FileView>);
   } else if (tab.type === "thread" && text) {
     when(
       () => tab.content !== null,

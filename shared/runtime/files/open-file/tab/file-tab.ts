@@ -8,6 +8,7 @@ import { parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileTypeIconName } from "../../../ground/icons/file-type-icon.ts";
 import type { TabIcon } from "../../../ground/icons/tab-icon.ts";
+import type { TakeWords } from "../../../ground/page/first-words.ts";
 import { SearchableTab } from "../../../workspace/find/searchable-tab.ts";
 import type { PaletteAction } from "../../../workspace/palette/palette-records.ts";
 import type {
@@ -39,6 +40,12 @@ export interface TextPlace {
   top: number;
 }
 
+/** What the next tab of the file needs to show the same. */
+export interface FileView {
+  mode: EditorMode;
+  place: TextPlace | null;
+}
+
 /** A file as the panes hold it. It is read once the tab is first shown. */
 export class FileTab extends SearchableTab implements AsksBeforeClosing {
   readonly type = "file";
@@ -50,8 +57,10 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor headingTarget: string | null = null;
   /** Null while no editor shows the file. */
   readPlace: (() => TextPlace) | null = null;
-  /** Where the next editor begins: the tab comes from another window, or has shown the file in another way. */
+  /** Where the next editor begins, as the last one ended in another window, before a reload or in another view. */
   placeToShow: TextPlace | null = null;
+  /** The user goes on writing here, and may have begun before there is an editor. */
+  takeEarlyWords: TakeWords | null = null;
   @observable accessor pendingClose = false;
   /** Its folder has left the drive, so the text can't be saved there. */
   @observable private accessor hasLostFolder = false;
@@ -73,6 +82,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   dispose() {
     this.stopWatchingConflicts();
     this.closeFind();
+    this.takeEarlyWords?.(() => {});
     this.content.dispose();
   }
 
@@ -130,6 +140,10 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     };
   }
 
+  get view(): FileView {
+    return { mode: this.editorMode, place: this.readPlace?.() ?? this.placeToShow };
+  }
+
   get menuActions(): FileMenuAction[] {
     return this.content.menuActions;
   }
@@ -142,6 +156,11 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     // A preview has no place of its own, and leads back to the earlier one.
     if (mode !== this.editorMode && this.readPlace) this.placeToShow = this.readPlace();
     this.chosenMode = mode;
+  }
+
+  takeOverView({ mode, place }: Partial<FileView>) {
+    if (mode) this.setEditorMode(mode);
+    this.placeToShow = place ?? null;
   }
 
   /** Of a range that ends before it begins, the first line counts. */
