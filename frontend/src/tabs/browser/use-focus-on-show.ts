@@ -25,7 +25,10 @@ export function useFocusOnShow(
       if (shortcut.borrowedKeyboard.awaitsPage) area.current?.focus();
       else if (isEmptyPage) tab.setAddressBarFocused(true);
       // A key that was pressed in another web page leads the keyboard on by itself.
-      else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(tab.browserTabId);
+      else if (!shortcut.borrowedKeyboard.isUndecided) {
+        shortcut.borrowedKeyboard.awaitLeave();
+        browser.focusPage(tab.browserTabId);
+      }
     };
     const timer = setTimeout(() => isActive && isFocusNowhere() && enter());
     const onClick = ({ target, ctrlKey, metaKey, shiftKey }: MouseEvent) => {

@@ -3,10 +3,12 @@ import { expect, test, vi } from "vitest";
 import { startBrowser } from "../testing.ts";
 
 test.each([
-  { next: "the page's place", isShown: true, isLed: true },
-  { next: "the page's place", isShown: false, isLed: true },
-  { next: "another field", isShown: true, isLed: false },
-  { next: "another field", isShown: false, isLed: false },
+  { next: "p", isShown: true, isLed: true },
+  { next: "p", isShown: false, isLed: true },
+  { next: "input", isShown: true, isLed: true },
+  { next: "input", isShown: false, isLed: true },
+  { next: "textarea", isShown: true, isLed: false },
+  { next: "textarea", isShown: false, isLed: false },
 ])("an address field leaves the focus to $next while its page comes", async (row) => {
   document.body.innerHTML = "<input><p tabindex='-1' data-page-place></p><textarea></textarea>";
   const { browser, calls, pageTab } = startBrowser();
@@ -17,7 +19,7 @@ test.each([
   const view = browser.ensureBrowserTab(browserTabId);
   view.setVisible(row.isShown);
   const focusing = view.focus(() => {});
-  document.querySelector<HTMLElement>(row.isLed ? "p" : "textarea")?.focus();
+  document.querySelector<HTMLElement>(row.next)?.focus();
   await focusing;
   view.setVisible(true);
   expect(calls.includes("lifecycle.focus")).toBe(row.isLed);

@@ -23,8 +23,8 @@ export class PageView {
   /** This client has asked for it, and the shell has not answered. */
   isTakingKeyboard = false;
   private isVisible = false;
-  /** The keyboard was to go to the page before that has come into view. */
-  private awaitsView = false;
+  /** The keyboard was to go to the page before that has come into view, unless the user goes on elsewhere. */
+  private awaitsView: (() => boolean) | null = null;
   private isClosed = false;
   private isDiscarded = false;
   private bounds = "";
@@ -71,8 +71,8 @@ export class PageView {
     if (isVisible === this.isVisible) return;
     this.isVisible = isVisible;
     if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
-    const isAwaited = this.awaitsView && isVisible && isWithPage();
-    this.awaitsView = false;
+    const isAwaited = isVisible && this.awaitsView?.();
+    this.awaitsView = null;
     if (isAwaited) this.takeKeyboard(this.run("lifecycle.focus"));
   }
 
@@ -104,6 +104,7 @@ export class PageView {
   /** The keyboard goes to the document that is on its way. What was typed for that is not for the one that stays. */
   async focus(noteMissing: () => void): Promise<void> {
     const before = focusedElement();
+    const isStillMeant = () => focusedElement() === before || isWithPage();
     await this.open();
     const { arrival } = this;
     const hasCome = await arrival;
@@ -111,10 +112,8 @@ export class PageView {
       this.arrival = Promise.resolve(true);
       noteMissing();
     }
-    this.awaitsView = !this.isVisible;
-    // By then the user may have gone on elsewhere.
-    if (this.isVisible && (focusedElement() === before || isWithPage()))
-      this.takeKeyboard(this.run("lifecycle.focus"));
+    this.awaitsView = this.isVisible ? null : isStillMeant;
+    if (this.isVisible && isStillMeant()) this.takeKeyboard(this.run("lifecycle.focus"));
   }
 
   /** To what Tab would reach next in it, or to the last thing. */

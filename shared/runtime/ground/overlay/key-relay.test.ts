@@ -115,6 +115,27 @@ test("a key that the display holds lets go of the others at once, unless it has 
   expect(settled).toEqual([true, false, true, false]);
 });
 
+test("what is typed after a press waits for its click, which may lead the keyboard elsewhere", () => {
+  const { page, settled, fire, told } = openPage();
+  const press = (event: string) => window.dispatchEvent(new Event(event));
+  fire("focus");
+  press("pointerdown");
+  vi.advanceTimersByTime(500);
+  expect(settled).toEqual([]);
+  press("pointerup");
+  vi.advanceTimersByTime(10);
+  expect(settled).toEqual([true]);
+
+  press("pointerdown");
+  vi.advanceTimersByTime(500);
+  expect(settled).toEqual([true, false]);
+  press("pointerup");
+  page.isForHere = false;
+  told.length = 0;
+  vi.advanceTimersByTime(500);
+  expect([settled, told]).toEqual([[true, false], []]);
+});
+
 test("a letter after a dead key is kept as it would have been written", () => {
   const { page, keys, type, fire } = openPage();
   fire("focus");

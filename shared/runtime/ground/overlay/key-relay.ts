@@ -44,6 +44,8 @@ export class KeyRelay {
   /** Nothing here takes the focus, so the keys go to the page as it is. */
   private isLeftAlone = false;
   private isClosing = false;
+  /** What a press opens, and where it leads the keyboard, shows only with its click. */
+  private isPressed = false;
   /** After a dead key only the `keypress` of a letter says what it writes. */
   private isAccented = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -63,7 +65,11 @@ export class KeyRelay {
     window.addEventListener("blur", (event) => isOfWindow(event) && this.leave(), options);
     window.addEventListener("focus", (event) => isOfWindow(event) && this.arrive(), options);
     window.addEventListener("focusin", () => this.replay(), options);
-    window.addEventListener("pointerdown", () => this.page.onSettled?.(), options);
+    window.addEventListener("pointerdown", () => this.onPress(), options);
+    for (const end of ["pointerup", "pointercancel"]) {
+      // The click comes in the same turn.
+      window.addEventListener(end, () => setTimeout(() => this.noteClicked()), options);
+    }
     if (document.hasFocus()) this.arrive();
     // The document before this one can't tell it any more.
     else this.bridge.leave();
@@ -97,8 +103,20 @@ export class KeyRelay {
   }
 
   private get isReady(): boolean {
-    const { page, isLeftAlone, isClosing } = this;
-    return !isClosing && page.isForHere() && (isLeftAlone || page.isReady());
+    const { page, isLeftAlone, isClosing, isPressed } = this;
+    return !(isClosing || isPressed) && page.isForHere() && (isLeftAlone || page.isReady());
+  }
+
+  private onPress() {
+    this.page.onSettled?.();
+    if (!this.hasKeyboard) return;
+    this.isPressed = true;
+    if (this.isOpen) this.hold();
+  }
+
+  private noteClicked() {
+    this.isPressed = false;
+    this.replay();
   }
 
   private onKeyDown(event: KeyboardEvent) {
@@ -174,22 +192,23 @@ export class KeyRelay {
   }
 
   /**
-   * The display holds all keys after this one. Whether it opens a panel shows once the page has drawn that, and a field that
-   * is to be typed into may take longer.
+   * The display holds all keys after this key or press. Whether it opens a panel shows once the page has drawn that, and a
+   * field that is to be typed into may take longer.
    */
   private hold() {
     this.bridge.settle(false);
     const end = performance.now() + longestHoldMs;
     const letGo = () => {
       if (!this.hasKeyboard || !this.isOpen || !this.page.isForHere()) return;
-      if (this.page.isReady() || performance.now() > end) this.bridge.settle(true);
+      const isReady = !this.isPressed && this.page.isReady();
+      if (isReady || performance.now() > end) this.bridge.settle(true);
       else requestAnimationFrame(letGo);
     };
     requestAnimationFrame(() => requestAnimationFrame(letGo));
   }
 
   private leave() {
-    this.hasKeyboard = false;
+    this.hasKeyboard = this.isPressed = false;
     this.isOpen = true;
     this.asked = null;
     this.bridge.leave();
