@@ -1080,7 +1080,7 @@ test("who writes in an embedded page goes on in the same field when the keyboard
     await focus(page);
     // Chromium leads it to and fro at first.
     await wait(100);
-    expect(await page.executeJavaScript(place)).toBe("textarea");
+    await expect.poll(() => page.executeJavaScript(place)).toBe("textarea");
   }
 });
 

@@ -26,7 +26,8 @@ journey(
     await expect.poll(() => address.inputValue()).toBe("anna b");
     const role = page.getByRole("button", { name: "Role" });
     const firstRole = page.getByRole("option", { name: "Member" }).and(page.locator(":focus"));
-    await role.press("Enter");
+    await address.press("Tab");
+    await role.and(page.locator(":focus")).press("Enter");
     await firstRole.press("ArrowDown");
     await page.keyboard.press("Enter");
     await role.getByText("Admin").waitFor();

@@ -10,6 +10,7 @@ const pauseMs = 500;
 const modifiers = new Set(["Alt", "AltGraph", "Control", "Meta", "Shift"]);
 
 let writtenAt = Number.NEGATIVE_INFINITY;
+let writtenIn: Element | null = null;
 let followers = 0;
 
 /**
@@ -36,12 +37,15 @@ function onKeyDown(event: KeyboardEvent) {
   const isWritten = key.length === 1 && (!isChord || key === "s");
   const isAnswer = target instanceof Element && target.matches(answers);
   const isPress = isAnswer && (key === " " || key === "Enter");
-  const isDropped = isPress && timeStamp - writtenAt < pauseMs;
+  const dialog = target instanceof Element ? target.closest(dialogs) : null;
+  // Who writes in a dialog has seen its buttons.
+  const isDropped = isPress && dialog !== writtenIn && timeStamp - writtenAt < pauseMs;
   if (isDropped) {
     event.preventDefault();
     event.stopPropagation();
   }
   // A modifier only begins the next key.
+  if (isWritten && !isAnswer) writtenIn = dialog;
   if (isDropped || isWritten) writtenAt = timeStamp;
   else if (!modifiers.has(key)) writtenAt = Number.NEGATIVE_INFINITY;
 }
