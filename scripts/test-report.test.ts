@@ -17,7 +17,8 @@ test("a test that never ran and a file that did not load count as failed", () =>
     failed: [
       { fullName: "1", file: "mixed" },
       { fullName: "0", file: "died" },
+      { file: "unloaded" },
+      { file: "died while loading" },
     ],
-    brokenFiles: 2,
   });
 });

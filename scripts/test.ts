@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
 import { changedFiles, testsOf } from "./changed-tests.ts";
-import { countTests, type TestInFile } from "./test-report.ts";
+import { countTests, type FailedTest } from "./test-report.ts";
 
 // Runs all checks: those of the code and the build, then the journeys, and the unit tests beside both. With "quick" it
 // leaves out the build, the journeys and, unless "--all" follows, the unit tests that no change concerns. A failed check
@@ -52,33 +52,32 @@ async function runTests(
   name: string,
   output: "live" | "at its end",
   ...options: string[]
-): Promise<TestInFile[]> {
+): Promise<FailedTest[]> {
   const report = join(reportFolder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const succeeded = await run("vitest", ["run", ...reporters, ...options], output);
   // A run that is ended from outside leaves no report.
   const counts = existsSync(report) ? countTests(JSON.parse(readFileSync(report, "utf8"))) : null;
   passed += counts?.passed ?? 0;
-  const failures = counts ? counts.failed.length + counts.brokenFiles : 0;
-  failed += succeeded ? 0 : Math.max(1, failures);
+  failed += succeeded ? 0 : Math.max(1, counts?.failed.length ?? 0);
   return counts?.failed ?? [];
 }
 
-async function repeatAlone(tests: TestInFile[]) {
+async function repeatAlone(tests: FailedTest[]) {
   if (tests.length > maxRepeated) return;
   const recovered: string[] = [];
   for (const [index, { fullName, file }] of tests.entries()) {
     const path = relative(".", file);
-    const options = path.startsWith("tests") ? journeyOptions : [];
-    const pattern = `^${fullName.replace(/[^\w ]/g, ".")}$`;
+    const options = path.startsWith("tests") ? [...journeyOptions] : [];
+    if (fullName) options.push("-t", `^${fullName.replace(/[^\w ]/g, ".")}$`);
     const before = { passed, failed };
-    await runTests(`alone-${index}`, "live", ...options, path, "-t", pattern);
+    await runTests(`alone-${index}`, "live", path, ...options);
     const hasPassed = passed > before.passed && failed === before.failed;
     ({ passed, failed } = before);
     if (!hasPassed) continue;
-    passed++;
+    if (fullName) passed++;
     failed--;
-    recovered.push(fullName);
+    recovered.push(fullName ?? path);
   }
   for (const name of recovered) console.log(`Failed beside others, and passed alone: ${name}`);
 }

@@ -1,5 +1,6 @@
 import { execFile } from "node:child_process";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -12,7 +13,7 @@ const patiently = { timeout: 20_000 };
 /** A machine with cron, whose user has a folder for devices. */
 async function newMachine() {
   const home = mkdtempSync(join(tmpdir(), "home-"));
-  onTestFinished(() => rmSync(home, { recursive: true, force: true, maxRetries: 10 }));
+  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 10 }));
   const env = machineEnvironment(home);
   const script = await computerScript();
   const folder = join(home, "it's mine");

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
@@ -78,7 +79,7 @@ describe.each([
   });
 
   // Chromium may still be writing while it ends.
-  afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
+  afterAll(() => rm(userData, { recursive: true, force: true, maxRetries: 20 }));
 
   function openWindow(show: boolean): Window {
     const options = { width: 800, height: 600, minHeight: 300, show, page: shellPage };

@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { HostOptions } from "./contract.ts";
@@ -29,8 +30,8 @@ export function startTestHost(options: Partial<HostOptions> = {}) {
     async end() {
       host.app.quit();
       await ended;
-      // Chromium may still be writing while it ends.
-      rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+      // Chromium may still be writing while it ends, and `rmSync` would not look for new files when it tries again.
+      await rm(userData, { recursive: true, force: true, maxRetries: 20 });
     },
   };
 }

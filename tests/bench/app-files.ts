@@ -1,4 +1,5 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { signIn } from "#platform/service/sync/testing.ts";
@@ -60,6 +61,6 @@ export async function measureAppFiles(): Promise<Figure[]> {
   } finally {
     await profile.close();
     await service.stop();
-    rmSync(data, { recursive: true, maxRetries: 10 });
+    await rm(data, { recursive: true, maxRetries: 10 });
   }
 }

@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
@@ -11,7 +12,7 @@ import { startChromiumHost } from "../index.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "restart-"));
 // Chromium may still be writing while it ends.
-afterAll(() => rmSync(userData, { recursive: true, force: true, maxRetries: 20 }));
+afterAll(() => rm(userData, { recursive: true, force: true, maxRetries: 20 }));
 
 const headless = !process.env.DESKTOP_TEST_WINDOW;
 const options: HostOptions = {

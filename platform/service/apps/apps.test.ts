@@ -1,6 +1,7 @@
 import { execFile, execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -220,7 +221,7 @@ test(
   "what runs ends with its computer and comes back with it, also after a restart of the service",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "apps-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+    onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
     const file = join(folder, "service.db");
     const { anna, ask, item, restart, rowOf, start, stateOf } = await startWithApp({ file });
     await start();

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -50,7 +51,7 @@ test(
   "a release that ends with the service begins anew, and what is live comes back",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
-    onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+    onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
     const { ask, ended, jobs, publish, readLog, restart, select, service, visit } =
       await startReleasing({
         file: join(folder, "service.db"),

@@ -1,4 +1,5 @@
-import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync, readdirSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -13,7 +14,7 @@ const patiently = { timeout: 20_000 };
 /** A service that others can take the place of, and a member of a space there. */
 async function startCloud(options: TestServiceOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), "cloud-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, maxRetries: 10 }));
+  onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
   const all = { computerScript: await computerScript(), file: join(folder, "service.db") };
   let service = await startTestService({ ...all, ...options });
   onTestFinished(() => service.close());
