@@ -1,8 +1,11 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
-import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import {
+  getOverlayClient,
+  hasInteractivePanel,
+} from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
-import { storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
+import { forgetWriting, storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
 import { runtime } from "../../runtime.ts";
 
 /** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
@@ -51,7 +54,9 @@ function followWriting(): WritingPlace {
   });
   window.addEventListener("pagehide", () => {
     const { activePane, appSurfaceOpen, work } = runtime.panes;
-    const isInWork = !place.isMessage && !appSurfaceOpen && activePane === work;
+    const isPassing = place.isPassing || hasInteractivePanel();
+    if (place.isMessage && !isPassing) return forgetWriting();
+    const isInWork = !isPassing && !appSurfaceOpen && activePane === work;
     storeWriting(isInWork ? work.activeTab : null);
   });
   return place;

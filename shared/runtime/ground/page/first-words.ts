@@ -4,11 +4,14 @@
 import { isMacPlatform } from "../shortcuts/mac-platform.ts";
 import { commandKey } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
+import { textFields } from "./text-fields.ts";
 
 const fieldId = "first-words";
 const searchId = "first-search";
 /** Keeps the words over another reload, as of a user who waits too long for the box. */
 const storageKey = "tovane:first-words";
+/** Who has stopped writing for this long has seen that the page is another. */
+const restMs = 500;
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
@@ -90,11 +93,14 @@ export type TakeWords = (take: (words: string, field?: Element) => void) => void
  * Ends the catching, and hands over what was written so far. An input method would lose its unfinished
  * word with the field, so this waits until that is written.
  */
-export const takeFirstWords: TakeWords = (take) => reserveFirstWords()(take);
+export const takeFirstWords: TakeWords = (take) => {
+  if (leading) leading.then(() => take(""));
+  else reserveFirstWords()(take);
+};
 
 /** Keeps the words from all others, and goes on catching them until the answer is called. */
 export function reserveFirstWords(): TakeWords {
-  const field = document.getElementById(fieldId) as HTMLTextAreaElement | null;
+  const field = findField();
   if (!field) return (take) => take("");
   field.id = "";
   // Who has left it may load the page anew from elsewhere, where they are not meant for.
@@ -108,4 +114,45 @@ export function reserveFirstWords(): TakeWords {
     if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
     else end();
   };
+}
+
+/** The words are for no message, and no message box takes the keyboard before this has ended. */
+let leading: Promise<void> | null = null;
+
+/**
+ * Hands them to the next field of a place that takes the keyboard once it is there. Without a place, or a field, they are
+ * for nobody, until the user rests.
+ */
+export function leadFirstWords(place: string | null) {
+  const field = findField();
+  if (!field) return;
+  const take = reserveFirstWords();
+  leading = new Promise((resolve) => {
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const end = (next: EventTarget | null = null) => {
+      if (!leading) return;
+      leading = null;
+      clearTimeout(timer);
+      const isField =
+        place && next instanceof Element && next.matches(textFields) && next.closest(place);
+      const insert = (words: string) => document.execCommand("insertText", false, words);
+      take((words) => isField && queueMicrotask(() => insert(words)));
+      resolve();
+    };
+    const awaitRest = () => {
+      clearTimeout(timer);
+      const isComing = () => place && !document.querySelector(place)?.hasChildNodes();
+      timer = setTimeout(() => (isComing() ? awaitRest() : end()), restMs);
+    };
+    field.addEventListener("input", awaitRest);
+    field.addEventListener(
+      "blur",
+      ({ relatedTarget }) => document.hasFocus() && end(relatedTarget),
+    );
+    awaitRest();
+  });
+}
+
+function findField() {
+  return document.getElementById(fieldId) as HTMLTextAreaElement | null;
 }

@@ -18,9 +18,14 @@ let followers = 0;
  * what is being written, and does not press the button that has the keyboard now.
  */
 export function watchWriting(): Disposer {
-  if (followers++ === 0) window.addEventListener("keydown", onKeyDown, { capture: true });
+  if (followers++ === 0) {
+    window.addEventListener("keydown", onKeyDown, { capture: true });
+    window.addEventListener("pointerdown", endWriting, { capture: true });
+  }
   return () => {
-    if (--followers === 0) window.removeEventListener("keydown", onKeyDown, { capture: true });
+    if (--followers > 0) return;
+    window.removeEventListener("keydown", onKeyDown, { capture: true });
+    window.removeEventListener("pointerdown", endWriting, { capture: true });
   };
 }
 
@@ -28,6 +33,10 @@ export function watchWriting(): Disposer {
 export async function untilWritingRests(): Promise<void> {
   const left = () => writtenAt + pauseMs - performance.now();
   while (left() > 0) await new Promise((resolve) => setTimeout(resolve, left()));
+}
+
+function endWriting() {
+  writtenAt = Number.NEGATIVE_INFINITY;
 }
 
 function onKeyDown(event: KeyboardEvent) {
@@ -47,5 +56,5 @@ function onKeyDown(event: KeyboardEvent) {
   // A modifier only begins the next key.
   if (isWritten && !isAnswer) writtenIn = dialog;
   if (isDropped || isWritten) writtenAt = timeStamp;
-  else if (!modifiers.has(key)) writtenAt = Number.NEGATIVE_INFINITY;
+  else if (!modifiers.has(key)) endWriting();
 }

@@ -62,6 +62,12 @@ export class WritingPlace {
     this.note(document.activeElement);
   }
 
+  /** What is typed now is for something that goes with the page. */
+  get isPassing(): boolean {
+    const { activeElement } = document;
+    return isWritable(activeElement) && activeElement.closest(passing) !== null;
+  }
+
   /** Gives it the keyboard. Answers false when it is not in this page, not there any more, or out of sight. */
   goBack(): boolean {
     const { place } = this;

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { reaction, when } from "mobx";
 import { speaksEnglish } from "../../../locale/page-language.ts";
+import type { DeviceLocation } from "../../ground/page/device-location.ts";
 import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import { safeLocalStorage, safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { storageOfTab } from "../../ground/storage/tab-storage.ts";
@@ -47,6 +48,12 @@ export class WebAppRuntime extends PageRuntime {
   override async confirm({ title, description }: ConfirmOptions): Promise<boolean> {
     await untilWritingRests();
     return window.confirm(`${title}\n\n${description}`);
+  }
+
+  /** The browser asks the user first, and takes the keyboard for that. */
+  override async fetchDeviceLocation(): Promise<DeviceLocation | null> {
+    await untilWritingRests();
+    return super.fetchDeviceLocation();
   }
 
   override async cacheRemoteAsset(_id: string, url: string): Promise<CachedAsset> {

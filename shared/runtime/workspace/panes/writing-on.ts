@@ -1,25 +1,31 @@
-// Who writes in a file while the page loads anew goes on there: the message box gets neither the keyboard nor a word.
+// Who writes outside of a message while the page loads anew goes on there: the message box gets neither the keyboard nor a word.
 
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
-import { reserveFirstWords } from "../../ground/page/first-words.ts";
+import { leadFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 
 const storageKey = "tovane:writing-in";
 
-/** As the page goes, with the tab in whose text the user is writing. */
+/** As the page goes, with the tab in which the user is writing; null for a place that does not come back, such as a dialog. */
 export function storeWriting(tab: OpenTab | null) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
-  if (!tab || !view?.place) return safeSessionStorage.remove(storageKey);
-  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab.id, ...view }));
+  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, ...view }));
+}
+
+export function forgetWriting() {
+  safeSessionStorage.remove(storageKey);
 }
 
 /** Answers whether the user was writing in this tab, which gets what is typed from here on. */
 export function resumeWriting(tab: OpenTab | null): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
-  if (!stored || tab?.type !== "file" || stored.tabId !== tab.id) return false;
-  tab.takeOverView(stored as Partial<FileView>);
-  tab.takeEarlyWords = reserveFirstWords();
-  return true;
+  if (!stored) return false;
+  const isHere = tab !== null && stored.tabId === tab.id;
+  if (isHere && tab.type === "file" && stored.place) {
+    tab.takeOverView(stored as Partial<FileView>);
+    tab.takeEarlyWords = reserveFirstWords();
+  } else leadFirstWords(isHere ? `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]` : null);
+  return isHere;
 }
