@@ -48,8 +48,15 @@ export function useStrayLetters(
 
 function followWriting(): WritingPlace {
   const place = new WritingPlace();
+  // Since before this page.
+  if (runtime.panes.activePane === runtime.panes.work) place.isMessage = false;
   getOverlayClient()?.onEvent((event) => {
     const isInWork = event.type === "panel:press" && place.notePressAbove(event);
+    if (isInWork) runtime.panes.setActivePane("work");
+  });
+  window.addEventListener("blur", () => {
+    // Of a press in a frame the page hears no more than that.
+    const isInWork = document.activeElement?.matches("[data-region=tab] iframe");
     if (isInWork) runtime.panes.setActivePane("work");
   });
   window.addEventListener("pagehide", () => {
