@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
+import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 /** What stands on the screen of the terminal in view, marked and copied as a person does. */
@@ -48,6 +49,11 @@ journey(
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
     await page.keyboard.press("Control+u");
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+    await page.keyboard.type("echo typed early\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^typed early\n.*[$#] *$/m);
+    expect(await textIn(messageBox(page))).toBe("");
     // A terminal answers this, and the system shows what comes in.
     await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
     await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);

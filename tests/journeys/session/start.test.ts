@@ -1,6 +1,7 @@
 import type { Route } from "playwright-core";
 import { expect } from "vitest";
 import { waitForSync } from "../../helpers/page/local-database.ts";
+import { openSettings } from "../../helpers/page/settings-page.ts";
 import { accountButton, openSpace } from "../../helpers/page/sidebar.ts";
 import {
   askForCode,
@@ -104,6 +105,35 @@ journey("keeps what is typed before there is a message box", async ({ page }) =>
   expect(await textIn(messageBox(page))).toBe("Good morning");
   await writeEarly(", all\nof you");
   expect(await textIn(messageBox(page))).toBe("Good morning, all\nof you");
+});
+
+journey("hands no message what is typed after a reload for another field", async ({ page }) => {
+  const writeThroughReload = async (text: string) => {
+    const held = new Promise<Route>((resolve) => page.route(/\/page-[\w-]{8}\.js$/, resolve));
+    await page.reload({ waitUntil: "commit" });
+    const route = await held;
+    await page.locator("textarea:focus").waitFor({ state: "attached" });
+    await page.keyboard.type(text);
+    await page.unroute(/\/page-/);
+    await route.continue();
+  };
+  await signIn(page);
+  await page.evaluate(() =>
+    window.__TOVANE_RUNTIME__?.panes.navigation.openResource({ config: { type: "skills" } }),
+  );
+  const search = page.getByPlaceholder("Search skills").and(page.locator(":focus"));
+  await search.waitFor();
+  await page.keyboard.type("let");
+  await writeThroughReload("ter");
+  await search.waitFor();
+  await expect.poll(() => search.inputValue()).toBe("ter");
+
+  // Its field does not come back.
+  await openSettings(page);
+  await page.keyboard.type("let");
+  await writeThroughReload("ter");
+  await editorOf(messageBox(page)).and(page.locator(":focus")).waitFor();
+  expect(await textIn(messageBox(page))).toBe("");
 });
 
 journey("opens the palette that was asked for before there was one", async ({ page }) => {

@@ -135,8 +135,10 @@ export function leadFirstWords(place: string | null) {
       clearTimeout(timer);
       const isField =
         place && next instanceof Element && next.matches(textFields) && next.closest(place);
-      const insert = (words: string) => document.execCommand("insertText", false, words);
-      take((words) => isField && queueMicrotask(() => insert(words)));
+      take((words) => {
+        const insert = () => document.execCommand("insertText", false, words);
+        if (isField) next.addEventListener("focus", insert, { once: true });
+      });
       resolve();
     };
     const awaitRest = () => {
