@@ -51,9 +51,11 @@ journey(
     await page.keyboard.press("Control+u");
     await page.evaluate(() => void setTimeout(() => location.reload()));
     await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+    // Nobody sees it yet, and it only stands there.
     await page.keyboard.type("echo typed early\n");
-    await expect.poll(() => screenOf(page)).toMatch(/^typed early\n.*[$#] *$/m);
+    await expect.poll(() => screenOf(page)).toMatch(/[$#] echo typed early *$/m);
     expect(await textIn(messageBox(page))).toBe("");
+    await page.keyboard.press("Control+u");
     // A terminal answers this, and the system shows what comes in.
     await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
     await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);

@@ -136,7 +136,9 @@ export function leadFirstWords(place: string | null) {
       const isField =
         place && next instanceof Element && next.matches(textFields) && next.closest(place);
       take((words) => {
-        const insert = () => document.execCommand("insertText", false, words);
+        // Nobody has seen it yet, so an Enter does nothing, in a shell above all.
+        const text = words.replace(/\s*\n\s*/g, " ");
+        const insert = () => document.execCommand("insertText", false, text);
         if (isField) next.addEventListener("focus", insert, { once: true });
       });
       resolve();
