@@ -245,9 +245,9 @@ export interface Window extends Emitter<WindowEvents> {
   takeStrayKeys(): Promise<TypedKey[]>;
   /**
    * Has the page with the keyboard get keys that were kept before, as if the user pressed them now, but with the location
-   * 2. An empty list tells it that there are none left.
+   * 2. An empty list tells it that there are none left. Resolves when the page has got them.
    */
-  typeAgain(keys: TypedKey[]): void;
+  typeAgain(keys: TypedKey[]): Promise<void>;
   /**
    * The key that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
    * so until the promise is settled, but for no longer than half the time after which it repeats a key.

@@ -164,6 +164,17 @@ test("the display holds what follows a view's chord until that has led the keybo
   expect(await isHeld()).toBe(false);
 });
 
+test("what a page asks after another has got its keyboard takes nothing from that", async () => {
+  const { host, client, app, typedKeys } = await openWindow();
+  typedKeys.hold();
+  const isHeld = followHold(host);
+  typedKeys.ask(app);
+  typedKeys.ask(client, false);
+  expect(await isHeld()).toBe(true);
+  typedKeys.noteLeft(client);
+  expect(await isHeld()).toBe(false);
+});
+
 test("what leads the keyboard nowhere holds no keys after later presses", async () => {
   const { host, app, typedKeys } = await openWindow();
   typedKeys.hold(app);

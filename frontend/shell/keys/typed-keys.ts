@@ -31,13 +31,17 @@ const longestBorrowMs = 5000;
  */
 export class TypedKeys {
   private row: Stretch[] = [];
-  private asking: { page: WebContents; isReady: boolean } | null = null;
+  /**
+   * Who waits for the next key, and whether it is ready. The last counts, unless it has lost the keyboard already: that
+   * comes after what it has asked.
+   */
+  private readonly asking = new Map<WebContents, boolean>();
   /** Nobody waits for them any more. What they still tell has to go somewhere. */
   private readonly hanging = new WeakSet<WebContents>();
   /** How many of the last keys have come back. */
   private backCount = 0;
   /** Each lets go of what the display holds. */
-  private readonly holds: (() => void)[] = [];
+  private readonly holds: ((until?: Promise<void>) => void)[] = [];
   /** Its key leads the keyboard elsewhere. */
   private leaving: WebContents | null = null;
   /** Until the client asks. A site can lead the keyboard to and fro among its frames before that. */
@@ -60,8 +64,8 @@ export class TypedKeys {
     this.window.holdKeys(isOver);
   }
 
-  letGo() {
-    for (const letGo of this.holds.splice(0)) letGo();
+  letGo(until?: Promise<void>) {
+    for (const letGo of this.holds.splice(0)) letGo(until);
   }
 
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
@@ -72,7 +76,7 @@ export class TypedKeys {
     this.clock.after(longestBorrowMs, () => {
       stretch.isLent = false;
       if (this.lent === stretch) this.lent = null;
-      if (!stretch.isOver && !this.asking) this.type([]);
+      if (!stretch.isOver && this.asking.size === 0) this.type([]);
     });
   }
 
@@ -111,13 +115,12 @@ export class TypedKeys {
    * presses a chord after them no longer waits for a field.
    */
   ask(page: WebContents, isReady = true) {
-    const { isLent, givesBack } = this.stretchOf(page);
-    // Whoever asks already has got the keyboard since.
-    const hasLost = givesBack && !isReady && this.asking && this.asking.page !== page;
+    const { isLent } = this.stretchOf(page);
     if (isOwnPage(page)) this.lent = null;
-    if (isLent || hasLost || this.lent?.page === page) return;
+    if (isLent || this.lent?.page === page) return;
     if (page !== this.leaving) this.leaving = null;
-    this.asking = { page, isReady };
+    this.asking.delete(page);
+    this.asking.set(page, isReady);
     if (page === this.window.page) this.sendShortcuts();
     this.answer();
   }
@@ -130,16 +133,16 @@ export class TypedKeys {
   /** The page has lost the keyboard, and has told of all that was pressed until then. */
   noteLeft(page: WebContents) {
     this.end(page);
-    if (this.asking?.page === page) this.asking = null;
+    this.asking.delete(page);
     const isLeft = this.row.some(({ page, keys, isOver }) => keys.length > 0 || !(page || isOver));
     // Whoever has the keyboard now believes that nothing is left, and asks once more.
-    if (this.hanging.delete(page) && isLeft && !this.asking) this.type([]);
+    if (this.hanging.delete(page) && isLeft && this.asking.size === 0) this.type([]);
     this.answer();
   }
 
   /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
   notePress(page: WebContents) {
-    if (this.asking?.page === page) this.asking.isReady = true;
+    if (this.asking.has(page)) this.asking.set(page, true);
     for (const stretch of this.row) {
       if (stretch.page === page) break;
       this.giveUp(stretch);
@@ -148,8 +151,8 @@ export class TypedKeys {
   }
 
   private answer() {
-    if (!this.asking) return;
-    const { page, isReady } = this.asking;
+    const [page, isReady] = this.lastAsking;
+    if (!page) return;
     this.row = this.row.filter(({ isOver, keys }) => !isOver || keys.length > 0);
     const returning = this.row.find((stretch) => stretch.givesBack && !stretch.isOver);
     if (returning && returning.page !== page) return this.awaitEnd(returning);
@@ -162,16 +165,18 @@ export class TypedKeys {
       ? key && isChord(key)
       : !(key && isLetter(key)) || this.row.some(({ keys }) => keys.some(isChord));
     if (!isReady && !actsAnyway) return;
-    this.asking = null;
+    this.asking.clear();
     this.backCount = 0;
     if (returning) returning.givesBack = false;
     // Only letters hardly ever lead the next key elsewhere.
     const end = next?.keys.findIndex((key) => !isLetter(key)) ?? 0;
-    this.type(next?.keys.splice(0, end < 0 ? next.keys.length : Math.max(end, 1)) ?? []);
+    const typing = this.type(
+      next?.keys.splice(0, end < 0 ? next.keys.length : Math.max(end, 1)) ?? [],
+    );
     if (key || isOwnPage(page)) return;
     // Nobody waits for a page of somebody else, once it gets its keys itself.
     this.end(page);
-    if (page !== this.leaving) this.letGo();
+    if (page !== this.leaving) this.letGo(typing);
   }
 
   private end(page: WebContents) {
@@ -183,7 +188,8 @@ export class TypedKeys {
     if (!page) return;
     const isGone = page.isDestroyed() || page.isCrashed();
     this.clock.after(isGone ? 0 : longestLeaveMs, () => {
-      if (!this.asking || this.asking.page === page) return;
+      const [asking = page] = this.lastAsking;
+      if (asking === page) return;
       this.giveUp(stretch);
       this.answer();
     });
@@ -192,11 +198,17 @@ export class TypedKeys {
   private giveUp(stretch: Stretch) {
     if (!stretch.page || stretch.isOver) return;
     this.hanging.add(stretch.page);
+    this.asking.delete(stretch.page);
     stretch.isOver = true;
   }
 
-  private type(keys: TypedKey[]) {
-    if (!this.window.isDestroyed()) this.window.typeAgain(keys);
+  private get lastAsking(): [page?: WebContents, isReady?: boolean] {
+    return [...this.asking].at(-1) ?? [];
+  }
+
+  /** Resolves when they have come. What is pressed after them would overtake them. */
+  private async type(keys: TypedKey[]) {
+    if (!this.window.isDestroyed()) await this.window.typeAgain(keys);
   }
 
   private has(page: WebContents): boolean {

@@ -27,6 +27,7 @@ export const RemotePanels = observer(function RemotePanels() {
       isForHere: () => !client.isTypingForPanel && !borrowedKeyboard.isUndecided,
       isReady: () => !tabAwaitingField(runtime),
       takesChords: () => !client.isTypingForPanel,
+      onStray: (key) => borrowedKeyboard.noteStray(key),
       onSettled: () => {
         client.noteKeyboardSettled();
         borrowedKeyboard.noteSettled();

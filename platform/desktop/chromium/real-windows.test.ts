@@ -107,6 +107,12 @@ async function readColors({ x, y }: Point) {
   return [...new Set(colors.map((color) => color.replace(/(..)(..)(..)../, "$3$2$1")))];
 }
 
+/** The process that has the display hold keys. */
+function findKeyHolder(): number {
+  const found = execFileSync("pgrep", ["-P", `${process.pid}`, "-f", "runKeyHolder"]);
+  return Number.parseInt(String(found), 10);
+}
+
 async function setScale(scale: number) {
   const [resourceManager, string] = [23, 31];
   const server = await XServer.connect();
@@ -404,12 +410,26 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       expect(await ask("document.title")).toBe("1");
     };
     await vi.waitFor(isHeld, busyMs);
-    const [holder] = execFileSync("pgrep", ["-P", `${process.pid}`, "-f", "runKeyHolder"], {
-      encoding: "utf8",
-    }).split("\n");
-    process.kill(Number(holder), "SIGKILL");
+    process.kill(findKeyHolder(), "SIGKILL");
     await ask("document.title = ''");
     await vi.waitFor(isHeld, busyMs);
+  });
+
+  test("leaves the pointer to all programs when what holds the keys hears late of a press", async () => {
+    const { window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    window.page.on("mouse-down", () => window.holdKeys(wait(400)));
+    const play = (steps: string) => promisify(execFile)("xdotool", steps.split(" "));
+    const holder = findKeyHolder();
+    await play("mousemove 140 140 click 1 key a mousemove 500 200 sleep 0.08");
+    process.kill(holder, "SIGSTOP");
+    // Before that the program lets go of the first press.
+    await play("sleep 0.5 click 1 key b key c");
+    process.kill(holder, "SIGCONT");
+    const server = await XServer.connect();
+    const takePointer = () => server.ask("GrabPointer", server.root, false, 0, 1, 1, 0, 0, 0);
+    await vi.waitFor(async () => expect(await takePointer()).toBe(0), busyMs);
+    server.tell("UngrabPointer", 0);
   });
 
   test("leaves it to the program whether it closes by the key of the system", async () => {

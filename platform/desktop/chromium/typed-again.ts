@@ -12,7 +12,8 @@ const noneUnderWay = "\uE001";
 const location = 2;
 const heldLocation = 1;
 
-export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
+/** Resolves when the last has come. */
+export function typeAgain(session: DevToolsSession, keys: TypedKey[]): Promise<unknown> {
   for (const { key, code, keyCode, meta, control, alt, shift } of keys) {
     const modifiers = modifiersOf({ meta, control, alt, shift });
     const sign = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
@@ -23,7 +24,7 @@ export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
     session.tell("Input.dispatchKeyEvent", { type: "keyUp", ...pressed });
   }
   const key = keys.length === 0 ? noneLeft : noneUnderWay;
-  session.tell("Input.dispatchKeyEvent", { type: "keyUp", key });
+  return session.send("Input.dispatchKeyEvent", { type: "keyUp", key });
 }
 
 /** Resolves when it has acted. The display has kept it from Chromium, but lets the page hear when the user lets it go. */

@@ -128,8 +128,8 @@ export class ChromiumWindow implements Window {
   }
 
   /** By way of the host page, as the user's keys come, it reaches embedded pages too. */
-  typeAgain(keys: TypedKey[]) {
-    this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
+  async typeAgain(keys: TypedKey[]) {
+    await this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
   }
 
   holdKeys(until: Promise<unknown>) {

@@ -40,7 +40,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     return [];
   }
 
-  typeAgain() {}
+  async typeAgain() {}
 
   holdKeys() {}
 

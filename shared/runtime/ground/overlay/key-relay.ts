@@ -26,7 +26,7 @@ export interface RelayedPage {
   /** The keyboard has gone to another page, or was taken by a press here. */
   onSettled?(): void;
   /** A key was typed here that is for whoever had the keyboard before. */
-  onStray?(): void;
+  onStray?(key: KeyboardEvent): void;
 }
 
 /**
@@ -165,7 +165,7 @@ export class KeyRelay {
     const isSign = event.getModifierState("AltGraph");
     const held = { control: event.ctrlKey && !isSign, alt: event.altKey && !isSign, shift, meta };
     this.bridge.keep({ key, code, keyCode, ...held }, isTypedAgain);
-    if (!this.page.isForHere()) this.page.onStray?.();
+    if (!this.page.isForHere()) this.page.onStray?.(event);
     this.replay();
   }
 

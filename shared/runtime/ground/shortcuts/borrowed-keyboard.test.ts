@@ -112,15 +112,20 @@ test("what is typed for a page that is on its way is for nobody when that does n
   vi.advanceTimersByTime(0);
   expect([keyboard.isUndecided, drop.mock.calls.length]).toEqual([false, 0]);
 
+  const press = (key: string) =>
+    keyboard.noteStray(new KeyboardEvent("keydown", { key, ctrlKey: true }));
   const ends = [
     () => keyboard.noteMissingPage(),
     () => field?.focus(),
     () => window.dispatchEvent(new Event("pointerdown")),
     () => otherPlace?.dispatchEvent(new Event("pointerdown", { bubbles: true })),
     () => vi.advanceTimersByTime(10_000),
+    () => press("w"),
   ];
   for (const [index, end] of ends.entries()) {
     keyboard.awaitPage();
+    press("v");
+    expect(keyboard.awaitsPage).toBe(true);
     end();
     expect([keyboard.isUndecided, drop.mock.calls.length]).toEqual([false, index + 1]);
   }

@@ -3,7 +3,8 @@ import type { KeyRelay } from "../overlay/key-relay.ts";
 import { isPagePlace } from "../page/focus.ts";
 import { placeOfPage } from "../page/writing-place.ts";
 import type { Disposer } from "../stores/disposers.ts";
-import { isAgain } from "./shortcut-keys.ts";
+import { isAgain, shortcutKeyFromEvent } from "./shortcut-keys.ts";
+import { isReservedKey, isTabKey } from "./shortcut-tiers.ts";
 
 /** So long the page may take to focus what a key has opened. */
 const longestWaitMs = 300;
@@ -121,6 +122,12 @@ export class BorrowedKeyboard {
   /** It doesn't come. */
   noteMissingPage() {
     if (this.awaitsPage) this.keep();
+  }
+
+  /** One of the program's own chords acts at once: who presses it waits no longer for the page. */
+  noteStray(event: KeyboardEvent) {
+    const key = shortcutKeyFromEvent(event);
+    if (isReservedKey(key) || isTabKey(key)) this.noteMissingPage();
   }
 
   /** What has been typed is for this page after all. */
