@@ -31,12 +31,14 @@ interface AgentGlobals {
 export function runPlaceAgent() {
   const { hostReport } = globalThis as unknown as AgentGlobals;
   const report = (event: PageReport) => hostReport(JSON.stringify(event));
-  addEventListener(
-    "mousedown",
-    // A page could make up events, but these tell what the user does.
-    ({ isTrusted, screenX: x, screenY: y }) => isTrusted && report({ type: "mouse-down", x, y }),
-    true,
-  );
+  // A page could make up events, but these tell what the user does.
+  const tellPress = ({ isTrusted, screenX: x, screenY: y }: MouseEvent) =>
+    isTrusted && report({ type: "mouse-down", x, y });
+  addEventListener("mousedown", tellPress, true);
+  // On a disabled button no other event tells of the press, which leads the keyboard here all the same.
+  const tellDisabled = (event: PointerEvent) =>
+    (event.target as Element).closest?.(":disabled") && tellPress(event);
+  addEventListener("pointerdown", tellDisabled, true);
   addEventListener("focus", ({ isTrusted }) => isTrusted && report({ type: "focus" }));
 }
 

@@ -481,6 +481,17 @@ test("a page gets neither the keyboard nor what is typed for others by events th
   expect(await page.executeJavaScript("document.querySelector('input').value")).toBe("");
 });
 
+test("a press on a button that can't be pressed tells where the keyboard goes, like any other", async () => {
+  const { page } = showView(windowForPages());
+  await page.loadURL(siteAddress());
+  const button = "<button disabled style='position: fixed; inset: 0'><b>Forward</b>";
+  await page.executeJavaScript(`void (document.body.innerHTML = "${button}")`);
+  const heard = vi.fn();
+  page.on("mouse-down", heard);
+  await press(page, 50, 50);
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledTimes(1), busyMs);
+});
+
 test.each([
   ["a page", "document"],
   ["the text of an editor", "document.querySelector('iframe').contentDocument"],
