@@ -18,6 +18,7 @@ export default defineConfig({
     hookTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
     sequence: { sequencer: TestOrder },
+    globalSetup: "tests/helpers/first-start.ts",
     setupFiles: ["tests/helpers/settle-imports.ts", "tests/helpers/patient-waits.ts"],
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },

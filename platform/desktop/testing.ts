@@ -1,13 +1,11 @@
-import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { HostOptions } from "./contract.ts";
 import { startChromiumHost } from "./index.ts";
+import { makeUserData } from "./started-folder.ts";
 
 /** Chromium for the tests of one file, with a folder of its own that goes when it has ended. */
 export function startTestHost(options: Partial<HostOptions> = {}) {
-  const userData = mkdtempSync(join(tmpdir(), "host-"));
+  const userData = makeUserData();
   let exit = () => {};
   const ended = new Promise<void>((resolve) => {
     exit = resolve;
@@ -24,12 +22,16 @@ export function startTestHost(options: Partial<HostOptions> = {}) {
     ...options,
   });
   host.app.setUserDataPath(userData);
+  const quit = () => {
+    host.app.quit();
+    return ended;
+  };
   return {
     host,
     userData,
+    quit,
     async end() {
-      host.app.quit();
-      await ended;
+      await quit();
       // Chromium may still be writing while it ends, and `rmSync` would not look for new files when it tries again.
       await rm(userData, { recursive: true, force: true, maxRetries: 20 });
     },

@@ -1,0 +1,31 @@
+import { cpSync, existsSync, renameSync, rmSync } from "node:fs";
+import { startedFolder } from "#platform/desktop/started-folder.ts";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+
+/** Makes what the Chromiums of all tests begin with. */
+export async function setup() {
+  let started: string;
+  try {
+    started = startedFolder(findBrowser());
+  } catch {
+    // Only the tests that need Chromium fail without it.
+    return;
+  }
+  if (existsSync(started)) return;
+  const { startTestHost } = await import("#platform/desktop/testing.ts");
+  const { host, userData, quit, end } = startTestHost();
+  await host.app.whenReady();
+  const page = { role: "shell" };
+  const window = host.windows.create({ width: 800, height: 600, show: true, page });
+  await window.page.loadURL("about:blank");
+  await quit();
+  const unfinished = `${started}-${process.pid}`;
+  cpSync(userData, unfinished, { recursive: true });
+  try {
+    renameSync(unfinished, started);
+  } catch {
+    // Another run has made one meanwhile.
+    rmSync(unfinished, { recursive: true });
+  }
+  await end();
+}
