@@ -6,23 +6,30 @@ import { ProtocolClient } from "./protocol-client.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "protocol-"));
 
+const places = [
+  ["applications/mimeinfo.cache", "MIME Cache"],
+  ["applications/mimeapps.list", "Default Applications"],
+  ["mimeapps.list", "Default Applications"],
+  ["other-mimeapps.list", "Default Applications"],
+] as const;
+
 afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(folder, { recursive: true });
 });
 
-test("claims a scheme, knows whose it is, and asks the slow system only where it must", async () => {
+test("claims a scheme, and finds whose it is where desktops look, without the slow system", async () => {
   const list = join(folder, "mimeapps.list");
-  const log = join(folder, "asked");
-  // Answers another program to each question.
+  // It has no answer to a question.
   const script = `#!/bin/sh
-echo "$1" >> "${log}"
-[ "$1" = query ] && exec echo other.desktop
-printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "${list}"
+[ "$1" = default ] && printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "${list}"
 `;
   writeFileSync(join(folder, "xdg-mime"), script);
   chmodSync(join(folder, "xdg-mime"), 0o755);
   vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
+  vi.stubEnv("XDG_CONFIG_DIRS", "");
+  vi.stubEnv("XDG_DATA_DIRS", folder);
+  vi.stubEnv("XDG_CURRENT_DESKTOP", "Some:Other");
   const client = new ProtocolClient("Some Program", ["/bin/some", "a b$"], {
     data: folder,
     settings: folder,
@@ -31,14 +38,20 @@ printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "$
   expect(await client.isDefault("some-link")).toBe(false);
   expect(await client.makeDefault("some-link")).toBe(true);
   expect(await client.isDefault("some-link")).toBe(true);
-  expect(readFileSync(log, "utf8")).toBe("default\n");
   const entry = readFileSync(join(folder, "applications/some-program.desktop"), "utf8");
   expect(entry).toContain('Exec=/bin/some "a b\\$" %u\n');
 
-  writeFileSync(list, "[Default Applications]\nx-scheme-handler/some-link=rival.desktop;\n");
-  expect(await client.isDefault("some-link")).toBe(false);
-  expect(readFileSync(log, "utf8")).toBe("default\n");
+  // From the one that counts least to the one that goes before all others.
   writeFileSync(list, "[Added Associations]\nx-scheme-handler/some-link=some-program.desktop;\n");
+  const owners = [await client.nameOf("some-link")];
+  for (const [index, [name, section]] of places.entries()) {
+    writeFileSync(join(folder, "applications", `${index}.desktop`), `Name=Program ${index}\n`);
+    writeFileSync(
+      join(folder, name),
+      `[${section}]\nx-scheme-handler/some-link=${index}.desktop;x\n`,
+    );
+    owners.push(await client.nameOf("some-link"));
+  }
+  expect(owners).toEqual(["", "Program 0", "Program 1", "Program 2", "Program 3"]);
   expect(await client.isDefault("some-link")).toBe(false);
-  expect(readFileSync(log, "utf8")).toBe("default\nquery\n");
 });

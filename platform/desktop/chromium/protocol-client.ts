@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 
@@ -25,9 +25,7 @@ export class ProtocolClient {
   }
 
   async isDefault(scheme: string): Promise<boolean> {
-    // `xdg-mime` takes up to a second of a processor to answer.
-    if (!this.claimedTypes.includes(mimeType(scheme))) return false;
-    return (await this.findDefault(scheme)) === this.fileName;
+    return this.findDefault(scheme) === this.fileName;
   }
 
   async makeDefault(scheme: string): Promise<boolean> {
@@ -52,10 +50,9 @@ MimeType=${[...types].join(";")};
   }
 
   async nameOf(scheme: string): Promise<string> {
-    const fileName = await this.findDefault(scheme);
+    const fileName = this.findDefault(scheme);
     if (!fileName) return "";
-    const folders = [this.folders.data, "/usr/local/share", "/usr/share"];
-    const texts = folders.map((folder) => readText(join(folder, "applications", fileName)));
+    const texts = this.programFolders.map((folder) => readText(join(folder, fileName)));
     return /^Name=(.*)$/m.exec(texts.find(Boolean) ?? "")?.[1] ?? "";
   }
 
@@ -69,19 +66,34 @@ MimeType=${[...types].join(";")};
     return list.split(";").filter(Boolean);
   }
 
-  private async findDefault(scheme: string): Promise<string> {
-    return this.chosenDefault(scheme) ?? (await readDefault(scheme));
+  /** The user's own goes before those of the system. */
+  private get programFolders(): string[] {
+    const { XDG_DATA_DIRS } = process.env;
+    const folders = [this.folders.data, ...partsOf(XDG_DATA_DIRS || "/usr/local/share:/usr/share")];
+    return folders.map((folder) => join(folder, "applications"));
   }
 
-  /** What the user has chosen, which goes before all else; null if that is for `xdg-mime` to find out. */
-  private chosenDefault(scheme: string): string | null {
+  /**
+   * Looks where desktops do: at what was chosen, and then at what is installed. `xdg-mime` finds the same, but takes up
+   * to a second of a processor, and to start it holds up all windows.
+   */
+  private findDefault(scheme: string): string {
+    const { XDG_CONFIG_DIRS, XDG_CURRENT_DESKTOP = "" } = process.env;
+    const settings = [this.folders.settings, ...partsOf(XDG_CONFIG_DIRS || "/etc/xdg")];
     // Some desktops have a list of their own, such as "gnome-mimeapps.list".
-    if (filesIn(this.folders.settings).some((name) => name.endsWith("-mimeapps.list"))) return null;
-    const text = readText(join(this.folders.settings, "mimeapps.list"));
-    const [, defaults = ""] = text.split(/^\[Default Applications\]$/m);
-    const [lines = ""] = defaults.split(/^\[/m);
-    const line = lines.split("\n").find((one) => one.startsWith(`${mimeType(scheme)}=`));
-    return line?.split("=")[1]?.split(";")[0]?.trim() || null;
+    const prefixes = partsOf(XDG_CURRENT_DESKTOP.toLowerCase()).map((desktop) => `${desktop}-`);
+    const lists = [...settings, ...this.programFolders].flatMap((folder) =>
+      [...prefixes, ""].map((prefix) => join(folder, `${prefix}mimeapps.list`)),
+    );
+    const caches = this.programFolders.map((folder) => join(folder, "mimeinfo.cache"));
+    for (const path of [...lists, ...caches]) {
+      const [, chosen = ""] = readText(path).split(/^\[(?:Default Applications|MIME Cache)\]$/m);
+      const lines = chosen.split(/^\[/m)[0]?.split("\n") ?? [];
+      const line = lines.find((one) => one.startsWith(`${mimeType(scheme)}=`));
+      const fileName = line?.split("=")[1]?.split(";")[0]?.trim();
+      if (fileName) return fileName;
+    }
+    return "";
   }
 }
 
@@ -91,25 +103,14 @@ function quote(part: string): string {
   return /[^\w%+,./:=@-]/.test(text) ? `"${text.replace(/["\\`$]/g, "\\$&")}"` : text;
 }
 
-const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
+const partsOf = (list: string) => list.split(":").filter(Boolean);
 
-async function readDefault(scheme: string): Promise<string> {
-  const answer = await run("xdg-mime", ["query", "default", mimeType(scheme)]).catch(() => null);
-  return answer?.stdout.trim() ?? "";
-}
+const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
 
 function readText(path: string): string {
   try {
     return readFileSync(path, "utf8");
   } catch {
     return "";
-  }
-}
-
-function filesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return [];
   }
 }

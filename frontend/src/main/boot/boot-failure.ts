@@ -1,6 +1,6 @@
-import { BOOT_CRASH_ATTRIBUTE, errorScreenModel } from "#shared/error-screen/error-screen.ts";
-import { mountErrorScreen } from "#shared/error-screen/mount-error-screen.ts";
+import { BOOT_CRASH_ATTRIBUTE } from "#shared/error-screen/error-screen.ts";
 import { requestBootOverlayDismiss } from "./boot-overlay.ts";
+import { requestErrorScreen } from "./error-screen-request.ts";
 
 // Part of the document's own script: this must work whatever else fails, and import little.
 
@@ -85,5 +85,5 @@ function paintBootCrash(failure: Pick<BootFailure, "message" | "stack">) {
   overlay.removeAttribute("data-dismissed");
   overlay.removeAttribute("aria-hidden");
   overlay.setAttribute(BOOT_CRASH_ATTRIBUTE, "");
-  mountErrorScreen(overlay, errorScreenModel(failure));
+  requestErrorScreen({ host: overlay, report: failure });
 }

@@ -8,6 +8,7 @@ import {
 import { BOOT_RELOAD_KEY, bootFailurePolicy, handleBootFailure } from "./boot-failure.ts";
 import { requestBootOverlayDismiss } from "./boot-overlay.ts";
 import { devBootReloadDue, isDevServerUrl, startBootWatch } from "./boot-watch.ts";
+import { paintErrorScreens } from "./paint-error-screens.ts";
 
 const starting = {
   ignorable: false,
@@ -33,6 +34,7 @@ beforeEach(() => {
 });
 
 test("shows the crash screen in the overlay once a reload has not helped", () => {
+  paintErrorScreens();
   sessionStorage.setItem(BOOT_RELOAD_KEY, "1");
   expect(handleBootFailure({ message: "API_URL is required" })).toBe("show");
   const overlay = document.getElementById("boot-overlay");

@@ -4,9 +4,11 @@ import type {} from "#shared/types/shell-bridge.ts";
 import { sidebarRevealCheckEvent } from "../../components/resizable/boot-cover.ts";
 import { bootOverlayDismissEvent } from "../boot/boot-overlay.ts";
 import { startBootWatch } from "../boot/boot-watch.ts";
+import { paintErrorScreens } from "../boot/paint-error-screens.ts";
 
 // Runs at the end of the body, before any module: whatever fails from here on shows on the screen.
 
+paintErrorScreens();
 startBootWatch();
 
 /** Longer than the fade; with transitions switched off, no event tells its end. */

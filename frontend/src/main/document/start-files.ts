@@ -6,6 +6,7 @@ export const startModules = {
   signedIn: [
     "platform/sync-engine/page/engine.ts",
     "shared/sync/schema.ts",
+    "shared/runtime/ground/db/upload-connector.ts",
     "shared/runtime/workspace/palette/palette-commands.ts",
     "shared/runtime/workspace/tabs/tab-factories.ts",
     "shared/runtime/conversation/thread/thread.ts",

@@ -1,6 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { errorScreenModel } from "#shared/error-screen/error-screen.ts";
-import { mountErrorScreen } from "#shared/error-screen/mount-error-screen.ts";
+import { requestErrorScreen } from "../boot/error-screen-request.ts";
 
 /** Paints the error screen in the user's language. */
 export function paintErrorScreen(
@@ -10,16 +9,15 @@ export function paintErrorScreen(
   onRetry: () => void,
 ) {
   if (!host) return;
-  const model = {
-    ...errorScreenModel({
-      message: error?.message,
-      stack: error?.stack,
-      componentStack: info?.componentStack,
-    }),
-    title: t`Something went wrong`,
-    retryLabel: t`Retry`,
-    copyLabel: t`Copy`,
-    copiedLabel: t`Copied`,
-  };
-  mountErrorScreen(host, model, { onRetry });
+  requestErrorScreen({
+    host,
+    report: { message: error?.message, stack: error?.stack, ...info },
+    texts: {
+      title: t`Something went wrong`,
+      retryLabel: t`Retry`,
+      copyLabel: t`Copy`,
+      copiedLabel: t`Copied`,
+    },
+    onRetry,
+  });
 }

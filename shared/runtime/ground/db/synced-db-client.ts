@@ -15,7 +15,7 @@ import { DbClient, inertStream, type StreamSubscriptionStat } from "./db-client.
 import { LiveQueries } from "./live-queries.ts";
 import type { Apply, OnRows, WatchOptions } from "./query.ts";
 import { waitAtMost } from "./time-limit.ts";
-import { UploadConnector } from "./upload-connector.ts";
+import type { UploadConnector } from "./upload-connector.ts";
 import type { SyncUploadLogEntry } from "./upload-log.ts";
 
 export interface SyncedDbClientOptions {
@@ -44,7 +44,9 @@ export abstract class SyncedDbClient extends DbClient {
   private isOpening = false;
   private readonly liveQueries = new LiveQueries();
   private streamWaiters: (() => void)[] = [];
-  private readonly connector: UploadConnector;
+  /** Comes with the engine, which calls it. */
+  private connector: UploadConnector | undefined;
+  private readonly uploadOptions: Omit<SyncedDbClientOptions, "client">;
 
   constructor(
     protected readonly runtime: AppRuntime,
@@ -52,7 +54,7 @@ export abstract class SyncedDbClient extends DbClient {
   ) {
     super();
     this.currentEngine = client ?? null;
-    this.connector = new UploadConnector(runtime, options, (errors) => this.emitSyncErrors(errors));
+    this.uploadOptions = options;
   }
 
   get engine(): SyncDatabase {
@@ -70,7 +72,7 @@ export abstract class SyncedDbClient extends DbClient {
   }
 
   get lastUploadError() {
-    return this.connector.lastUploadError;
+    return this.connector?.lastUploadError ?? null;
   }
 
   // ---- reading and writing
@@ -124,8 +126,15 @@ export abstract class SyncedDbClient extends DbClient {
   /** Fetches what `ensureEngine` makes an engine from. */
   protected async loadEngine(): Promise<void> {}
 
+  private async loadConnector(): Promise<void> {
+    const { UploadConnector } = await import("./upload-connector.ts");
+    this.connector ??= new UploadConnector(this.runtime, this.uploadOptions, (errors) =>
+      this.emitSyncErrors(errors),
+    );
+  }
+
   private async openNow(): Promise<void> {
-    await this.loadEngine();
+    await Promise.all([this.loadEngine(), this.loadConnector()]);
     const key = this.engineIdentityKey();
     if (this.currentEngine && this.identityKey && key && key !== this.identityKey) {
       await this.closeEngineForIdentitySwitch();
@@ -215,7 +224,7 @@ export abstract class SyncedDbClient extends DbClient {
 
   ensureSingleConnect(): Promise<void> {
     if (this.connectInFlight) return this.connectInFlight;
-    const connecting = this.engine.connect(this.connector).finally(() => {
+    const connecting = this.engine.connect(this.connector as UploadConnector).finally(() => {
       // It may have been given up, and a newer one be under way.
       if (this.connectInFlight === connecting) this.connectInFlight = null;
     });
