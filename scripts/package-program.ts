@@ -1,7 +1,7 @@
 import { cpSync, existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { build } from "esbuild";
-import { bundleComputer } from "#platform/computer/bundle.ts";
+import { bundleComputer, loadedPackages } from "#platform/computer/bundle.ts";
 import { launchers } from "#platform/desktop/updates/chosen-program.ts";
 import { buildPages } from "./build-pages.ts";
 import { bundleShell } from "./shell.ts";
@@ -10,15 +10,7 @@ import { readBuildSettings } from "./vite/build-settings.ts";
 /** The packages that the scripts of the program load by name while they run, with what these need. */
 const packages = {
   shell: ["decode-ico", "jpeg-js", "pngjs", "semver", "x11", "yaml"],
-  computer: [
-    "@lydell/node-pty",
-    "@xterm/headless",
-    "croner",
-    "esbuild",
-    "node-sqlite3-wasm",
-    "ws",
-    "zod",
-  ],
+  computer: loadedPackages,
 };
 
 /** Writes the whole program into a folder, from which it runs wherever that lies. */

@@ -3,16 +3,11 @@ import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } f
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
-import { type BuildOptions, build } from "esbuild";
+import { build } from "esbuild";
+import { programBuild } from "#shared/device/program-build.ts";
 
-const asProgram = {
-  bundle: true,
-  platform: "node",
-  format: "esm",
-  target: "node20",
-  packages: "external",
-  logLevel: "warning",
-} satisfies BuildOptions;
+/** They have files of their own, or most starts need none of them. */
+const external = ["@electric-sql/pglite", "html-to-text", "node-sqlite3-wasm", "openai", "pg"];
 
 /**
  * Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`, and it
@@ -24,9 +19,10 @@ export async function bundleService(
   settings: Record<string, string>,
 ): Promise<void> {
   await build({
-    ...asProgram,
+    ...programBuild,
     entryPoints: [`${import.meta.dirname}/main.ts`],
     outfile,
+    external,
     define: { "import.meta.env": JSON.stringify(settings) },
   });
   await bundlePostgres(join(dirname(outfile), "postgres.js"));
@@ -39,7 +35,7 @@ export async function bundleService(
 /** It finds its packages in the checkout, and beside it the files of an empty database. */
 export async function bundlePostgres(outfile: string): Promise<void> {
   const entryPoints = [`${import.meta.dirname}/databases/postgres-program.ts`];
-  await build({ ...asProgram, entryPoints, outfile });
+  await build({ ...programBuild, entryPoints, outfile, external });
   await makeEmptyDatabase(outfile, join(dirname(outfile), "empty-database"));
 }
 

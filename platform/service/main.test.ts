@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { quickStart } from "../../tests/helpers/service-process.ts";
 import { bundleService } from "./bundle.ts";
 import { signIn, type TestUser } from "./sync/testing.ts";
 
@@ -37,10 +38,8 @@ function run(
   options: string[] = [],
 ) {
   const env = { SERVICE_PORT: "0", ...settings };
-  const child = spawn(process.execPath, [`${script}/service.mjs`, ...options], {
-    cwd: folder,
-    env,
-  });
+  const args = [...quickStart, `${script}/service.mjs`, ...options];
+  const child = spawn(process.execPath, args, { cwd: folder, env });
   processes.push(child);
   return child;
 }

@@ -1,7 +1,8 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { bundleComputer } from "#platform/computer/bundle.ts";
 import { bundlePostgres } from "#platform/service/bundle.ts";
+import { quickStart } from "./service-process.ts";
 
 /** The program of a computer as one file, for a service in a unit test. */
 export const computerScript = builtOnce("computer", bundleComputer);
@@ -36,6 +37,10 @@ function builtOnce(name: string, bundle: (file: string) => Promise<void>): () =>
     const file = `${import.meta.dirname}/../../node_modules/.cache/${name}-${process.pid}.mjs`;
     process.once("exit", () => rmSync(file, { force: true }));
     await bundle(file);
+    // Whoever starts it passes it no options of Node.js.
+    const flags = `for (const flag of ${JSON.stringify(quickStart)}) setFlagsFromString(flag);`;
+    const start = `import { setFlagsFromString } from "node:v8";\n${flags}\n`;
+    writeFileSync(file, start + readFileSync(file, "utf8"));
     return file;
   };
   return () => {

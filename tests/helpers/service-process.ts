@@ -9,7 +9,7 @@ export interface ServiceProcess {
   stop(signal?: NodeJS.Signals): Promise<void>;
 }
 
-/** For a service that lives for seconds, in which code that is compiled for speed does not pay. */
+/** For a program that lives for seconds, in which code that is compiled for speed does not pay. */
 export const quickStart = ["--max-lazy", "--no-opt", "--liftoff-only"];
 
 /** Runs a built service on a free port, or on a given one. */
