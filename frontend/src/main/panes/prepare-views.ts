@@ -1,4 +1,5 @@
 import { formatClockTime } from "#shared/locale/date-texts.ts";
+import { parseMarkdown } from "#shared/sync/markdown/parse-markdown.ts";
 import { runtime } from "../../runtime.ts";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 
@@ -33,8 +34,9 @@ export function prepareViews() {
   runtime.modelPreferences.loadOptions().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});
-  // The first time that a page writes takes longer than the reply below which it stands.
+  // The first time that a page writes takes longer than the reply below which it stands, and so does the first text.
   formatClockTime(Date.now());
+  parseMarkdown("A *first* `text`\n\n- https://example.com");
 }
 
 async function fetchViewsWithoutNetwork() {

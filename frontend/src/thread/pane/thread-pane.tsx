@@ -94,7 +94,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
           </NamedFileOpener>
           <ProgressPill thread={thread} />
           <AnswerNews thread={thread} />
-          {contentLoad.composerVisible && (
+          {contentLoad.composerReady && (
             <ComposerDock {...{ tab, thread, chatInput, onSubmitEdit }} />
           )}
         </Fading>

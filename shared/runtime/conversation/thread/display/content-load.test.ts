@@ -31,6 +31,23 @@ test.each<[Partial<BodyFacts>, string]>([
   expect(bodyViewFor({ ...settled, ...facts })).toBe(expected);
 });
 
+test.each([
+  ["has_messages", true],
+  ["unknown", false],
+] as const)(
+  "while a thread shows nothing yet and is known as %s, its composer is there: %s",
+  (state, isReady) => {
+    const syncStatus = { connected: true, connecting: false, hasSynced: true, downloading: false };
+    const list = { contentState: () => state } as never;
+    const { contentLoad } = new Thread(
+      () => "thread",
+      testRuntime({ syncStatus, thread: { list } }),
+    ).display;
+    expect(contentLoad).toMatchObject({ bodyView: "blank", composerVisible: false });
+    expect(contentLoad.composerReady).toBe(isReady);
+  },
+);
+
 test("tells of loading, a lost line and catching up only when they last", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -103,6 +103,15 @@ export class ThreadContentLoad {
     return this.bodyView === "thread" || this.bodyView === "empty";
   }
 
+  /**
+   * The composer is drawn before the messages that it stands below, unseen, and takes what is typed while they are
+   * read. Where there may be none, it would have to move once that is known.
+   */
+  @computed get composerReady(): boolean {
+    if (this.bodyView !== "blank") return this.composerVisible;
+    return this.thread !== null && this.factsOf(this.thread).hasHistory;
+  }
+
   @computed get threadSurfaceVisible(): boolean {
     if (this.bodyView !== "thread") return this.bodyView === "empty";
     return this.shownEmpty || this.display.scroll.visible;
