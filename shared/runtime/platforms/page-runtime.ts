@@ -23,6 +23,7 @@ import {
 } from "../ground/page/document-theme.ts";
 import { downloadPageFile } from "../ground/page/download-page-file.ts";
 import { missingCodeText } from "../ground/page/fetch-code.ts";
+import { watchWriting } from "../ground/page/writing-pause.ts";
 import {
   type AnalyticsOptions,
   createAnalyticsClient,
@@ -142,7 +143,7 @@ export class PageRuntime extends AppRuntime {
 
   protected override async start(): Promise<void> {
     window.__TOVANE_RUNTIME__ = this;
-    this.disposers.add(this.drawToasts());
+    this.disposers.add(this.drawToasts(), watchWriting());
     await this.accounts.init();
     await super.start();
     this.disposers.add(

@@ -1,6 +1,5 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import { watchWriting } from "#shared/runtime/ground/page/writing-pause.ts";
 import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
 import type { ShortcutOptions } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
@@ -44,7 +43,6 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
     keepEarlyAddress(runtime),
-    watchWriting(),
     followAddressKey(runtime),
   );
   return () => disposers.dispose();

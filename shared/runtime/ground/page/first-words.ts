@@ -120,10 +120,10 @@ export function reserveFirstWords(): TakeWords {
 let leading: Promise<void> | null = null;
 
 /**
- * Hands them to the next field of a place that takes the keyboard once it is there. Without a place, or a field, they are
- * for nobody, until the user rests.
+ * Hands them to the next field of a place that takes the keyboard once it is there. What none has taken when the user rests
+ * is typed again. Without a place all is for nobody until then.
  */
-export function leadFirstWords(place: string | null) {
+export function leadFirstWords(place: string | null, typeAgain: (text: string) => void) {
   const field = findField();
   if (!field) return;
   const take = reserveFirstWords();
@@ -140,6 +140,7 @@ export function leadFirstWords(place: string | null) {
         const text = words.replace(/\s*\n\s*/g, " ");
         const insert = () => document.execCommand("insertText", false, text);
         if (isField) next.addEventListener("focus", insert, { once: true });
+        else if (place) typeAgain(text);
       });
       resolve();
     };
@@ -149,10 +150,7 @@ export function leadFirstWords(place: string | null) {
       timer = setTimeout(() => (isComing() ? awaitRest() : end()), restMs);
     };
     field.addEventListener("input", awaitRest);
-    field.addEventListener(
-      "blur",
-      ({ relatedTarget }) => document.hasFocus() && end(relatedTarget),
-    );
+    field.addEventListener("blur", ({ relatedTarget }) => end(relatedTarget));
     awaitRest();
   });
 }

@@ -2,6 +2,7 @@
 
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
 import { leadFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
+import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
@@ -19,13 +20,18 @@ export function forgetWriting() {
 }
 
 /** Answers whether the user was writing in this tab, which gets what is typed from here on. */
-export function resumeWriting(tab: OpenTab | null): boolean {
+export function resumeWriting(tab: OpenTab | null, keyboard: BorrowedKeyboard): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
   const isHere = tab !== null && stored.tabId === tab.id;
   if (isHere && tab.type === "file" && stored.place) {
     tab.takeOverView(stored as Partial<FileView>);
     tab.takeEarlyWords = reserveFirstWords();
-  } else leadFirstWords(isHere ? `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]` : null);
+  } else {
+    const place = isHere ? `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]` : null;
+    leadFirstWords(place, (text) => {
+      for (const key of text) keyboard.relay?.sendOn(new KeyboardEvent("keydown", { key }));
+    });
+  }
   return isHere;
 }
