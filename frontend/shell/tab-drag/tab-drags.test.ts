@@ -100,6 +100,7 @@ test("a group goes to the pane that the other window names, with all that it tak
   const { host, source, target, movePointer } = await openWindows();
   const tabs = ["a", "b", "c"].map((id) => threadTab(id));
   const start = { tabs, sourceSpaceId: "home", compactWidth: 120, compactHeight: 30 };
+  source.shellWindow.window.focus();
   await source.tabs.startDrag(start);
   await source.tabs.detachDrag({ luggage: { "tab b": { draft: "Hello" } } });
   await movePointer(500, 400);
@@ -116,6 +117,7 @@ test("a group goes to the pane that the other window names, with all that it tak
   const dropped = { ok: true, merged: true, targetWindowId: target.id };
   expect(await source.tabs.endDrag()).toEqual(dropped);
   expect(target.names().slice(-2)).toEqual(["attached", "leave"]);
+  expect(host.windows.focused()?.page).toBe(target.shellWindow.window.page);
   expect(source.names()).toEqual(["detached", "ended"]);
   const payload = payloadOf(target);
   expect([idsOf(payload), payload.targetPaneId]).toEqual([["tab a", "tab b", "tab c"], "chat"]);

@@ -160,6 +160,8 @@ export class TabDrags {
     // The gap stays until the tabs are in it.
     drag.leaveTarget();
     this.finish(drag);
+    // Whoever has dragged them there goes on in them.
+    target.window.focus();
   }
 
   private promoteDrag(drag: TabDrag): ShellWindow {

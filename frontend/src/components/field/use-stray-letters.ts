@@ -71,7 +71,9 @@ function followWriting(): WritingPlace {
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event) || goOnWriting(event)) return;
+  const { chat, tearOffActive } = runtime.panes;
+  // Who drags a tab away goes on in that, wherever it is dropped.
+  if (chat.waitsForPress || tearOffActive || !isStrayLetter(event) || goOnWriting(event)) return;
   const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");

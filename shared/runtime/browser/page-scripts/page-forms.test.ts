@@ -55,16 +55,18 @@ test("a page that is opened anew gets what the user has entered, each field its 
   );
 });
 
-test("what the user writes first in the new page stays", async () => {
+test("what the user writes first in the new page stays, behind a longer text that comes back", async () => {
   fillIn();
   const kept: KeptPage = run(keepPageScript);
   openAnew();
   run(keepPageScript);
-  const friend = fields()[9] as HTMLInputElement;
+  const [friend, , text] = fields().slice(9) as [HTMLInputElement, Element, HTMLTextAreaElement];
+  const { typedInto } = globalThis as unknown as { typedInto: Map<Element, null> };
+  for (const field of [friend, text]) typedInto.set(field, null);
   friend.value = "Ben";
-  (globalThis as unknown as { typedInto: Map<Element, null> }).typedInto.set(friend, null);
-  await run(giveBackScript(kept));
-  expect(friend.value).toBe("Ben");
+  text.value = " and Ben";
+  for (const _ of [1, 2]) await run(giveBackScript(kept));
+  expect([friend.value, text.value]).toEqual(["Ben", "Anna and Ben"]);
 });
 
 test("of too much the largest texts are left out", () => {

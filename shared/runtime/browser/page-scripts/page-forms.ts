@@ -225,6 +225,12 @@ export function createPageForms() {
         if (!element || other) continue;
         waiting.delete(field);
         if (!typedInto.has(element)) enter(element, field.value);
+        // Who was quick has gone on with a text that was not there yet.
+        else if (
+          element instanceof HTMLTextAreaElement &&
+          !element.value.startsWith(`${field.value}`)
+        )
+          enter(element, `${field.value}${element.value}`);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
       const isThere = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;

@@ -16,6 +16,8 @@ const restMs = 500;
 const composing = "data-composing";
 
 export function catchFirstWords() {
+  const known = document.getElementById(fieldId);
+  if (known) return known.focus();
   const field = addField(fieldId);
   field.value = safeSessionStorage.get(storageKey) ?? "";
   field.addEventListener("input", () => safeSessionStorage.set(storageKey, field.value));
@@ -30,7 +32,7 @@ export async function catchWordsFor<Made>(
   making: Promise<Made>,
   takeBack: (words: string) => void,
 ): Promise<Made> {
-  if (globalThis.document && !document.getElementById(fieldId)) catchFirstWords();
+  if (globalThis.document) catchFirstWords();
   try {
     return await making;
   } catch (error) {

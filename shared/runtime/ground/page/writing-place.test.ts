@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { WritingPlace } from "./writing-place.ts";
+import { beginInWork, WritingPlace } from "./writing-place.ts";
 
 test.each([
   ["h1", false],
   ["main", false],
   ["button", true],
+  ["a dropped tab", false],
 ])("who presses %s goes on with the message: %s", (pressed, goesOn) => {
   document.body.innerHTML = `
     <main>
@@ -18,7 +19,8 @@ test.each([
   message?.focus();
   const writing = new WritingPlace();
   message?.blur();
-  document.querySelector(pressed)?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  if (pressed === "a dropped tab") beginInWork();
+  else document.querySelector(pressed)?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
   expect([writing.goBack(), writing.isMessage]).toEqual([goesOn, goesOn]);
 });
 

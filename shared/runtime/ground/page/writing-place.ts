@@ -17,6 +17,14 @@ export function placeOfPage(target: EventTarget | null): Element | null {
 
 const workArea = "[data-region=tab]";
 
+const workEvent = "tovane:begin-in-work";
+
+/** The next letter is for what shows in the work area, wherever the user was writing before. */
+export function beginInWork() {
+  leaveField();
+  window.dispatchEvent(new Event(workEvent));
+}
+
 /** Knows where the user has written last, or could have: the field that had the keyboard, the frame, or the view. */
 export class WritingPlace {
   private place: FocusPlace | null = null;
@@ -34,9 +42,7 @@ export class WritingPlace {
       this.left = null;
       if (!isReturn) this.note(target);
       // Whoever opens a page is about to write there, and no longer in its address.
-      if (!isPagePlace(target)) return;
-      this.place = null;
-      this.isMessage = false;
+      if (isPagePlace(target)) this.noteWork();
     });
     document.addEventListener("focusout", ({ target }) => {
       if (target === this.place?.element) this.place = focusPlace(this.place.element);
@@ -45,6 +51,7 @@ export class WritingPlace {
       document.addEventListener(press, ({ target }) => this.view && this.notePress(target), true);
     }
     document.addEventListener("pointerdown", ({ target }) => this.noteArea(target), true);
+    window.addEventListener(workEvent, () => this.noteWork());
     window.addEventListener("blur", () => {
       this.left = document.activeElement;
       // Of a press in a frame the page hears no more than that.
@@ -56,8 +63,7 @@ export class WritingPlace {
       // With the next press on a button it would come back there at first, or stay.
       if (isComing || !document.hasFocus()) leaveField();
       this.view = view;
-      this.place = null;
-      this.isMessage = false;
+      this.noteWork();
     });
     this.note(document.activeElement);
   }
@@ -97,6 +103,11 @@ export class WritingPlace {
     const area = target.closest(workArea);
     // The area may be about to open there.
     if (!(area || target.matches("main")) || area?.contains(this.place?.element ?? null)) return;
+    this.noteWork();
+  }
+
+  /** Nothing there has been written in yet. */
+  private noteWork() {
     this.place = null;
     this.isMessage = false;
   }

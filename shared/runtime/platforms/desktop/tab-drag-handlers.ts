@@ -2,6 +2,8 @@ import { action, when } from "mobx";
 import type { TabAttachPayload } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { ChatPane } from "../../workspace/panes/chat-pane.ts";
+import { goOnIn } from "../../workspace/panes/writing-on.ts";
 import { TabTravel } from "../../workspace/windows/tab-travel.ts";
 
 /** Has the panes follow what the shell tells of dragged tabs, and takes those that a new window was opened for. */
@@ -11,6 +13,8 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
   const travel = new TabTravel(runtime);
   const arrive = (payload: TabAttachPayload) => {
     travel.arrive(payload);
+    const { activeTab } = runtime.panes.work;
+    if (payload.targetPaneId !== null && activeTab) goOnIn(activeTab);
     const { pendingAttachId } = payload;
     if (pendingAttachId) void bridge.ackPendingAttached({ pendingAttachId });
   };
@@ -22,7 +26,11 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
     bridge.onDragHover(() => noteHover(true)),
     bridge.onDragLeave(() => noteHover(false)),
     bridge.onGenericDetached(({ tabs }) => travel.depart(tabs)),
-    bridge.onTearOffEnded(() => travel.end()),
+    bridge.onTearOffEnded(() => {
+      const haveGone = runtime.panes.work.tabs.awayTabs.length > 0;
+      travel.end();
+      if (haveGone) awaitLeave(runtime.panes.chat);
+    }),
     when(
       () => runtime.panes.openScope !== null,
       () => {
@@ -36,4 +44,16 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
     ),
   );
   return () => disposers.dispose();
+}
+
+/** A new window is late to take the keyboard. What is typed until then is for the tabs there, and for no message. */
+function awaitLeave(chat: ChatPane) {
+  chat.waitsForPress = true;
+  const listening = new AbortController();
+  const end = () => {
+    chat.waitsForPress = false;
+    listening.abort();
+  };
+  window.addEventListener("blur", end, { signal: listening.signal });
+  window.addEventListener("pointerdown", end, { signal: listening.signal, capture: true });
 }

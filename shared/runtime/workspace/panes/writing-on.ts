@@ -1,11 +1,18 @@
 // Who writes outside of a message while the page loads anew goes on there: the message box gets neither the keyboard nor a word.
 
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
-import { leadFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
+import {
+  catchFirstWords,
+  leadFirstWords,
+  reserveFirstWords,
+  takeFirstWords,
+} from "../../ground/page/first-words.ts";
+import { beginInWork } from "../../ground/page/writing-place.ts";
 import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
+import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 
 const storageKey = "tovane:writing-in";
 
@@ -34,4 +41,15 @@ export function resumeWriting(tab: OpenTab | null, keyboard: BorrowedKeyboard): 
     });
   }
   return isHere;
+}
+
+/** The user has just dragged it here, and goes on in it. In a window that was opened for it they may have begun already. */
+export function goOnIn(tab: OpenTab) {
+  beginInWork();
+  if (tab.type === "file" && tab.view.place) {
+    catchFirstWords();
+    tab.takeEarlyWords = reserveFirstWords();
+  }
+  // A page can't be given what came before it.
+  else if (isWebContentTabType(tab.type)) takeFirstWords(() => {});
 }
