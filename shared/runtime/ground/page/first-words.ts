@@ -121,9 +121,9 @@ let leading: Promise<void> | null = null;
 
 /**
  * Hands them to the next field of a place that takes the keyboard once it is there. Without a place, or a field, they are
- * for nobody, until the user rests.
+ * for nobody, until the user rests. A place that was still to come may be given up meanwhile.
  */
-export function leadFirstWords(place: string | null) {
+export function leadFirstWords(findPlace: () => string | null) {
   const field = findField();
   if (!field) return;
   const take = reserveFirstWords();
@@ -133,20 +133,24 @@ export function leadFirstWords(place: string | null) {
       if (!leading) return;
       leading = null;
       clearTimeout(timer);
+      const place = findPlace();
       const isField =
         place && next instanceof Element && next.matches(textFields) && next.closest(place);
       take((words) => {
-        // Nobody has seen it yet, so an Enter does nothing, in a shell above all.
-        const text = words.replace(/\s*\n\s*/g, " ");
-        const insert = () => document.execCommand("insertText", false, text);
-        if (isField) next.addEventListener("focus", insert, { once: true });
+        const insert = () => document.execCommand("insertText", false, withoutCommands(words));
+        // Even no words at all would replace what is selected there.
+        if (words && isField) next.addEventListener("focus", insert, { once: true });
       });
       resolve();
     };
     const awaitRest = () => {
       clearTimeout(timer);
-      const isComing = () => place && !document.querySelector(place)?.hasChildNodes();
-      timer = setTimeout(() => (isComing() ? awaitRest() : end()), restMs);
+      timer = setTimeout(() => {
+        const place = findPlace();
+        const isComing = place && !document.querySelector(place)?.hasChildNodes();
+        if (isComing) awaitRest();
+        else end();
+      }, restMs);
     };
     field.addEventListener("input", awaitRest);
     field.addEventListener(
@@ -155,6 +159,11 @@ export function leadFirstWords(place: string | null) {
     );
     awaitRest();
   });
+}
+
+/** Nobody has seen the words yet, so nothing in them may act in a shell: no Enter, and no control character of a pasted text. */
+export function withoutCommands(words: string): string {
+  return words.replace(/\s*\p{Cc}+\s*/gu, " ");
 }
 
 function findField() {

@@ -367,7 +367,7 @@ export class PaneStore implements RuntimeModule {
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
-    const isWriting = isFirst && this.work.visible && resumeWriting(this.work.activeTab);
+    const isWriting = isFirst && resumeWriting(this.work);
     // A device that works as a computer has no conversation.
     const isInWork = isWriting || this.runtime.session.isLoggedInAsComputer;
     this.setActivePane(isInWork ? "work" : this.activePaneId);

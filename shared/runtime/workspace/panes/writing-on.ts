@@ -5,6 +5,7 @@ import { leadFirstWords, reserveFirstWords } from "../../ground/page/first-words
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
+import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
 
@@ -18,14 +19,23 @@ export function forgetWriting() {
   safeSessionStorage.remove(storageKey);
 }
 
-/** Answers whether the user was writing in this tab, which gets what is typed from here on. */
-export function resumeWriting(tab: OpenTab | null): boolean {
+/** Answers whether the user was writing in the tab that shows, which gets what is typed from here on. */
+export function resumeWriting(work: Pick<Pane, "activeTab" | "visible">): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
-  const isHere = tab !== null && stored.tabId === tab.id;
-  if (isHere && tab.type === "file" && stored.place) {
+  const findTab = () => {
+    const tab = work.visible ? work.activeTab : null;
+    return tab && tab.id === stored.tabId ? tab : null;
+  };
+  const tab = findTab();
+  if (tab?.type === "file" && stored.place) {
     tab.takeOverView(stored as Partial<FileView>);
     tab.takeEarlyWords = reserveFirstWords();
-  } else leadFirstWords(isHere ? `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]` : null);
-  return isHere;
+  } else {
+    leadFirstWords(() => {
+      const tab = findTab();
+      return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
+    });
+  }
+  return tab !== null;
 }
