@@ -48,6 +48,8 @@ export function useStrayLetters(
 
 function followWriting(): WritingPlace {
   const place = new WritingPlace();
+  // From here on it would be out of date, as in a copy of this browser tab.
+  forgetWriting();
   // Since before this page.
   if (runtime.panes.activePane === runtime.panes.work) place.isMessage = false;
   getOverlayClient()?.onEvent((event) => {

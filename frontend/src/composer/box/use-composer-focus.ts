@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-client.ts";
-import { takeFirstWords } from "#shared/runtime/ground/page/first-words.ts";
+import { takeFirstWords, withoutCommands } from "#shared/runtime/ground/page/first-words.ts";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
@@ -57,8 +57,7 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
     takeFirstWords((words, field) => {
       const terminal = shownTerminal();
-      // Nobody has seen it yet, so an Enter runs nothing.
-      if (words && terminal) terminal.input(words.replace(/\s*\n\s*/g, " "));
+      if (words && terminal) terminal.input(withoutCommands(words));
       else if (words) store.type(store.submitText + words);
       // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
       if (field) passFocusOn(field, () => editor.current?.focusEnd());

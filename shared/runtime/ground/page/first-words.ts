@@ -123,9 +123,9 @@ let leading: Promise<void> | null = null;
 
 /**
  * Hands them to the next field of a place that takes the keyboard once it is there. What none has taken when the user rests
- * is typed again. Without a place all is for nobody until then.
+ * is typed again. Without a place all is for nobody until then. A place that was still to come may be given up meanwhile.
  */
-export function leadFirstWords(place: string | null, typeAgain: (text: string) => void) {
+export function leadFirstWords(findPlace: () => string | null, typeAgain: (text: string) => void) {
   const field = findField();
   if (!field) return;
   const take = reserveFirstWords();
@@ -135,26 +135,37 @@ export function leadFirstWords(place: string | null, typeAgain: (text: string) =
       if (!leading) return;
       leading = null;
       clearTimeout(timer);
+      const place = findPlace();
       const isField =
         place && next instanceof Element && next.matches(textFields) && next.closest(place);
       take((words) => {
-        // Nobody has seen it yet, so an Enter does nothing, in a shell above all.
-        const text = words.replace(/\s*\n\s*/g, " ");
+        const text = withoutCommands(words);
         const insert = () => document.execCommand("insertText", false, text);
+        // Even no words at all would replace what is selected there.
+        if (!words || !place) return;
         if (isField) next.addEventListener("focus", insert, { once: true });
-        else if (place) typeAgain(text);
+        else typeAgain(text);
       });
       resolve();
     };
     const awaitRest = () => {
       clearTimeout(timer);
-      const isComing = () => place && !document.querySelector(place)?.hasChildNodes();
-      timer = setTimeout(() => (isComing() ? awaitRest() : end()), restMs);
+      timer = setTimeout(() => {
+        const place = findPlace();
+        const isComing = place && !document.querySelector(place)?.hasChildNodes();
+        if (isComing) awaitRest();
+        else end();
+      }, restMs);
     };
     field.addEventListener("input", awaitRest);
     field.addEventListener("blur", ({ relatedTarget }) => end(relatedTarget));
     awaitRest();
   });
+}
+
+/** Nobody has seen the words yet, so nothing in them may act in a shell: no Enter, and no control character of a pasted text. */
+export function withoutCommands(words: string): string {
+  return words.replace(/\s*\p{Cc}+\s*/gu, " ");
 }
 
 function findField() {

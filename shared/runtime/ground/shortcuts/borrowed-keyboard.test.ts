@@ -129,6 +129,9 @@ test("what is typed for a page that is on its way is for nobody when that does n
     end();
     expect([keyboard.isUndecided, drop.mock.calls.length]).toEqual([false, index + 1]);
   }
+  keyboard.awaitPage();
+  press("r");
+  expect([keyboard.awaitsPage, drop.mock.calls.length]).toEqual([true, ends.length + 1]);
   keyboard.awaitLeave();
   keyboard.noteMissingPage();
   expect(keyboard.isUndecided).toBe(true);

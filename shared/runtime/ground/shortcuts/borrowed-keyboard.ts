@@ -127,7 +127,11 @@ export class BorrowedKeyboard {
   /** One of the program's own chords acts at once: who presses it waits no longer for the page. */
   noteStray(event: KeyboardEvent) {
     const key = shortcutKeyFromEvent(event);
-    if (isReservedKey(key) || isTabKey(key)) this.noteMissingPage();
+    if (!this.awaitsPage || !(isReservedKey(key) || isTabKey(key))) return;
+    if (!/\+r$/.test(key)) return this.keep();
+    // That has the page come anew.
+    this.relay?.drop();
+    this.awaitPage();
   }
 
   /** What has been typed is for this page after all. */

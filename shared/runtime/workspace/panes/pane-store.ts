@@ -368,8 +368,7 @@ export class PaneStore implements RuntimeModule {
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
     const { borrowedKeyboard } = this.runtime.shortcut;
-    const isWriting =
-      isFirst && this.work.visible && resumeWriting(this.work.activeTab, borrowedKeyboard);
+    const isWriting = isFirst && resumeWriting(this.work, borrowedKeyboard);
     // A device that works as a computer has no conversation.
     const isInWork = isWriting || this.runtime.session.isLoggedInAsComputer;
     this.setActivePane(isInWork ? "work" : this.activePaneId);

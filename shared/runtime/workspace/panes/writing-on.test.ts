@@ -1,7 +1,71 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { catchFirstWords, takeFirstWords } from "../../ground/page/first-words.ts";
+import { memoryStorage } from "../../testing.ts";
 import { fileConfig, startPanes } from "./testing.ts";
-import { goOnIn } from "./writing-on.ts";
+import { goOnIn, storeWriting } from "./writing-on.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  document.body.innerHTML = "";
+});
+
+/** What has been typed by the time the panes of the next page open. */
+function writeEarly(words: string) {
+  catchFirstWords();
+  const [field] = document.getElementsByTagName("textarea");
+  if (field) field.value = words;
+}
+
+/** The page loads anew while the user writes in a tab, whose view is still to come. */
+function reloadWhileWriting(words: string) {
+  const storage = memoryStorage();
+  const { panes, tabs } = startPanes(storage);
+  const config = { type: "desktop", computerId: "c", computerLabel: "c" } as const;
+  panes.navigation.openResource({ config });
+  panes.flush();
+  storeWriting(tabs.activeTab);
+  writeEarly(words);
+  return startPanes(storage);
+}
+
+test("a message gets nothing of what was typed for a dialog, also while no tab shows", async () => {
+  storeWriting(null);
+  writeEarly("secret");
+  startPanes();
+  const take = vi.fn();
+  takeFirstWords(take);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(take.mock.calls).toEqual([[""]]);
+});
+
+test.each([
+  ["", []],
+  ["ls\n", ["ls "]],
+  // As a web page may have put them into the clipboard: the first of them runs a line.
+  ["ls\x0f\x1b[A", ["ls [A"]],
+])("%j comes into the field that it was for as %j", (words, inserted) => {
+  const { tabs } = reloadWhileWriting(words);
+  const insert = vi.fn();
+  Object.assign(document, { execCommand: insert });
+  const layer = document.body.appendChild(document.createElement("div"));
+  Object.assign(layer.dataset, { tabContent: "true", tabId: tabs.activeTab?.id });
+  layer.appendChild(document.createElement("textarea")).focus();
+  expect(insert.mock.calls.map(([, , text]) => text)).toEqual(inserted);
+});
+
+test("the message box gets the keyboard when the tab has closed that was still to come", async () => {
+  const { panes, tabs } = reloadWhileWriting("ls");
+  expect(panes.activePane).toBe(panes.work);
+  const take = vi.fn();
+  takeFirstWords(take);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(take).not.toHaveBeenCalled();
+  tabs.closeAll();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(take.mock.calls).toEqual([[""]]);
+});
 
 test("what is typed after a file was dragged here is for its editor, once that is there", () => {
   const { tabs } = startPanes();

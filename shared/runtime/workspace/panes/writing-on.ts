@@ -13,6 +13,7 @@ import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
+import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
 
@@ -26,21 +27,31 @@ export function forgetWriting() {
   safeSessionStorage.remove(storageKey);
 }
 
-/** Answers whether the user was writing in this tab, which gets what is typed from here on. */
-export function resumeWriting(tab: OpenTab | null, keyboard: BorrowedKeyboard): boolean {
+/** Answers whether the user was writing in the tab that shows, which gets what is typed from here on. */
+export function resumeWriting(
+  work: Pick<Pane, "activeTab" | "visible">,
+  keyboard: BorrowedKeyboard,
+): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
-  const isHere = tab !== null && stored.tabId === tab.id;
-  if (isHere && tab.type === "file" && stored.place) {
+  const findTab = () => {
+    const tab = work.visible ? work.activeTab : null;
+    return tab && tab.id === stored.tabId ? tab : null;
+  };
+  const tab = findTab();
+  if (tab?.type === "file" && stored.place) {
     tab.takeOverView(stored as Partial<FileView>);
     tab.takeEarlyWords = reserveFirstWords();
   } else {
-    const place = isHere ? `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]` : null;
-    leadFirstWords(place, (text) => {
+    const findPlace = () => {
+      const tab = findTab();
+      return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
+    };
+    leadFirstWords(findPlace, (text) => {
       for (const key of text) keyboard.relay?.sendOn(new KeyboardEvent("keydown", { key }));
     });
   }
-  return isHere;
+  return tab !== null;
 }
 
 /** The user has just dragged it here, and goes on in it. In a window that was opened for it they may have begun already. */
