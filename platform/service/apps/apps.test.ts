@@ -7,24 +7,25 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, type TestContext, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/helpers/programs.ts";
 import type { TestServiceOptions } from "../testing.ts";
 import { startWithApp as start } from "./testing.ts";
 
-const long = 60_000;
+/** Several of these run at once. */
+const long = 120_000;
 const patiently = { timeout: 20_000, interval: 100 };
 
-async function startWithApp(options?: TestServiceOptions) {
-  return start({ computerScript: await computerScript(), ...options });
+async function startWithApp(context: TestContext, options?: TestServiceOptions) {
+  return start(context, { computerScript: await computerScript(), ...options });
 }
 
 test(
   "an app that was asked for runs, follows its files and is seen by members alone",
-  async () => {
+  async (context) => {
     const { anna, app, ask, edit, item, open, readLog, rowOf, start, stateOf } =
-      await startWithApp();
+      await startWithApp(context);
     expect(app.name).toBe("collects good ideas");
     expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
     expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
@@ -94,8 +95,8 @@ test(
 
 test(
   "the row of an app tells of its unsaved changes and its last commit, whoever makes them",
-  async () => {
-    const { anna, app, ask, edit, item } = await startWithApp();
+  async (context) => {
+    const { anna, app, ask, edit, item } = await startWithApp(context);
     const folder = String(item()?.checkout_path);
     const soon = { timeout: 1500, interval: 50 };
     edit("components/board/main.ts", '"Board"', '"Ideas"');
@@ -116,10 +117,11 @@ test(
   long,
 );
 
-test(
+test.concurrent(
   "what fails says why, and runs once it is mended",
-  async () => {
-    const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp();
+  async (context) => {
+    const { expect } = context;
+    const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp(context);
     const errorOf = (name: string) => JSON.parse(String(rowOf(name)?.error_detail));
     // As the program of an older computer does.
     const answer = { method: "apps.set", computerId: item()?.checkout_computer_id };
@@ -172,11 +174,12 @@ test(
   long,
 );
 
-test(
+test.concurrent(
   "a preview that nobody looks at pauses, and a fourth app waits for a place",
-  async () => {
+  async (context) => {
+    const { expect } = context;
     const { anna, app, cookie, makeApp, open, rowOf, service, start, stateOf } =
-      await startWithApp();
+      await startWithApp(context);
     const apps = [app, await makeApp(), await makeApp("[mock:app]"), await makeApp("[mock:app]")];
     expect(apps.map(({ name }) => name)).toEqual([
       "collects good ideas",
@@ -217,13 +220,16 @@ test(
   long,
 );
 
-test(
+test.concurrent(
   "what runs ends with its computer and comes back with it, also after a restart of the service",
-  async () => {
+  async (context) => {
+    const { expect } = context;
     const folder = mkdtempSync(join(tmpdir(), "apps-"));
-    onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
+    context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
     const file = join(folder, "service.db");
-    const { anna, ask, item, restart, rowOf, start, stateOf } = await startWithApp({ file });
+    const { anna, ask, item, restart, rowOf, start, stateOf } = await startWithApp(context, {
+      file,
+    });
     await start();
     await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
 
@@ -246,67 +252,74 @@ test(
   long,
 );
 
-test("who may not reach computers neither starts an app nor writes its code", async () => {
-  const { anna, app, item, service } = await startWithApp({ computerScript: undefined });
-  const { spaceId, token } = anna;
-  // As through a tunnel.
-  const askFromOutside = async (path: string, body: object) => {
-    const headers = { Authorization: `Bearer ${token}`, "X-Forwarded-For": "203.0.113.7" };
-    const init = { method: "POST", headers, body: JSON.stringify(body) };
-    const answer = await fetch(service.url + path, init);
-    return `${answer.status} ${await answer.text()}`;
-  };
-  const reason = "Computers answer callers on the machine of the service only.";
-  const wanted = {
-    table: "app_runtimes",
-    op: "PUT",
-    id: randomUUID(),
-    data: {
-      space_id: spaceId,
-      drive_item_id: app.id,
-      component_name: "Sync",
-      component_type: "process",
-      mode: "preview",
-      desired_state: "running",
-    },
-  };
-  const changed = (data: object, id = app.id, op = "PATCH") =>
-    ["/sync", { ops: [{ table: "drive_items", op, id, data }] }] as const;
-  const newApp = { space_id: spaceId, name: "Mine", path: "Mine", parent_path: "", type: "app" };
-  const file = { path: "components/sync/main.ts", content: "// Mine" };
-  const step = { tool: "fs", input: { action: "write", containerId: app.id, ...file } };
-  const message = {
-    threadId: randomUUID(),
-    userMessageId: randomUUID(),
-    spaceId,
-    content: `/play ${JSON.stringify([step])}`,
-  };
-  for (const [path, body] of [
-    [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
-    [`/apps/${app.id}/publish`, {}],
-    ["/sync", { ops: [wanted] }],
-    changed({ checkout_path: `${item()?.checkout_path}/components` }),
-    changed({ repo_url: "http://127.0.0.1/mine.git" }),
-    changed(newApp, randomUUID(), "PUT"),
-    [`/spaces/${spaceId}/containers/${app.id}/write`, file],
-    ["/chat/stream", message],
-    [`/spaces/${spaceId}/git/${app.id}/pull`, {}],
-    [`/spaces/${spaceId}/git/${app.id}/switch`, { branch: "main" }],
-    [`/spaces/${spaceId}/git/${app.id}/abort-merge`, {}],
-    [`/spaces/${spaceId}/drive/retry-clone/${app.id}`, {}],
-    [`/spaces/${spaceId}/drive/${app.id}/clone-to-computer`, { computerId: "office" }],
-  ] as const) {
-    expect(await askFromOutside(path, body), path).toContain(reason);
-  }
-  const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
-  expect(written).not.toContain("Mine");
-  expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
+test.concurrent(
+  "who may not reach computers neither starts an app nor writes its code",
+  async (context) => {
+    const { expect } = context;
+    const { anna, app, item, service } = await startWithApp(context, { computerScript: undefined });
+    const { spaceId, token } = anna;
+    // As through a tunnel.
+    const askFromOutside = async (path: string, body: object) => {
+      const headers = { Authorization: `Bearer ${token}`, "X-Forwarded-For": "203.0.113.7" };
+      const init = { method: "POST", headers, body: JSON.stringify(body) };
+      const answer = await fetch(service.url + path, init);
+      return `${answer.status} ${await answer.text()}`;
+    };
+    const reason = "Computers answer callers on the machine of the service only.";
+    const wanted = {
+      table: "app_runtimes",
+      op: "PUT",
+      id: randomUUID(),
+      data: {
+        space_id: spaceId,
+        drive_item_id: app.id,
+        component_name: "Sync",
+        component_type: "process",
+        mode: "preview",
+        desired_state: "running",
+      },
+    };
+    const changed = (data: object, id = app.id, op = "PATCH") =>
+      ["/sync", { ops: [{ table: "drive_items", op, id, data }] }] as const;
+    const newApp = { space_id: spaceId, name: "Mine", path: "Mine", parent_path: "", type: "app" };
+    const file = { path: "components/sync/main.ts", content: "// Mine" };
+    const step = { tool: "fs", input: { action: "write", containerId: app.id, ...file } };
+    const message = {
+      threadId: randomUUID(),
+      userMessageId: randomUUID(),
+      spaceId,
+      content: `/play ${JSON.stringify([step])}`,
+    };
+    for (const [path, body] of [
+      [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
+      [`/apps/${app.id}/publish`, {}],
+      ["/sync", { ops: [wanted] }],
+      changed({ checkout_path: `${item()?.checkout_path}/components` }),
+      changed({ repo_url: "http://127.0.0.1/mine.git" }),
+      changed(newApp, randomUUID(), "PUT"),
+      [`/spaces/${spaceId}/containers/${app.id}/write`, file],
+      ["/chat/stream", message],
+      [`/spaces/${spaceId}/git/${app.id}/pull`, {}],
+      [`/spaces/${spaceId}/git/${app.id}/switch`, { branch: "main" }],
+      [`/spaces/${spaceId}/git/${app.id}/abort-merge`, {}],
+      [`/spaces/${spaceId}/drive/retry-clone/${app.id}`, {}],
+      [`/spaces/${spaceId}/drive/${app.id}/clone-to-computer`, { computerId: "office" }],
+    ] as const) {
+      expect(await askFromOutside(path, body), path).toContain(reason);
+    }
+    const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
+    expect(written).not.toContain("Mine");
+    expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
 
-  const push = async (...options: string[]) => {
-    const command = [...options, "push", "--quiet", "origin", "HEAD:refs/heads/mine"];
-    const pushing = promisify(execFile)("git", command, { cwd: String(item()?.checkout_path) });
-    return pushing.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
-  };
-  expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain("remote: Computers answer");
-  expect(await push()).toBe("");
-});
+    const push = async (...options: string[]) => {
+      const command = [...options, "push", "--quiet", "origin", "HEAD:refs/heads/mine"];
+      const pushing = promisify(execFile)("git", command, { cwd: String(item()?.checkout_path) });
+      return pushing.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
+    };
+    expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain(
+      "remote: Computers answer",
+    );
+    expect(await push()).toBe("");
+  },
+  long,
+);

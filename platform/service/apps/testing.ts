@@ -2,14 +2,17 @@ import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
 import { join } from "node:path";
-import { onTestFinished } from "vitest";
+import type { TestContext } from "vitest";
 import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService, type TestServiceOptions } from "../testing.ts";
 
 /** A member of a space with a cloud computer, and an app that the agent has made there. */
-export async function startWithApp(options: TestServiceOptions) {
+export async function startWithApp(
+  { onTestFinished }: Pick<TestContext, "onTestFinished">,
+  options: TestServiceOptions,
+) {
   let service = await startTestService(options);
   onTestFinished(() => service.close());
   const anna = await signIn(service.url, "anna");

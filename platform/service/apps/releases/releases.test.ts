@@ -3,16 +3,19 @@ import { existsSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { test } from "vitest";
 import { patiently, startReleasing } from "./testing.ts";
 
-const long = 60_000;
+/** Several of these run at once. */
+const long = 120_000;
 const address = "local--collects-good-ideas.apps.localhost";
 
-test(
+test.concurrent(
   "the last commit of an app becomes what its users get, until the next one is published",
-  async () => {
-    const { app, ask, edit, item, jobs, publish, published, save, visit } = await startReleasing();
+  async (context) => {
+    const { expect } = context;
+    const { app, ask, edit, item, jobs, publish, published, save, visit } =
+      await startReleasing(context);
     const installed = join(String(item()?.checkout_path), "node_modules/greeting");
     mkdirSync(installed, { recursive: true });
     writeFileSync(join(installed, "index.js"), 'export default "Hello";');
@@ -47,13 +50,14 @@ test(
   long,
 );
 
-test(
+test.concurrent(
   "a release that ends with the service begins anew, and what is live comes back",
-  async () => {
+  async (context) => {
+    const { expect } = context;
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
-    onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
+    context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
     const { ask, ended, jobs, publish, readLog, restart, select, service, visit } =
-      await startReleasing({
+      await startReleasing(context, {
         file: join(folder, "service.db"),
       });
     await publish();
@@ -77,10 +81,12 @@ test(
   long,
 );
 
-test(
+test.concurrent(
   "an app is for whom its members say, at the addresses that they choose, until it is deleted",
-  async () => {
-    const { anna, app, ask, edit, item, publish, select, url, visit } = await startReleasing();
+  async (context) => {
+    const { expect } = context;
+    const { anna, app, ask, edit, item, publish, select, url, visit } =
+      await startReleasing(context);
     expect(await ask("PATCH /apps/:app/slug", { slug: "ideas" })).toMatchObject({ status: 409 });
     await publish();
     const path = "/-/sign-in";
@@ -171,14 +177,19 @@ test(
   long,
 );
 
-test("an app with earlier releases tells of each, and why every third has failed", async () => {
-  const { anna, makeApp, select, url } = await startReleasing();
-  const { id } = await makeApp("[mock:app,7]");
-  const jobs = select("SELECT * FROM deploy_jobs WHERE drive_item_id = ?", [id]);
-  const failed = jobs.filter(({ status }) => status === "failed");
-  expect([jobs.length, failed.length]).toEqual([7, 2]);
-  const log = await fetch(`${url()}/apps/${id}/deploy-jobs/${failed[0]?.id}/logs`, {
-    headers: { Authorization: `Bearer ${anna.token}` },
-  });
-  expect(await log.text()).toMatch(/Building Board.*main.ts:3: Unterminated.*event: done/s);
-});
+test.concurrent(
+  "an app with earlier releases tells of each, and why every third has failed",
+  async (context) => {
+    const { expect } = context;
+    const { anna, makeApp, select, url } = await startReleasing(context);
+    const { id } = await makeApp("[mock:app,7]");
+    const jobs = select("SELECT * FROM deploy_jobs WHERE drive_item_id = ?", [id]);
+    const failed = jobs.filter(({ status }) => status === "failed");
+    expect([jobs.length, failed.length]).toEqual([7, 2]);
+    const log = await fetch(`${url()}/apps/${id}/deploy-jobs/${failed[0]?.id}/logs`, {
+      headers: { Authorization: `Bearer ${anna.token}` },
+    });
+    expect(await log.text()).toMatch(/Building Board.*main.ts:3: Unterminated.*event: done/s);
+  },
+  long,
+);

@@ -1,21 +1,24 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { text } from "node:stream/consumers";
-import { expect } from "vitest";
+import type { TestContext } from "vitest";
 import { computerScript } from "../../../../tests/helpers/programs.ts";
 import type { TestServiceOptions } from "../../testing.ts";
 import { startWithApp } from "../testing.ts";
 
 export const patiently = { timeout: 20_000, interval: 100 };
 
-export async function startReleasing(options?: TestServiceOptions) {
-  const started = await startWithApp({ computerScript: await computerScript(), ...options });
+export async function startReleasing(context: TestContext, options?: TestServiceOptions) {
+  const started = await startWithApp(context, {
+    computerScript: await computerScript(),
+    ...options,
+  });
   const { anna, app, ask, select, url } = started;
   const jobs = () =>
     select("SELECT * FROM deploy_jobs WHERE drive_item_id = ? ORDER BY rowid", [app.id]);
   const jobOf = (id: string) => jobs().find((job) => job.id === id);
   const ended = async (id: string) => {
-    await expect.poll(() => jobOf(id)?.finished_at, patiently).toBeGreaterThan(0);
+    await context.expect.poll(() => jobOf(id)?.finished_at, patiently).toBeGreaterThan(0);
     return jobOf(id);
   };
   return {

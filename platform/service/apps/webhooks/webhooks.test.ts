@@ -6,8 +6,8 @@ import { startWithApp } from "../testing.ts";
 
 const patiently = { timeout: 20_000, interval: 100 };
 
-test("a process reads what is sent to its address, which only members learn", async () => {
-  const { anna, app, ask, edit, item, service, start, stateOf } = await startWithApp({
+test("a process reads what is sent to its address, which only members learn", async (context) => {
+  const { anna, app, ask, edit, item, service, start, stateOf } = await startWithApp(context, {
     computerScript: await computerScript(),
   });
   edit("components/report/main.ts", /^.*$/s, "process.stdin.pipe(process.stdout);");
