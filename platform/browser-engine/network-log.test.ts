@@ -10,13 +10,15 @@ test("a page that loads a lot fills no memory with it while its requests are rec
   const log = new NetworkLog();
   onTestFinished(() => log.end());
   let tell = (_method: string, _params: object) => {};
-  const parsed = (length: number) => JSON.parse(`"${"a".repeat(length)}"`);
+  const bytes = Buffer.from(`http://a.example/${"a".repeat(1_000_000)}`);
+  /** In memory of its own, as what comes from Chromium. */
+  const longText = () => bytes.toString("latin1");
   const page = {
     debugger: {
       on(listener: typeof tell) {
         tell = listener;
       },
-      send: async () => ({ body: parsed(1_000_000) }),
+      send: async () => ({ body: longText() }),
     },
   };
   log.follow(page as unknown as WebContents);
@@ -24,7 +26,7 @@ test("a page that loads a lot fills no memory with it while its requests are rec
   collect();
   const before = process.memoryUsage().heapUsed;
   for (let requestId = 0; requestId < 100; requestId++) {
-    const request = { method: "GET", url: `http://a.example/${parsed(1_000_000)}`, headers: {} };
+    const request = { method: "GET", url: longText(), headers: {} };
     tell("Network.requestWillBeSent", { requestId, timestamp: 0, type: "XHR", request });
     tell("Network.loadingFinished", { requestId, timestamp: 1, encodedDataLength: 1 });
     await new Promise(setImmediate);

@@ -23,8 +23,6 @@ export const partition = "tabs";
 /** A real browser that runs extensions as the desktop program does. */
 export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["extensions"]> = {}) {
   const { host, userData: folder, end } = startTestHost();
-  // Pages of one site share a process. To start one takes longer than most of what is tested here.
-  host.app.setSwitch("renderer-process-limit", "1");
   const runtime = join(folder, "runtime");
   await bundleExtensionRuntime(runtime);
   await host.app.whenReady();

@@ -49,7 +49,6 @@ let address = "";
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve).unref());
   address = `http://one.localhost:${(site.address() as AddressInfo).port}`;
-  host.app.setSwitch("renderer-process-limit", "1");
   await host.app.whenReady();
   const window: Window = host.windows.create({
     width: 800,
