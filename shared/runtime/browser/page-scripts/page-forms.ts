@@ -118,7 +118,8 @@ export function createPageForms() {
   const pathOf = (element: Element): string => {
     const { parentElement: parent, localName } = element;
     if (!parent || element === document.body) return localName;
-    const alike = [...parent.children].filter((child) => child.localName === localName);
+    // A long document has tens of thousands of others beside it.
+    const alike = [...parent.querySelectorAll(`:scope > ${CSS.escape(localName)}`)];
     return `${pathOf(parent)} > ${localName}:nth-of-type(${alike.indexOf(element) + 1})`;
   };
   /** Null when nothing leads to this element alone. */
