@@ -1,5 +1,5 @@
 import { localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
-import { catchFirstWords, forgetFirstWords } from "#shared/runtime/ground/page/first-words.ts";
+import { catchMoreWords, forgetFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
 import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
@@ -9,7 +9,7 @@ import type { StartFiles } from "./start-files.ts";
 // going to need. It only guesses: what it leaves out, the page fetches a round trip later.
 
 const lastActive = new StoredSession(safeLocalStorage).readLastActive();
-if (lastActive?.type === "user") catchFirstWords();
+if (lastActive?.type === "user") catchMoreWords();
 else forgetFirstWords();
 
 // A key that was held while the page loaded anew, such as the one that speaks, goes on to repeat here.

@@ -15,11 +15,11 @@ const restMs = 500;
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
-export function catchFirstWords() {
+export function catchFirstWords(words = "") {
   const known = document.getElementById(fieldId);
   if (known) return known.focus();
   const field = addField(fieldId);
-  field.value = safeSessionStorage.get(storageKey) ?? "";
+  field.value = words;
   field.addEventListener("input", () => safeSessionStorage.set(storageKey, field.value));
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
@@ -27,7 +27,12 @@ export function catchFirstWords() {
   field.focus();
 }
 
-/** The same for a conversation that is being made. If it fails, the words are handed back. */
+/** For a page that has just opened: what was written in the last one is still to be taken. */
+export function catchMoreWords() {
+  catchFirstWords(safeSessionStorage.get(storageKey) ?? "");
+}
+
+/** Catches what is written for a conversation that is being made. If that fails, the words are handed back. */
 export async function catchWordsFor<Made>(
   making: Promise<Made>,
   takeBack: (words: string) => void,
@@ -96,7 +101,8 @@ export type TakeWords = (take: (words: string, field?: Element) => void) => void
  * word with the field, so this waits until that is written.
  */
 export const takeFirstWords: TakeWords = (take) => {
-  if (leading) leading.then(() => take(""));
+  // A field that has come since then is for the box of a new conversation, and keeps the keyboard until that is there.
+  if (leading && !findField()) leading.then(() => findField() || take(""));
   else reserveFirstWords()(take);
 };
 

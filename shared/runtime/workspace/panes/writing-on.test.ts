@@ -14,8 +14,9 @@ beforeEach(() => {
 /** What has been typed by the time the panes of the next page open. */
 function writeEarly(words: string) {
   catchFirstWords();
-  const [field] = document.getElementsByTagName("textarea");
-  if (field) field.value = words;
+  const field = document.querySelector<HTMLTextAreaElement>("#first-words");
+  if (field) field.value += words;
+  field?.dispatchEvent(new Event("input"));
 }
 
 /** The page loads anew while the user writes in a tab, whose view is still to come. */
@@ -39,6 +40,22 @@ test("a message gets nothing of what was typed for a dialog, also while no tab s
   await vi.advanceTimersByTimeAsync(500);
   expect(take.mock.calls).toEqual([[""]]);
 });
+
+test.each([400, 500])(
+  "a conversation that is begun meanwhile gets what was typed for it in %i ms",
+  async (ms) => {
+    storeWriting(null);
+    writeEarly("secret");
+    document.querySelector("textarea")?.blur();
+    startPanes();
+    const take = vi.fn();
+    takeFirstWords(() => take("the last conversation"));
+    writeEarly("Hello");
+    await vi.advanceTimersByTimeAsync(ms);
+    takeFirstWords(take);
+    expect(take.mock.calls.map(([words]) => words)).toEqual(["Hello"]);
+  },
+);
 
 test.each([
   ["", []],
