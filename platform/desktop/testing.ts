@@ -22,6 +22,10 @@ export function startTestHost(options: Partial<HostOptions> = {}) {
     ...options,
   });
   host.app.setUserDataPath(userData);
+  // These parts of Chromium need no process of their own here, and each takes as long to start as a page.
+  host.app.setSwitch("in-process-gpu");
+  host.app.setSwitch("enable-features", "NetworkServiceInProcess2");
+  host.app.setSwitch("disable-features", "StorageServiceOutOfProcess");
   const quit = () => {
     host.app.quit();
     return ended;

@@ -4,13 +4,12 @@ import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 
 /** Makes what the Chromiums of all tests begin with. */
 export async function setup() {
-  let started: string;
-  try {
-    started = startedFolder(findBrowser());
-  } catch {
-    // Only the tests that need Chromium fail without it.
-    return;
-  }
+  // They begin in empty folders otherwise, and those that need Chromium say what is wrong with it.
+  await makeStartedFolder().catch(() => {});
+}
+
+async function makeStartedFolder() {
+  const started = startedFolder(findBrowser());
   if (existsSync(started)) return;
   const { startTestHost } = await import("#platform/desktop/testing.ts");
   const { host, userData, quit, end } = startTestHost();
