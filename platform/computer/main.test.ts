@@ -4,7 +4,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync 
 import { type AddressInfo, connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, type TestContext, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import {
@@ -19,41 +19,11 @@ import {
 } from "#shared/types/computer-line.ts";
 import { computerScript } from "../../tests/helpers/programs.ts";
 
+// Several programs start at once, which takes its time on a busy machine.
+vi.setConfig({ testTimeout: 60_000 });
+afterAll(() => vi.resetConfig());
+
 type Message = { type: string } & Record<string, unknown>;
-
-let script: string;
-let folder: string;
-let service: WebSocketServer;
-let url: string;
-const children = new Set<ChildProcess>();
-
-beforeAll(async () => {
-  script = await computerScript();
-});
-
-beforeEach(async () => {
-  folder = mkdtempSync(join(tmpdir(), "computer-"));
-  service = new WebSocketServer({ port: 0, path: computerPath });
-  await once(service, "listening");
-  url = `ws://127.0.0.1:${(service.address() as AddressInfo).port}`;
-});
-
-afterEach(() => {
-  for (const child of children) child.kill("SIGKILL");
-  for (const client of service.clients) client.terminate();
-  service.close();
-  rmSync(folder, { recursive: true, force: true });
-});
-
-function start(...args: string[]): ChildProcess {
-  const env = { ...process.env, COMPUTER_TOKEN: "secret" };
-  const child = spawn(process.execPath, [script, ...args], {
-    env,
-    stdio: ["ignore", "inherit", "inherit", "ipc"],
-  });
-  children.add(child);
-  return child;
-}
 
 /** One end of a line: what came over it, and answers to calls. */
 class Line {
@@ -94,27 +64,75 @@ class Line {
   }
 }
 
-/** Waits for the program as the service does, and welcomes it. */
-async function serviceLine(): Promise<{ line: Line; socket: WebSocket; hello: ComputerHello }> {
-  const [socket] = (await once(service, "connection")) as [WebSocket];
-  const line = new Line((message) => socket.send(JSON.stringify(message)));
-  socket.on("message", (data) => line.receive(JSON.parse(String(data))));
-  const hello = (await line.next("hello")) as unknown as ComputerHello;
-  line.send({ type: "welcome" });
-  return { line, socket, hello };
+/** A folder, a service that waits for the program, and ways to start and reach that. */
+async function begin({ expect, onTestFinished }: TestContext) {
+  const script = await computerScript();
+  const folder = mkdtempSync(join(tmpdir(), "computer-"));
+  const service = new WebSocketServer({ port: 0, path: computerPath });
+  await once(service, "listening");
+  const { port } = service.address() as AddressInfo;
+  const children = new Set<ChildProcess>();
+  onTestFinished(() => {
+    for (const child of children) child.kill("SIGKILL");
+    for (const client of service.clients) client.terminate();
+    service.close();
+    rmSync(folder, { recursive: true, force: true });
+  });
+
+  return {
+    script,
+    folder,
+    port,
+    url: `ws://127.0.0.1:${port}`,
+    children,
+    start(...args: string[]): ChildProcess {
+      const env = { ...process.env, COMPUTER_TOKEN: "secret" };
+      const child = spawn(process.execPath, [script, ...args], {
+        env,
+        stdio: ["ignore", "inherit", "inherit", "ipc"],
+      });
+      children.add(child);
+      return child;
+    },
+
+    /** Waits for the program as the service does, and welcomes it. */
+    async serviceLine(): Promise<{ line: Line; socket: WebSocket; hello: ComputerHello }> {
+      const [socket] = (await once(service, "connection")) as [WebSocket];
+      const line = new Line((message) => socket.send(JSON.stringify(message)));
+      socket.on("message", (data) => line.receive(JSON.parse(String(data))));
+      const hello = (await line.next("hello")) as unknown as ComputerHello;
+      line.send({ type: "welcome" });
+      return { line, socket, hello };
+    },
+
+    /** Connects as the desktop program does. */
+    async deviceLine(): Promise<{ line: Line; socket: Socket }> {
+      const path = join(folder, "daemon/daemon.sock");
+      await expect.poll(() => existsSync(path), { timeout: 15_000 }).toBe(true);
+      const socket = connect(path);
+      const line = new Line((message) => socket.write(`${JSON.stringify(message)}\n`));
+      readJsonLines<Message>(socket, (message) => line.receive(message));
+      return { line, socket };
+    },
+
+    /** Has a command write down which process it is. */
+    note: (name: string) => `echo $$ > ${folder}/${name}; exec sleep 60`,
+
+    /** Whether each of these commands still runs; null before it does. */
+    living: (...names: string[]) =>
+      names.map((name) => {
+        const file = join(folder, name);
+        const pid = existsSync(file) && readFileSync(file, "utf8").trim();
+        if (!pid) return null;
+        const stat = existsSync(`/proc/${pid}/stat`) && readFileSync(`/proc/${pid}/stat`, "utf8");
+        return Boolean(stat) && !String(stat).includes(") Z");
+      }),
+  };
 }
 
-/** Connects as the desktop program does. */
-async function deviceLine(): Promise<{ line: Line; socket: Socket }> {
-  const path = join(folder, "daemon/daemon.sock");
-  await expect.poll(() => existsSync(path), { timeout: 15_000 }).toBe(true);
-  const socket = connect(path);
-  const line = new Line((message) => socket.write(`${JSON.stringify(message)}\n`));
-  readJsonLines<Message>(socket, (message) => line.receive(message));
-  return { line, socket };
-}
-
-test("a computer of the agent serves its folder, and comes back when the line breaks", async () => {
+test.concurrent("a computer of the agent serves its folder, and comes back when the line breaks", async (context) => {
+  const { expect } = context;
+  const { folder, url, start, serviceLine } = await begin(context);
   start("--service", url.replace("ws", "http"), "--computer", "office", "--home", folder);
   const { line, socket, hello } = await serviceLine();
   expect(hello).toMatchObject({
@@ -136,7 +154,9 @@ test("a computer of the agent serves its folder, and comes back when the line br
   expect(await next.line.call("terminal.list")).toMatchObject({ result: [] });
 });
 
-test("a file goes to the service no faster than that passes it on", async () => {
+test.concurrent("a file goes to the service no faster than that passes it on", async (context) => {
+  const { expect } = context;
+  const { folder, url, start, serviceLine } = await begin(context);
   const content = Buffer.from(Array.from({ length: 20 * pieceBytes + 5 }, (_, at) => at % 251));
   writeFileSync(join(folder, "film"), content);
   start("--service", url, "--computer", "office", "--home", folder);
@@ -158,13 +178,14 @@ test("a file goes to the service no faster than that passes it on", async () => 
   expect(await stopped).toMatchObject({ error: expect.any(String) });
 });
 
-test("a cloud computer keeps its desktop program running, until that has died three times", async () => {
+test.concurrent("a cloud computer keeps its desktop program running, until that has died three times", async (context) => {
+  const { expect } = context;
+  const { folder, port, start, serviceLine } = await begin(context);
   const app = join(folder, "app.mjs");
   const connecting = `connect(process.env.TOVANE_HOME + "/daemon/daemon.sock").resume()`;
   // With a port for debugging, other users of the machine would reach it too.
   const isPrivate = "!process.env.ELECTRON_DEBUG_PORT";
   writeFileSync(app, `import { connect } from "node:net"; if (${isPrivate}) ${connecting}`);
-  const { port } = service.address() as AddressInfo;
   const args = ["--service", `http://127.0.0.1:${port}`, "--computer", "c", "--home", folder];
   const program = start(...args, "--app", app);
   const { line, hello } = await serviceLine();
@@ -190,9 +211,11 @@ test("a cloud computer keeps its desktop program running, until that has died th
   expect(await next()).toBe("closed");
   await expect.poll(pids).toEqual([]);
   program.kill();
-}, 30_000);
+});
 
-test("a device goes online with the credentials that it was given, until they are revoked", async () => {
+test.concurrent("a device goes online with the credentials that it was given, until they are revoked", async (context) => {
+  const { expect } = context;
+  const { folder, url, start, serviceLine, deviceLine } = await begin(context);
   const first = start("--device", "--home", folder, "--app-version", "1.2");
   const device = await deviceLine();
   expect(await device.line.call("computer.getServerLinkState")).toMatchObject({
@@ -272,7 +295,9 @@ test("a device goes online with the credentials that it was given, until they ar
   expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
 });
 
-test("a device hands calls for web pages to the program that has them, and tells the service what is open", async () => {
+test.concurrent("a device hands calls for web pages to the program that has them, and tells the service what is open", async (context) => {
+  const { expect } = context;
+  const { folder, url, start, serviceLine, deviceLine } = await begin(context);
   start("--device", "--home", folder);
   const programs: Awaited<ReturnType<typeof deviceLine>>[] = [];
   for (const tabIds of [["a"], ["b", "c"]]) {
@@ -323,7 +348,9 @@ test("a device hands calls for web pages to the program that has them, and tells
   expect(await line.next("browser-tabs")).toMatchObject(open("a"));
 });
 
-test("a computer waits with its restart for whoever looks in from elsewhere", async () => {
+test.concurrent("a computer waits with its restart for whoever looks in from elsewhere", async (context) => {
+  const { expect } = context;
+  const { folder, url, start, serviceLine } = await begin(context);
   start("--service", url.replace("ws", "http"), "--computer", "office", "--home", folder);
   const { line } = await serviceLine();
   let reason: string | null = "Somebody looks at its screen.";
@@ -334,27 +361,18 @@ test("a computer waits with its restart for whoever looks in from elsewhere", as
   expect(await ask()).toEqual({ ok: true });
 });
 
-test("a computer whose starter has ended meanwhile does not begin", async () => {
+test.concurrent("a computer whose starter has ended meanwhile does not begin", async (context) => {
+  const { expect } = context;
+  const { folder, start } = await begin(context);
   const child = start("--device", "--home", folder);
   child.disconnect();
   await once(child, "exit", { signal: AbortSignal.timeout(15_000) });
   expect([child.exitCode, existsSync(join(folder, "daemon"))]).toEqual([0, false]);
-}, 20_000);
+});
 
-/** Has a command write down which process it is. */
-const note = (name: string) => `echo $$ > ${folder}/${name}; exec sleep 60`;
-
-/** Whether each of these commands still runs; null before it does. */
-const living = (...names: string[]) =>
-  names.map((name) => {
-    const file = join(folder, name);
-    const pid = existsSync(file) && readFileSync(file, "utf8").trim();
-    if (!pid) return null;
-    const stat = existsSync(`/proc/${pid}/stat`) && readFileSync(`/proc/${pid}/stat`, "utf8");
-    return Boolean(stat) && !String(stat).includes(") Z");
-  });
-
-test("nothing of a computer outlives its starter, however that ends", async () => {
+test.concurrent("nothing of a computer outlives its starter, however that ends", async (context) => {
+  const { expect } = context;
+  const { script, folder, children, deviceLine, note, living } = await begin(context);
   const args = [script, "--device", "--home", folder];
   const program = `require("node:child_process").spawn(process.execPath, ${JSON.stringify(args)}, { stdio: ["ignore", "inherit", "inherit", "ipc"] })`;
   const starter = spawn(process.execPath, ["-e", program], { stdio: "inherit" });
@@ -373,15 +391,19 @@ test("nothing of a computer outlives its starter, however that ends", async () =
   await expect.poll(all, { timeout: 10_000 }).toEqual([false, false, false]);
 });
 
-test.runIf(process.platform === "linux")(
-  "what a command leaves behind on a computer of the agent ends with that",
-  async () => {
-    const computer = start("--service", url, "--computer", "office", "--home", folder);
-    const { line } = await serviceLine();
-    const cmd = `setsid nohup sh -c '${note("server")}' > /dev/null 2>&1 &`;
-    expect(await line.call("process.exec", { cmd })).toMatchObject({ result: { exitCode: 0 } });
-    await expect.poll(() => living("server")).toEqual([true]);
-    computer.kill("SIGKILL");
-    await expect.poll(() => living("server"), { timeout: 10_000 }).toEqual([false]);
-  },
-);
+test
+  .runIf(process.platform === "linux")
+  .concurrent(
+    "what a command leaves behind on a computer of the agent ends with that",
+    async (context) => {
+      const { expect } = context;
+      const { folder, url, start, serviceLine, note, living } = await begin(context);
+      const computer = start("--service", url, "--computer", "office", "--home", folder);
+      const { line } = await serviceLine();
+      const cmd = `setsid nohup sh -c '${note("server")}' > /dev/null 2>&1 &`;
+      expect(await line.call("process.exec", { cmd })).toMatchObject({ result: { exitCode: 0 } });
+      await expect.poll(() => living("server")).toEqual([true]);
+      computer.kill("SIGKILL");
+      await expect.poll(() => living("server"), { timeout: 10_000 }).toEqual([false]);
+    },
+  );

@@ -1,4 +1,4 @@
-import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { computerScript } from "../../../tests/helpers/programs.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -11,15 +11,15 @@ let service: TestService;
 let anna: TestUser;
 let computerId: string;
 
-beforeEach(async () => {
+beforeAll(async () => {
   // A computer is online 2 s after it was made, and its clock is the machine's.
   service = await startTestService({ computerScript: await computerScript(), timers: "manual" });
-  onTestFinished(service.close);
   service.clock.time = Date.now() + 3_600_000;
   anna = await signIn(service.url, "anna");
   computerId = (await askSpace("POST create", { type: "vorn-sandbox" })).body.computerId;
-  await expect.poll(rowInTime, patiently).toMatchObject({ provider_phase: "ready" });
+  await vi.waitFor(() => expect(rowInTime()).toMatchObject({ provider_phase: "ready" }), patiently);
 });
+afterAll(() => service.close());
 
 function askSpace(route: string, body?: object) {
   const address = route.replace(" ", ` /spaces/${anna.spaceId}/computers/`);

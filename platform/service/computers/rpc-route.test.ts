@@ -3,7 +3,7 @@ import { mkdirSync, readFileSync } from "node:fs";
 import { request } from "node:http";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { computerScript } from "../../../tests/helpers/programs.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -16,15 +16,19 @@ let anna: TestUser;
 /** The part of the computer's disk that belongs to the space. */
 let disk: string;
 
-beforeEach(async () => {
+beforeAll(async () => {
+  vi.stubEnv("SERVICE_TEST_SECRET", "secret");
   service = await startTestService({ computerScript: await computerScript() });
   anna = await signIn(service.url, "anna");
   const [{ folder }] = (await ask(service.url, "GET /dev/drive")).body;
   disk = join(dirname(dirname(folder)), "computers", "office", anna.spaceId);
   mkdirSync(disk, { recursive: true });
-  setState("online");
 });
-afterEach(() => service.close());
+beforeEach(() => setState("online"));
+afterAll(async () => {
+  vi.unstubAllEnvs();
+  await service.close();
+});
 
 function setState(connection_state: string) {
   const space_ids = JSON.stringify([anna.spaceId]);
@@ -64,8 +68,6 @@ test("a computer that is away or unknown says so", async () => {
 });
 
 test("a command runs in the computer's shell, without the service's settings and within its time", async () => {
-  process.env.SERVICE_TEST_SECRET = "secret";
-  onTestFinished(() => void delete process.env.SERVICE_TEST_SECRET);
   const run = async (cmd: string, options = {}) => {
     const { status, body } = await call("process.exec", { cmd, ...options });
     return body.result ?? status;

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { type TestContext, test } from "vitest";
 import { computerScript } from "../../../../tests/helpers/programs.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
@@ -12,7 +12,7 @@ const long = 60_000;
 const patiently = { timeout: 20_000 };
 
 /** A service that others can take the place of, and a member of a space there. */
-async function startCloud(options: TestServiceOptions = {}) {
+async function startCloud({ onTestFinished }: TestContext, options: TestServiceOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), "cloud-"));
   onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
   const all = { computerScript: await computerScript(), file: join(folder, "service.db") };
@@ -43,10 +43,11 @@ async function startCloud(options: TestServiceOptions = {}) {
   };
 }
 
-test(
+test.concurrent(
   "a cloud computer is prepared, stopped, and woken with its files, also after a restart",
-  async () => {
-    const { ask, restart, rowOf } = await startCloud();
+  async (context) => {
+    const { expect } = context;
+    const { ask, restart, rowOf } = await startCloud(context);
     const { body } = await ask("POST create", { type: "vorn-sandbox" });
     const id: string = body.computerId;
     const run = async (cmd: string) =>
@@ -87,8 +88,9 @@ test(
   long,
 );
 
-test("with its last space a cloud computer goes, and all on its disk", async () => {
-  const { ask, folder, leave, rowOf } = await startCloud();
+test.concurrent("with its last space a cloud computer goes, and all on its disk", async (context) => {
+  const { expect } = context;
+  const { ask, folder, leave, rowOf } = await startCloud(context);
   const create = async () => (await ask("POST create", { type: "vorn-sandbox" })).body.computerId;
   // One is deleted while it is still prepared.
   leave(await create());
@@ -107,9 +109,10 @@ test("with its last space a cloud computer goes, and all on its disk", async () 
   await expect.poll(disks, patiently).toEqual([]);
 });
 
-test("a computer that does not start says so", async () => {
+test.concurrent("a computer that does not start says so", async (context) => {
+  const { expect } = context;
   const computerScript = "/dev/null";
-  const { ask, clock, rowOf } = await startCloud({ computerScript, timers: "manual" });
+  const { ask, clock, rowOf } = await startCloud(context, { computerScript, timers: "manual" });
   const { computerId } = (await ask("POST create", { type: "vorn-sandbox" })).body;
   const inTime = () => {
     clock.advance(5000);

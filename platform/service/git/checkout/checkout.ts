@@ -74,7 +74,6 @@ export class Checkout {
 
   /** Merges what the last fetch has brought. */
   async merge(): Promise<PullResult> {
-    const before = await this.head();
     const wasMerging = this.operation() === "merge";
     // Git writes the name into the conflict markers as it is given.
     const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
@@ -86,7 +85,7 @@ export class Checkout {
       const { files } = await this.status();
       return { kind: "conflicts", output, conflicts: files.filter(isConflicted) };
     }
-    return { kind: (await this.head()) === before ? "up-to-date" : "merged", output };
+    return { kind: /^Already up.to.date/m.test(output) ? "up-to-date" : "merged", output };
   }
 
   /** Settles what is pushed, so that a later change of the checkout need not wait for the remote. */
@@ -248,10 +247,6 @@ export class Checkout {
   private async add(paths: readonly string[]) {
     if (paths.length === 0) return;
     await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
-  }
-
-  private async head(): Promise<string> {
-    return (await this.run(["rev-parse", "--quiet", "--verify", "HEAD"])).stdout;
   }
 
   /** Each look at the changes asks this, so it takes no process. */
