@@ -8,7 +8,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import { prefersStillness, slideEasing, slideMs } from "../../components/tokens/motion.ts";
+import { slideEasing, slideMs } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 import { AddButton, AddSlot, addButtonRoom, offeredAdditions } from "./add-button.tsx";
 import { Slot, TabSlot } from "./chips/tab-chip.tsx";
@@ -70,7 +70,7 @@ export const TabArea = observer(function TabArea() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the active chip
   useEffect(() => void reveal(), [activeTabId, tabCount]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: without an animation only they tell of a new width
-  useEffect(() => void (prefersStillness() && scroll.follow()), [scroll, list.slots]);
+  useEffect(() => scroll.follow(), [scroll, list.slots]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changes the width of the area
   useEffect(() => scroll.keepActiveInView(), [scroll, sidebarColumnVisible]);
 
