@@ -2,7 +2,7 @@
 // takes these words, as only a field has the browser's input methods, accents and corrections.
 
 import { isMacPlatform } from "../shortcuts/mac-platform.ts";
-import { commandKey } from "../shortcuts/shortcut-keys.ts";
+import { commandKey, isAgain } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
 import { textFields } from "./text-fields.ts";
 
@@ -12,6 +12,8 @@ const searchId = "first-search";
 const storageKey = "tovane:first-words";
 /** Who has stopped writing for this long has seen that the page is another. */
 const restMs = 500;
+/** The document's mark once it sees to the order of keys itself. */
+const inOrder = "data-keys-in-order";
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
@@ -22,7 +24,31 @@ export function catchFirstWords() {
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
   field.addEventListener("keydown", (event) => isPaletteKey(event) && catchFirstSearch(event));
+  if (window.tovane) putInOrder(field);
   field.focus();
+}
+
+/** The desktop program types again what came before this document, and the user goes on meanwhile. */
+function putInOrder(field: HTMLTextAreaElement) {
+  let { length } = field.value;
+  /** So many letters at the end were typed here. */
+  let newer = 0;
+  let isOlder = false;
+  field.addEventListener("keydown", (event) => {
+    const wasOlder = isOlder;
+    isOlder = isAgain(event) && !document.documentElement.hasAttribute(inOrder);
+    const caret = field.value.length - (isOlder ? newer : 0);
+    if (isOlder || wasOlder) field.setSelectionRange(caret, caret);
+  });
+  field.addEventListener("input", () => {
+    if (!isOlder) newer = Math.max(0, newer + field.value.length - length);
+    length = field.value.length;
+  });
+}
+
+/** From now on no older ones come after the user's. */
+export function noteKeysInOrder() {
+  document.documentElement.setAttribute(inOrder, "");
 }
 
 /** The same for a conversation that is being made. If it fails, the words are handed back. */
