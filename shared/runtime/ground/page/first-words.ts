@@ -1,6 +1,7 @@
 // A user who reloads the page writes on at once, before there is a message box. A field that nobody sees
 // takes these words, as only a field has the browser's input methods, accents and corrections.
 
+import { hasInteractivePanel } from "../overlay/overlay-client.ts";
 import { isMacPlatform } from "../shortcuts/mac-platform.ts";
 import { commandKey, isAgain } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
@@ -159,24 +160,33 @@ export function leadFirstWords(place: string | null, typeAgain: (text: string) =
       if (!leading) return;
       leading = null;
       clearTimeout(timer);
-      const isField =
-        place && next instanceof Element && next.matches(textFields) && next.closest(place);
       take((words) => {
+        const isField = next instanceof Element && next.matches(textFields);
+        if (!place || (next instanceof Element && !next.closest(place))) return;
         // Nobody has seen it yet, so an Enter does nothing, in a shell above all.
         const text = words.replace(/\s*\n\s*/g, " ");
         const insert = () => document.execCommand("insertText", false, text);
         if (isField) next.addEventListener("focus", insert, { once: true });
-        else if (place) typeAgain(text);
+        else typeAgain(text);
       });
       resolve();
     };
     const awaitRest = () => {
       clearTimeout(timer);
       const isComing = () => place && !document.querySelector(place)?.hasChildNodes();
-      timer = setTimeout(() => (isComing() ? awaitRest() : end()), restMs);
+      const mayEnd = () => !(hasInteractivePanel() || isComing());
+      timer = setTimeout(() => {
+        // Whoever has the keyboard by now has not got it from here.
+        if (mayEnd()) end(document.activeElement === field ? null : document.body);
+        else awaitRest();
+      }, restMs);
     };
     field.addEventListener("input", awaitRest);
-    field.addEventListener("blur", ({ relatedTarget }) => end(relatedTarget));
+    // A palette gives the keyboard back.
+    field.addEventListener(
+      "blur",
+      ({ relatedTarget }) => hasInteractivePanel() || end(relatedTarget),
+    );
     awaitRest();
   });
 }
