@@ -9,7 +9,7 @@ test("what is typed again because it came before the page stands before what the
     document.documentElement.removeAttribute("data-keys-in-order");
   });
   catchFirstWords();
-  const field = document.querySelector("textarea") as HTMLTextAreaElement;
+  const field = document.querySelector("#first-words") as HTMLTextAreaElement;
   const type = (key: string, location = 0) => {
     field.dispatchEvent(new KeyboardEvent("keydown", { key, location }));
     field.setRangeText(key, field.selectionStart, field.selectionEnd, "end");
