@@ -4,6 +4,7 @@ import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { noteKeysInOrder } from "#shared/runtime/ground/page/first-words.ts";
 import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
 import type { OverlayEvent } from "#shared/types/overlay.ts";
@@ -34,6 +35,7 @@ export const RemotePanels = observer(function RemotePanels() {
       },
     });
     if (!relay) return;
+    noteKeysInOrder();
     const stopRelay = relay.start();
     borrowedKeyboard.relay = relay;
     client.keyboard = borrowedKeyboard;

@@ -1,8 +1,9 @@
 // A user who reloads the page writes on at once, before there is a message box. A field that nobody sees
 // takes these words, as only a field has the browser's input methods, accents and corrections.
 
+import { hasInteractivePanel } from "../overlay/overlay-client.ts";
 import { isMacPlatform } from "../shortcuts/mac-platform.ts";
-import { commandKey } from "../shortcuts/shortcut-keys.ts";
+import { commandKey, isAgain } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
 import { textFields } from "./text-fields.ts";
 
@@ -12,6 +13,8 @@ const searchId = "first-search";
 const storageKey = "tovane:first-words";
 /** Who has stopped writing for this long has seen that the page is another. */
 const restMs = 500;
+/** The document's mark once it sees to the order of keys itself. */
+const inOrder = "data-keys-in-order";
 /** Its mark while an input method works on a word. */
 const composing = "data-composing";
 
@@ -24,7 +27,31 @@ export function catchFirstWords(words = "") {
   field.addEventListener("compositionstart", () => field.setAttribute(composing, ""));
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
   field.addEventListener("keydown", (event) => isPaletteKey(event) && catchFirstSearch(event));
+  if (window.tovane) putInOrder(field);
   field.focus();
+}
+
+/** The desktop program types again what came before this document, and the user goes on meanwhile. */
+function putInOrder(field: HTMLTextAreaElement) {
+  let { length } = field.value;
+  /** So many letters at the end were typed here. */
+  let newer = 0;
+  let isOlder = false;
+  field.addEventListener("keydown", (event) => {
+    const wasOlder = isOlder;
+    isOlder = isAgain(event) && !document.documentElement.hasAttribute(inOrder);
+    const caret = field.value.length - (isOlder ? newer : 0);
+    if (isOlder || wasOlder) field.setSelectionRange(caret, caret);
+  });
+  field.addEventListener("input", () => {
+    if (!isOlder) newer = Math.max(0, newer + field.value.length - length);
+    length = field.value.length;
+  });
+}
+
+/** From now on no older ones come after the user's. */
+export function noteKeysInOrder() {
+  document.documentElement.setAttribute(inOrder, "");
 }
 
 /** For a page that has just opened: what was written in the last one is still to be taken. */
@@ -142,13 +169,12 @@ export function leadFirstWords(findPlace: () => string | null, typeAgain: (text:
       leading = null;
       clearTimeout(timer);
       const place = findPlace();
-      const isField =
-        place && next instanceof Element && next.matches(textFields) && next.closest(place);
       take((words) => {
+        const isField = next instanceof Element && next.matches(textFields);
         const text = withoutCommands(words);
         const insert = () => document.execCommand("insertText", false, text);
         // Even no words at all would replace what is selected there.
-        if (!words || !place) return;
+        if (!words || !place || (next instanceof Element && !next.closest(place))) return;
         if (isField) next.addEventListener("focus", insert, { once: true });
         else typeAgain(text);
       });
@@ -159,12 +185,17 @@ export function leadFirstWords(findPlace: () => string | null, typeAgain: (text:
       timer = setTimeout(() => {
         const place = findPlace();
         const isComing = place && !document.querySelector(place)?.hasChildNodes();
-        if (isComing) awaitRest();
-        else end();
+        if (hasInteractivePanel() || isComing) awaitRest();
+        // Whoever has the keyboard by now has not got it from here.
+        else end(document.activeElement === field ? null : document.body);
       }, restMs);
     };
     field.addEventListener("input", awaitRest);
-    field.addEventListener("blur", ({ relatedTarget }) => end(relatedTarget));
+    // A palette gives the keyboard back.
+    field.addEventListener(
+      "blur",
+      ({ relatedTarget }) => hasInteractivePanel() || end(relatedTarget),
+    );
     awaitRest();
   });
 }

@@ -1,0 +1,28 @@
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test } from "vitest";
+import { catchFirstWords, noteKeysInOrder, takeFirstWords } from "./first-words.ts";
+
+test("what is typed again because it came before the page stands before what the user types there", () => {
+  window.tovane = {} as typeof window.tovane;
+  onTestFinished(() => {
+    delete window.tovane;
+    document.documentElement.removeAttribute("data-keys-in-order");
+  });
+  catchFirstWords();
+  const field = document.querySelector("#first-words") as HTMLTextAreaElement;
+  const type = (key: string, location = 0) => {
+    field.dispatchEvent(new KeyboardEvent("keydown", { key, location }));
+    field.setRangeText(key, field.selectionStart, field.selectionEnd, "end");
+    field.dispatchEvent(new Event("input"));
+  };
+  const typeAgain = (key: string) => type(key, KeyboardEvent.DOM_KEY_LOCATION_RIGHT);
+  type("c");
+  typeAgain("a");
+  type("d");
+  typeAgain("b");
+  noteKeysInOrder();
+  type("e");
+  typeAgain("f");
+  takeFirstWords((words) => expect(words).toBe("abcdef"));
+  expect.assertions(1);
+});
