@@ -266,6 +266,29 @@ function noteLoading() {
   }).observe(document, { childList: true, subtree: true });
 }
 
+journey(
+  "what is typed while the messages of a thread are being read is kept",
+  async ({ page, expect }) => {
+    await signIn(page);
+    await playThrough(page);
+    await page.evaluate(() => {
+      const { db, panes } = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
+      const engine = Reflect.get(db, "engine");
+      const { getAll } = engine;
+      engine.getAll = async (...query: unknown[]) => {
+        await new Promise((resolve) => setTimeout(resolve, 1000));
+        return getAll.apply(engine, query);
+      };
+      const { tabs, threadId } = panes.chat;
+      tabs.detachTab(tabs.getThreadTab(threadId ?? "")?.id ?? "");
+      panes.chat.open({ type: "thread", threadId: threadId ?? "" });
+    });
+    await page.keyboard.type("And then");
+    await transcript(page).getByText(/^Done/).waitFor();
+    expect(await messageBox(page).innerText()).toBe("And then");
+  },
+);
+
 threadJourney(
   "a toast leaves the message box free, wherever that goes",
   async ({ page, expect }) => {
