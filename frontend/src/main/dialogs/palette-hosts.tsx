@@ -55,12 +55,15 @@ const OpenPalette = observer(function OpenPalette() {
  * would make its pane the active one again.
  */
 function borrowKeyboard() {
+  const { chat } = runtime.panes;
+  chat.waitsForPress = false;
   const activeTab = () => runtime.panes.activePane.tabs.activeTab;
   const [place, tab] = [focusPlace(), activeTab()];
   if (place.element instanceof HTMLElement) place.element.blur();
   const tryNow = () => {
     const opened = activeTab();
-    if (!isFocusNowhere()) return;
+    // The space may have gone in the middle of a word.
+    if (!isFocusNowhere() || chat.waitsForPress) return;
     if (opened === tab) returnFocusTo(place);
     // A tab that was in view already does not take the keyboard by itself.
     else if (opened?.type === "thread") opened.content?.composer.input.requestFocusEnd();
