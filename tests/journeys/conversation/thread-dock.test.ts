@@ -275,7 +275,7 @@ journey(
       const { db, panes } = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
       const engine = Reflect.get(db, "engine");
       const { getAll } = engine;
-      engine.getAll = async (...query: unknown[]) => {
+      engine.getAll = async (...query) => {
         await new Promise((resolve) => setTimeout(resolve, 1000));
         return getAll.apply(engine, query);
       };
