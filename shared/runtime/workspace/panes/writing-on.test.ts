@@ -98,3 +98,13 @@ test("what is typed after a file was dragged here is for its editor, once that i
   });
   expect([written, field.isConnected]).toEqual(["Hello", false]);
 });
+
+test("a file that was dragged to where its editor is goes on in that", () => {
+  const tab = startPanes().tabs.openTab(fileConfig("a"));
+  if (tab.type !== "file") throw new Error("It is no file.");
+  const place = { anchor: 0, head: 0, top: 0 };
+  tab.readPlace = () => place;
+  tab.takeOverView({ place });
+  goOnIn(tab);
+  expect(document.querySelector("textarea")).toBeNull();
+});

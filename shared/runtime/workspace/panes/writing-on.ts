@@ -57,7 +57,8 @@ export function resumeWriting(
 /** The user has just dragged it here, and goes on in it. In a window that was opened for it they may have begun already. */
 export function goOnIn(tab: OpenTab) {
   beginInWork();
-  if (tab.type === "file" && tab.view.place) {
+  // An editor that is there already gets the next letter by itself.
+  if (tab.type === "file" && tab.placeToShow && !tab.readPlace) {
     catchFirstWords();
     tab.takeEarlyWords = reserveFirstWords();
   }
