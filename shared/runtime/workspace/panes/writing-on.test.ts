@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { catchFirstWords, takeFirstWords } from "../../ground/page/first-words.ts";
+import { catchFirstWords } from "../../ground/page/first-words.ts";
+import { takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { memoryStorage } from "../../testing.ts";
 import { fileConfig, startPanes } from "./testing.ts";
 import { goOnIn, storeWriting } from "./writing-on.ts";
