@@ -5,6 +5,7 @@ import {
   leaveFirstWords,
   noteKeysInOrder,
   reserveFirstWords,
+  takeFirstSearch,
 } from "./first-words.ts";
 
 test("what is typed again because it came before the page stands before what the user types there", () => {
@@ -38,4 +39,14 @@ test("who begins a conversation beside the settings, open since a reload, can wr
   leaveFirstWords();
   catchFirstWords();
   expect(field.hidden).toBe(false);
+});
+
+test("a search that was begun early gives the keyboard back, also when a tab has reserved the words by then", () => {
+  document.body.innerHTML = "";
+  catchFirstWords();
+  const field = document.activeElement;
+  field?.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true }));
+  reserveFirstWords();
+  expect(document.activeElement).not.toBe(field);
+  expect([takeFirstSearch(), document.activeElement]).toEqual(["", field]);
 });

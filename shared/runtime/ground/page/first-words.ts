@@ -8,6 +8,8 @@ import { safeSessionStorage } from "../storage/page-storage.ts";
 
 const fieldId = "first-words";
 const searchId = "first-search";
+/** Of both. */
+const fieldName = "type-ahead";
 /** Keeps the words over another reload, as of a user who waits too long for the box. */
 const storageKey = "tovane:first-words";
 /** The document's mark once it sees to the order of keys itself. */
@@ -119,7 +121,8 @@ export function takeFirstSearch(): string | null {
   const field = findField(searchId);
   if (!field) return null;
   field.remove();
-  findFirstWords()?.focus();
+  // Also if somebody has reserved its words since.
+  document.getElementsByName(fieldName)[0]?.focus();
   return field.value;
 }
 
@@ -133,6 +136,7 @@ function isPaletteKey(event: KeyboardEvent): boolean {
 function addField(id: string): HTMLTextAreaElement {
   const field = document.createElement("textarea");
   field.id = id;
+  field.name = fieldName;
   field.style.cssText = "position:fixed;opacity:0";
   field.ariaLabel = "Type ahead";
   document.body.append(field);
