@@ -72,8 +72,9 @@ export function leadFirstWords(findPlace: () => string | null, typeAgain: (text:
       }, restMs);
     };
     field.addEventListener("input", awaitRest);
-    field.addEventListener("blur", ({ relatedTarget }) => {
-      // A palette gives the keyboard back.
+    field.addEventListener("blur", async ({ relatedTarget }) => {
+      // A palette takes the keyboard just before it opens, and gives it back.
+      if (!relatedTarget) await null;
       if (!hasInteractivePanel()) end(relatedTarget as Element | null);
     });
     awaitRest();

@@ -1,5 +1,7 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { PanelSpec } from "../../../types/overlay.ts";
+import { getOverlayClient } from "../../ground/overlay/overlay-client.ts";
 import { catchFirstWords } from "../../ground/page/first-words.ts";
 import { takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { memoryStorage } from "../../testing.ts";
@@ -71,6 +73,28 @@ test.each([
   Object.assign(layer.dataset, { tabContent: "true", tabId: tabs.activeTab?.id });
   layer.appendChild(document.createElement("textarea")).focus();
   expect(insert.mock.calls.map(([, , text]) => text)).toEqual(inserted);
+});
+
+test("a palette that is opened meanwhile gets nothing of it, and the tab all once that has closed", async () => {
+  const { runtime, tabs } = reloadWhileWriting("ls");
+  const layer = document.body.appendChild(document.createElement("div"));
+  Object.assign(layer.dataset, { tabContent: "true", tabId: tabs.activeTab?.id });
+  layer.append("A page");
+  let typed = "";
+  const sendOn = ({ key }: KeyboardEvent) => {
+    typed += key;
+  };
+  runtime.shortcut.borrowedKeyboard.relay = { sendOn, drop() {}, replay() {} };
+  const field = document.activeElement as HTMLElement;
+  field.blur();
+  const panel = { id: "palette", kind: "modal" } as PanelSpec;
+  void getOverlayClient()?.openPanel(panel);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(typed).toBe("");
+  void getOverlayClient()?.closePanel(panel.id);
+  field.focus();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(typed).toBe("ls");
 });
 
 test("the message box gets the keyboard when the tab has closed that was still to come", async () => {
