@@ -2,11 +2,8 @@ import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
-import {
-  leaveFirstWords,
-  takeFirstSearch,
-  takeFirstWords,
-} from "#shared/runtime/ground/page/first-words.ts";
+import { leaveFirstWords, takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
+import { takeFirstWords } from "#shared/runtime/ground/page/take-first-words.ts";
 import { toError } from "#shared/to-error.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";

@@ -15,7 +15,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
-import { catchWordsFor } from "../../ground/page/first-words.ts";
+import { catchWordsFor } from "../../ground/page/take-first-words.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";

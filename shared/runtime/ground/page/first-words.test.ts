@@ -1,6 +1,12 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test } from "vitest";
-import { catchFirstWords, noteKeysInOrder, takeFirstWords } from "./first-words.ts";
+import {
+  catchFirstWords,
+  leaveFirstWords,
+  noteKeysInOrder,
+  reserveFirstWords,
+  takeFirstSearch,
+} from "./first-words.ts";
 
 test("what is typed again because it came before the page stands before what the user types there", () => {
   window.tovane = {} as typeof window.tovane;
@@ -23,6 +29,24 @@ test("what is typed again because it came before the page stands before what the
   noteKeysInOrder();
   type("e");
   typeAgain("f");
-  takeFirstWords((words) => expect(words).toBe("abcdef"));
+  reserveFirstWords()((words) => expect(words).toBe("abcdef"));
   expect.assertions(1);
+});
+
+test("who begins a conversation beside the settings, open since a reload, can write at once", () => {
+  catchFirstWords();
+  const field = document.querySelector("#first-words") as HTMLTextAreaElement;
+  leaveFirstWords();
+  catchFirstWords();
+  expect(field.hidden).toBe(false);
+});
+
+test("a search that was begun early gives the keyboard back, also when a tab has reserved the words by then", () => {
+  document.body.innerHTML = "";
+  catchFirstWords();
+  const field = document.activeElement;
+  field?.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true }));
+  reserveFirstWords();
+  expect(document.activeElement).not.toBe(field);
+  expect([takeFirstSearch(), document.activeElement]).toEqual(["", field]);
 });

@@ -1,6 +1,9 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { catchFirstWords, takeFirstWords } from "../../ground/page/first-words.ts";
+import type { PanelSpec } from "../../../types/overlay.ts";
+import { getOverlayClient } from "../../ground/overlay/overlay-client.ts";
+import { catchFirstWords } from "../../ground/page/first-words.ts";
+import { takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { memoryStorage } from "../../testing.ts";
 import { fileConfig, startPanes } from "./testing.ts";
 import { goOnIn, storeWriting } from "./writing-on.ts";
@@ -72,6 +75,28 @@ test.each([
   expect(insert.mock.calls.map(([, , text]) => text)).toEqual(inserted);
 });
 
+test("a palette that is opened meanwhile gets nothing of it, and the tab all once that has closed", async () => {
+  const { runtime, tabs } = reloadWhileWriting("ls");
+  const layer = document.body.appendChild(document.createElement("div"));
+  Object.assign(layer.dataset, { tabContent: "true", tabId: tabs.activeTab?.id });
+  layer.append("A page");
+  let typed = "";
+  const sendOn = ({ key }: KeyboardEvent) => {
+    typed += key;
+  };
+  runtime.shortcut.borrowedKeyboard.relay = { sendOn, drop() {}, replay() {} };
+  const field = document.activeElement as HTMLElement;
+  field.blur();
+  const panel = { id: "palette", kind: "modal" } as PanelSpec;
+  void getOverlayClient()?.openPanel(panel);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(typed).toBe("");
+  void getOverlayClient()?.closePanel(panel.id);
+  field.focus();
+  await vi.advanceTimersByTimeAsync(500);
+  expect(typed).toBe("ls");
+});
+
 test("the message box gets the keyboard when the tab has closed that was still to come", async () => {
   const { panes, tabs } = reloadWhileWriting("ls");
   expect(panes.activePane).toBe(panes.work);
@@ -97,4 +122,14 @@ test("what is typed after a file was dragged here is for its editor, once that i
     written = words;
   });
   expect([written, field.isConnected]).toEqual(["Hello", false]);
+});
+
+test("a file that was dragged to where its editor is goes on in that", () => {
+  const tab = startPanes().tabs.openTab(fileConfig("a"));
+  if (tab.type !== "file") throw new Error("It is no file.");
+  const place = { anchor: 0, head: 0, top: 0 };
+  tab.readPlace = () => place;
+  tab.takeOverView({ place });
+  goOnIn(tab);
+  expect(document.querySelector("textarea")).toBeNull();
 });

@@ -1,12 +1,8 @@
 // Who writes outside of a message while the page loads anew goes on there: the message box gets neither the keyboard nor a word.
 
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
-import {
-  catchFirstWords,
-  leadFirstWords,
-  reserveFirstWords,
-  takeFirstWords,
-} from "../../ground/page/first-words.ts";
+import { catchFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
+import { leadFirstWords, takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { beginInWork } from "../../ground/page/writing-place.ts";
 import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
@@ -57,7 +53,8 @@ export function resumeWriting(
 /** The user has just dragged it here, and goes on in it. In a window that was opened for it they may have begun already. */
 export function goOnIn(tab: OpenTab) {
   beginInWork();
-  if (tab.type === "file" && tab.view.place) {
+  // An editor that is there already gets the next letter by itself.
+  if (tab.type === "file" && tab.placeToShow && !tab.readPlace) {
     catchFirstWords();
     tab.takeEarlyWords = reserveFirstWords();
   }

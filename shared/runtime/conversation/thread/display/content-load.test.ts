@@ -35,16 +35,22 @@ test.each([
   ["has_messages", true],
   ["unknown", false],
 ] as const)(
-  "while a thread shows nothing yet and is known as %s, its composer is there: %s",
+  "until the messages of a thread that is known as %s have come, its composer is there: %s",
   (state, isReady) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
     const syncStatus = { connected: true, connecting: false, hasSynced: true, downloading: false };
     const list = { contentState: () => state } as never;
     const { contentLoad } = new Thread(
       () => "thread",
       testRuntime({ syncStatus, thread: { list } }),
     ).display;
-    expect(contentLoad).toMatchObject({ bodyView: "blank", composerVisible: false });
-    expect(contentLoad.composerReady).toBe(isReady);
+    onTestFinished(contentLoad.setup());
+    for (const bodyView of ["blank", "loading"]) {
+      expect(contentLoad).toMatchObject({ bodyView, composerVisible: false });
+      expect(contentLoad.composerReady).toBe(isReady);
+      vi.advanceTimersByTime(3000);
+    }
   },
 );
 

@@ -104,11 +104,11 @@ export class ThreadContentLoad {
   }
 
   /**
-   * The composer is drawn before the messages that it stands below, unseen, and takes what is typed while they are
-   * read. Where there may be none, it would have to move once that is known.
+   * The composer is drawn before the messages that it stands below, unseen, and takes what is typed until they are
+   * there, however long that takes. Where there may be none, it would have to move once that is known.
    */
   @computed get composerReady(): boolean {
-    if (this.bodyView !== "blank") return this.composerVisible;
+    if (this.composerVisible) return true;
     return this.thread !== null && this.factsOf(this.thread).hasHistory;
   }
 
