@@ -9,6 +9,8 @@ import type { GitOptions } from "./run-git.ts";
 /** What a conflict ends with: a version, or the file as it stands. */
 export type Solution = Side | "file";
 
+export type Conflict = Required<Pick<ChangedFile, "path" | "versions">>;
+
 /** Answers whatever git says; its `exitCode` tells of a failure. */
 type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
 
@@ -55,16 +57,9 @@ export class Conflicts {
    * @param changes all that differs from the last commit.
    */
   async solved(changes: readonly ChangedFile[]): Promise<ChangedFile[]> {
-    const { stdout } = await this.run(["ls-files", "--resolve-undo", "-z"]);
-    const found = new Map<string, Record<string, FileVersion>>();
-    for (const entry of stdout.split("\0")) {
-      const [, mode = "", id = "", stage = "", path] =
-        entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
-      if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
-    }
     const indexed = new Map(changes.map(({ path, indexedId }) => [path, indexedId ?? null]));
-    return [...found].map(([path, stages]) => {
-      const versions = { ours: stages[2] ?? null, theirs: stages[3] ?? null };
+    return [...(await this.list("--resolve-undo"))].map(([path, stages]) => {
+      const versions = versionsIn(stages);
       const idOf = (side: Side) => versions[side]?.id ?? null;
       const id = indexed.has(path) ? indexed.get(path) : idOf("ours");
       return {
@@ -78,9 +73,16 @@ export class Conflicts {
     });
   }
 
+  /** Null where there is none. */
+  async find(path: string, { alsoSolved }: { alsoSolved: boolean }): Promise<Conflict | null> {
+    const kinds = alsoSolved ? ["--unmerged", "--resolve-undo"] : ["--unmerged"];
+    const stages = (await this.list(...kinds)).get(path);
+    return stages ? { path, versions: versionsIn(stages) } : null;
+  }
+
   /** Null where that side has deleted the file. */
-  async version({ versions }: ChangedFile, side: Side): Promise<Buffer | null> {
-    const id = versions?.[side]?.id;
+  async version({ versions }: Conflict, side: Side): Promise<Buffer | null> {
+    const id = versions[side]?.id;
     if (!id) return null;
     const size = Number((await this.run(["cat-file", "-s", id])).stdout);
     if (size > largestShownBytes) throw new Refusal(413, "This file is too large to show.");
@@ -92,8 +94,8 @@ export class Conflicts {
   }
 
   /** Puts a version into the file and the index. */
-  async choose({ path, versions }: ChangedFile, side: Side): Promise<ProcessResult> {
-    const version = versions?.[side];
+  async choose({ path, versions }: Conflict, side: Side): Promise<ProcessResult> {
+    const version = versions[side];
     if (!version) {
       return this.run(["rm", "--quiet", "--force", "--ignore-unmatch", "--", path]);
     }
@@ -103,18 +105,36 @@ export class Conflicts {
     return this.restore([path]);
   }
 
+  /** Git would keep each that was changed since it was solved, and with it the merge. */
+  async restoreSolved(): Promise<void> {
+    const solved = await this.list("--resolve-undo");
+    if (solved.size > 0) await this.restore([...solved.keys()]);
+  }
+
   /** Makes the files what the index has. It then knows them, without which git would not end a merge. */
-  restore(paths: readonly string[]): Promise<ProcessResult> {
+  private restore(paths: readonly string[]): Promise<ProcessResult> {
     const input = paths.join("\0");
     return this.run(["checkout-index", "--force", "--index", "-z", "--stdin"], { input });
   }
 
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
-  async isEdited({ path, versions }: ChangedFile): Promise<boolean> {
+  async isEdited({ path, versions }: Conflict): Promise<boolean> {
     if (!entryAt(join(this.folder, path))) return false;
     const now = await this.idOf(path);
-    if (now === versions?.ours?.id || now === versions?.theirs?.id) return false;
+    if (now === versions.ours?.id || now === versions.theirs?.id) return false;
     return now !== (await this.leftByMerge(path));
+  }
+
+  /** The versions of such files by their paths, numbered as in `codeOfStages`. */
+  private async list(...kinds: string[]): Promise<Map<string, Record<string, FileVersion>>> {
+    const { stdout } = await this.run(["ls-files", ...kinds, "-z"]);
+    const found = new Map<string, Record<string, FileVersion>>();
+    for (const entry of stdout.split("\0")) {
+      const [, mode = "", id = "", stage = "", path] =
+        entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
+      if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
+    }
+    return found;
   }
 
   /** Such a line also underlines a heading. */
@@ -139,6 +159,10 @@ export class Conflicts {
     const { exitCode, stdout } = await this.run(args);
     return exitCode === 0 ? stdout.trim() : "";
   }
+}
+
+function versionsIn(stages: Record<string, FileVersion>): Record<Side, FileVersion | null> {
+  return { ours: stages[2] ?? null, theirs: stages[3] ?? null };
 }
 
 /** The lines of a file that begin or end a conflict, and those that part its sides. */
