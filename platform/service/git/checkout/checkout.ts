@@ -53,9 +53,7 @@ export class Checkout {
 
   async status(): Promise<CheckoutStatus> {
     const status = await this.changes();
-    for (const file of status.files.filter(isUnmerged)) {
-      file.conflictMarkerCount = await this.conflicts.countLeft(file);
-    }
+    await this.conflicts.countLeft(status.files.filter(isUnmerged));
     if (status.branch) status.distance ??= await this.distanceWithoutBase(status);
     return status;
   }

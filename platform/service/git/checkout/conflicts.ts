@@ -18,6 +18,9 @@ const submoduleMode = "160000";
 
 const largestShownBytes = 20_000_000;
 
+/** Each question takes a process, and no system takes a command of any length. */
+const askedAtOnce = 500;
+
 /** By the versions that there are: of the common base, ours and theirs. */
 const codeOfStages: Record<string, string> = {
   "123": "UU",
@@ -36,8 +39,25 @@ export class Conflicts {
     private readonly run: RunGit,
   ) {}
 
-  /** How much of a conflict is left. Without markers it counts as one until somebody has chosen or changed the file. */
-  async countLeft({ path, status, versions }: ChangedFile): Promise<number> {
+  /**
+   * Notes how much is left of each conflict. Without markers it counts as one until somebody has chosen or changed
+   * the file.
+   */
+  async countLeft(files: readonly ChangedFile[]): Promise<void> {
+    const unmarked: ChangedFile[] = [];
+    for (const file of files) {
+      const count = await this.countInText(file);
+      file.conflictMarkerCount = count ?? 0;
+      if (count === null) unmarked.push(file);
+    }
+    while (unmarked.length > 0) {
+      const untouched = await this.untouched(unmarked.splice(0, askedAtOnce));
+      for (const file of untouched) file.conflictMarkerCount = 1;
+    }
+  }
+
+  /** Null for a file without markers that both sides have changed. */
+  private async countInText({ path, status, versions }: ChangedFile): Promise<number | null> {
     // Gone from both sides.
     if (status === "DD") return 0;
     const isChangedByBoth = status === "UU" || status === "AA";
@@ -45,10 +65,19 @@ export class Conflicts {
     const { edges, middles } = await countMarkers(join(this.folder, path));
     if (edges > 0) return edges;
     if (middles > 0 && !(await this.haveMiddles(versions))) return middles;
+    return null;
+  }
+
+  private async untouched(files: readonly ChangedFile[]): Promise<ChangedFile[]> {
+    const oursOf = ({ versions }: ChangedFile) => versions?.ours?.id;
     // Of a picture git leaves ours in place. A text that was merged had markers, and may end as ours.
-    const ours = versions?.ours?.id;
-    const isUntouched = (await this.idOf(path)) === ours && (await this.leftByMerge(path)) === ours;
-    return isUntouched ? 1 : 0;
+    const left = await this.leftByMerge(files.map(({ path }) => path));
+    const pictures = files.filter(
+      (file) => left.get(file.path) === oursOf(file) && entryAt(join(this.folder, file.path)),
+    );
+    const ids = await this.idsOf(pictures.map(({ path }) => path));
+    // What can't be read is not solved.
+    return pictures.filter((file, index) => !ids[index] || ids[index] === oursOf(file));
   }
 
   /**
@@ -120,9 +149,9 @@ export class Conflicts {
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
   async isEdited({ path, versions }: Conflict): Promise<boolean> {
     if (!entryAt(join(this.folder, path))) return false;
-    const now = await this.idOf(path);
+    const [now = ""] = await this.idsOf([path]);
     if (now === versions.ours?.id || now === versions.theirs?.id) return false;
-    return now !== (await this.leftByMerge(path));
+    return now !== (await this.leftByMerge([path])).get(path);
   }
 
   /** The versions of such files by their paths, numbered as in `codeOfStages`. */
@@ -146,18 +175,18 @@ export class Conflicts {
     return false;
   }
 
-  /** The file as the merge has written it. */
-  private async leftByMerge(path: string): Promise<string> {
-    return this.textOf(["rev-parse", "--quiet", "--verify", `AUTO_MERGE:${path}`]);
+  /** Git's ids of files as the merge has written them, by their paths. */
+  private async leftByMerge(paths: readonly string[]): Promise<Map<string, string>> {
+    if (paths.length === 0) return new Map();
+    const { stdout } = await this.run(["ls-tree", "-z", "AUTO_MERGE", "--", ...paths]);
+    const entries = stdout.matchAll(/\w+ \w+ (\w+)\t([^\0]+)\0/g);
+    return new Map([...entries].map(([, id = "", path = ""]) => [path, id]));
   }
 
-  private idOf(path: string): Promise<string> {
-    return this.textOf(["hash-object", "--", path]);
-  }
-
-  private async textOf(args: string[]): Promise<string> {
-    const { exitCode, stdout } = await this.run(args);
-    return exitCode === 0 ? stdout.trim() : "";
+  /** Those of files as they are now. */
+  private async idsOf(paths: readonly string[]): Promise<string[]> {
+    if (paths.length === 0) return [];
+    return (await this.run(["hash-object", "--", ...paths])).stdout.split("\n");
   }
 }
 
