@@ -209,14 +209,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const users = new Users(database, clock);
   const vault = new Vault(database, dataFolder);
   const checkouts = new Checkouts({ ...basis, containers, rows, users, vault });
-  const clones = new Clones({ ...basis, checkouts, containers, rows, staged, vault });
+  const codeHost = new CodeHost(dataFolder, staged);
+  const clones = new Clones({ ...basis, checkouts, codeHost, containers, rows, staged, vault });
   const cloudComputers = new CloudComputers({
     ...basis,
     computerLifecycle,
     computers,
     hostedComputers,
   });
-  const codeHost = new CodeHost(dataFolder, staged);
   const folderNews = new FolderNews(connectedComputers, broadcasts, clock);
   const deviceFolders = new DeviceFolders(rows, connectedComputers, folderNews);
   const deviceTrash = new DeviceTrash(database, deviceFolders, connectedComputers, clock);

@@ -11,7 +11,7 @@ import {
   type Side,
   statusArgs,
 } from "./checkout-status.ts";
-import { Conflicts, type Solution } from "./conflicts.ts";
+import { type Conflict, Conflicts, type Solution } from "./conflicts.ts";
 import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
 
 export interface Author {
@@ -51,18 +51,9 @@ export class Checkout {
     this.conflicts = new Conflicts(folder, (args, options) => this.run(args, options));
   }
 
-  /** The conflicts stand first among the files, also those that are solved. */
   async status(): Promise<CheckoutStatus> {
-    const { stdout } = await this.git(statusArgs);
-    const operation = this.operation();
-    const status = parseStatus(stdout, operation);
-    const open = status.files.filter(isConflicted);
-    for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
-    if (operation === "rebase") open.forEach(swapSides);
-    const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
-    const listed = new Set([...open, ...solved].map(({ path }) => path));
-    const rest = status.files.filter(({ path }) => !listed.has(path));
-    status.files = [...open, ...solved, ...rest];
+    const status = await this.changes();
+    await this.conflicts.countLeft(status.files.filter(isUnmerged));
     if (status.branch) status.distance ??= await this.distanceWithoutBase(status);
     return status;
   }
@@ -105,14 +96,14 @@ export class Checkout {
 
   /** A colleague may have pushed a branch of the same name. */
   async followRemoteBranch(): Promise<void> {
-    const { branch, upstream } = await this.status();
+    const { branch, upstream } = await this.changes();
     const remote = branch && !upstream && (await this.mainRemote());
     if (remote) await this.git(["branch", `--set-upstream-to=${remote}/${branch}`]);
   }
 
   /** Exactly the files with these paths, or all that have changed, whatever the index holds. */
   async commit(message: string, wanted?: readonly string[]): Promise<void> {
-    const { files, operation } = await this.status();
+    const { files, operation } = await this.changes();
     const changed = new Map(files.map((file) => [file.path, file]));
     const chosen = new Set(wanted ?? changed.keys());
     const paths = new Set<string>();
@@ -189,11 +180,11 @@ export class Checkout {
     solution: Solution,
     { replacesEdits = false } = {},
   ): Promise<"solved" | "edited"> {
-    const file = await this.conflictAt(path);
+    const conflict = await this.conflictAt(path);
     if (solution === "file") await this.add([path]);
     else {
-      if (!replacesEdits && (await this.conflicts.isEdited(file))) return "edited";
-      expectSuccess(await this.conflicts.choose(file, solution));
+      if (!replacesEdits && (await this.conflicts.isEdited(conflict))) return "edited";
+      expectSuccess(await this.conflicts.choose(conflict, solution));
     }
     return "solved";
   }
@@ -205,16 +196,10 @@ export class Checkout {
 
   /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
   async abortMerge(): Promise<void> {
-    const { files, operation } = await this.status();
+    const operation = this.operation() ?? "merge";
     if (operation === "rebase") return this.abortRebase();
-    if (operation && operation !== "merge") {
-      await this.git([operation, "--abort"]);
-      return;
-    }
-    const solved = files.filter((file) => isConflicted(file) && !isUnmerged(file));
-    // Git would keep each that was changed since it was solved, and with it the merge.
-    await this.conflicts.restore(solved.map(({ path }) => path));
-    await this.git(["merge", "--abort"]);
+    if (operation === "merge") await this.conflicts.restoreSolved();
+    await this.git([operation, "--abort"]);
   }
 
   /** Git takes all changes along that are in no commit, also those beside the rebase. So they stay as a stash. */
@@ -244,6 +229,19 @@ export class Checkout {
     await this.git(args);
   }
 
+  /** The conflicts stand first among the files, also those that are solved. How much of them is left is not counted. */
+  private async changes(): Promise<CheckoutStatus> {
+    const { stdout } = await this.git(statusArgs);
+    const operation = this.operation();
+    const status = parseStatus(stdout, operation);
+    const open = status.files.filter(isConflicted);
+    const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
+    const listed = new Set([...open, ...solved].map(({ path }) => path));
+    const rest = status.files.filter(({ path }) => !listed.has(path));
+    status.files = [...open, ...solved, ...rest];
+    return status;
+  }
+
   private async add(paths: readonly string[]) {
     if (paths.length === 0) return;
     await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
@@ -267,11 +265,14 @@ export class Checkout {
     );
   }
 
-  private async conflictAt(path: string): Promise<ChangedFile> {
-    const { files } = await this.status();
-    const file = files.find((one) => one.path === path && isConflicted(one));
-    if (!file) throw new Refusal(409, `There is no conflict in ${path}.`);
-    return file;
+  private async conflictAt(path: string): Promise<Conflict> {
+    const operation = this.operation();
+    const conflict = await this.conflicts.find(path, { alsoSolved: operation === "merge" });
+    if (!conflict) throw new Refusal(409, `There is no conflict in ${path}.`);
+    if (operation !== "rebase") return conflict;
+    // It puts one's own commits on those of others, so git calls the others "ours".
+    const { ours, theirs } = conflict.versions;
+    return { path, versions: { ours: theirs, theirs: ours } };
   }
 
   /** Where a new branch goes. */
@@ -311,12 +312,6 @@ export class Checkout {
 /** Also once it is solved, until the merge ends. */
 function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
   return conflictMarkerCount !== undefined;
-}
-
-/** A rebase puts one's own commits on those of others, so git calls the others "ours". */
-function swapSides(file: ChangedFile) {
-  const { ours = null, theirs = null } = file.versions ?? {};
-  file.versions = { ours: theirs, theirs: ours };
 }
 
 /** Git holds both versions, and commits neither. */

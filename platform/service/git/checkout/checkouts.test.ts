@@ -276,12 +276,12 @@ test("a stash that does not apply leaves conflicts, and nothing to give up", asy
 
 test("a conflict without markers is one until somebody has chosen a side, and may choose again", async () => {
   const picture = (text: string) => `\x89PNG\0${text}`;
-  const base = { "p.png": picture("old"), "kept.txt": "1\n", "gone.txt": "1\n", "new.txt": "1\n" };
-  edit(colleague, base);
+  const pictures = (text: string) => ({ "my é.png": picture(text), "p.png": picture(text) });
+  edit(colleague, { ...pictures("old"), "kept.txt": "1\n", "gone.txt": "1\n", "new.txt": "1\n" });
   git(checkout, "pull", "-q");
   rmSync(join(colleague, "gone.txt"));
-  edit(colleague, { "p.png": picture("theirs"), "kept.txt": "theirs\n", "new.txt": "2\n" });
-  edit(checkout, { "p.png": picture("ours"), "gone.txt": "ours\n" });
+  edit(colleague, { ...pictures("theirs"), "kept.txt": "theirs\n", "new.txt": "2\n" });
+  edit(checkout, { ...pictures("ours"), "gone.txt": "ours\n" });
   rmSync(join(checkout, "kept.txt"));
   await call("POST commit", { message: "Ours" });
   expect((await call("POST pull")).body).toMatchObject({ kind: "conflicts" });
@@ -293,7 +293,8 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
     );
   };
   const merged = "new.txt M merged";
-  expect(await conflicts()).toEqual(["gone.txt UD 1", "kept.txt DU 1", "p.png UU 1", merged]);
+  const open = ["gone.txt UD 1", "kept.txt DU 1", "my é.png UU 1", "p.png UU 1"];
+  expect(await conflicts()).toEqual([...open, merged]);
   expect(JSON.parse(String(row()?.uncommitted_files)).at(-1)).toMatchObject({ m: true });
   expect((await call("POST commit-merge")).status).toBe(409);
 
@@ -304,6 +305,9 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   };
   const solve = async (path: string, solution: string, replacesEdits?: boolean) =>
     (await call("POST solve", { path, solution, replacesEdits })).body.kind;
+  edit(checkout, { "my é.png": picture("painted") });
+  const painted = "my é.png UU 0";
+  expect(await conflicts()).toEqual([...open.with(2, painted), merged]);
   expect(await version("p.png", "theirs")).toBe(picture("theirs"));
   expect(await version("gone.txt", "theirs")).toBe(null);
   for (const [path, solution] of [
@@ -315,17 +319,19 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   ] as const) {
     expect([path, await solve(path, solution)]).toEqual([path, "solved"]);
   }
-  expect(await conflicts()).toEqual(["gone.txt UD 0", "kept.txt DU 0", "p.png UU 0", merged]);
+  const solved = ["gone.txt UD 0", "kept.txt DU 0", "p.png UU 0"];
+  expect(await conflicts()).toEqual([painted, ...solved, merged]);
   expect(await version("p.png", "ours")).toBe(picture("ours"));
   const { files } = (await status()).body as { files: { chosenSide?: string }[] };
-  expect(files.map(({ chosenSide }) => chosenSide)).toEqual(["ours", "ours", "theirs", undefined]);
+  const sides = [undefined, "ours", "ours", "theirs", undefined];
+  expect(files.map(({ chosenSide }) => chosenSide)).toEqual(sides);
 
   edit(checkout, { "p.png": picture("painted") });
   expect(await solve("p.png", "theirs")).toBe("edited");
   expect(await solve("p.png", "theirs", true)).toBe("solved");
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(git(checkout, "show", "--format=%s", "--name-status", "-m", "--first-parent")).toMatch(
-    /^Merge .*\n\nM\tnew.txt\nM\tp.png\n$/,
+    /^Merge .*\n\nM\t"my .*"\nM\tnew.txt\nM\tp.png\n$/,
   );
   expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("ours\n");
 });

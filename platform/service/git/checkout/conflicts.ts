@@ -9,12 +9,17 @@ import type { GitOptions } from "./run-git.ts";
 /** What a conflict ends with: a version, or the file as it stands. */
 export type Solution = Side | "file";
 
+export type Conflict = Required<Pick<ChangedFile, "path" | "versions">>;
+
 /** Answers whatever git says; its `exitCode` tells of a failure. */
 type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
 
 const submoduleMode = "160000";
 
 const largestShownBytes = 20_000_000;
+
+/** Each question takes a process, and no system takes a command of any length. */
+const askedAtOnce = 500;
 
 /** By the versions that there are: of the common base, ours and theirs. */
 const codeOfStages: Record<string, string> = {
@@ -34,8 +39,25 @@ export class Conflicts {
     private readonly run: RunGit,
   ) {}
 
-  /** How much of a conflict is left. Without markers it counts as one until somebody has chosen or changed the file. */
-  async countLeft({ path, status, versions }: ChangedFile): Promise<number> {
+  /**
+   * Notes how much is left of each conflict. Without markers it counts as one until somebody has chosen or changed
+   * the file.
+   */
+  async countLeft(files: readonly ChangedFile[]): Promise<void> {
+    const unmarked: ChangedFile[] = [];
+    for (const file of files) {
+      const count = await this.countInText(file);
+      file.conflictMarkerCount = count ?? 0;
+      if (count === null) unmarked.push(file);
+    }
+    while (unmarked.length > 0) {
+      const untouched = await this.untouched(unmarked.splice(0, askedAtOnce));
+      for (const file of untouched) file.conflictMarkerCount = 1;
+    }
+  }
+
+  /** Null for a file without markers that both sides have changed. */
+  private async countInText({ path, status, versions }: ChangedFile): Promise<number | null> {
     // Gone from both sides.
     if (status === "DD") return 0;
     const isChangedByBoth = status === "UU" || status === "AA";
@@ -43,10 +65,19 @@ export class Conflicts {
     const { edges, middles } = await countMarkers(join(this.folder, path));
     if (edges > 0) return edges;
     if (middles > 0 && !(await this.haveMiddles(versions))) return middles;
+    return null;
+  }
+
+  private async untouched(files: readonly ChangedFile[]): Promise<ChangedFile[]> {
+    const oursOf = ({ versions }: ChangedFile) => versions?.ours?.id;
     // Of a picture git leaves ours in place. A text that was merged had markers, and may end as ours.
-    const ours = versions?.ours?.id;
-    const isUntouched = (await this.idOf(path)) === ours && (await this.leftByMerge(path)) === ours;
-    return isUntouched ? 1 : 0;
+    const left = await this.leftByMerge(files.map(({ path }) => path));
+    const pictures = files.filter(
+      (file) => left.get(file.path) === oursOf(file) && entryAt(join(this.folder, file.path)),
+    );
+    const ids = await this.idsOf(pictures.map(({ path }) => path));
+    // What can't be read is not solved.
+    return pictures.filter((file, index) => !ids[index] || ids[index] === oursOf(file));
   }
 
   /**
@@ -55,16 +86,9 @@ export class Conflicts {
    * @param changes all that differs from the last commit.
    */
   async solved(changes: readonly ChangedFile[]): Promise<ChangedFile[]> {
-    const { stdout } = await this.run(["ls-files", "--resolve-undo", "-z"]);
-    const found = new Map<string, Record<string, FileVersion>>();
-    for (const entry of stdout.split("\0")) {
-      const [, mode = "", id = "", stage = "", path] =
-        entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
-      if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
-    }
     const indexed = new Map(changes.map(({ path, indexedId }) => [path, indexedId ?? null]));
-    return [...found].map(([path, stages]) => {
-      const versions = { ours: stages[2] ?? null, theirs: stages[3] ?? null };
+    return [...(await this.list("--resolve-undo"))].map(([path, stages]) => {
+      const versions = versionsIn(stages);
       const idOf = (side: Side) => versions[side]?.id ?? null;
       const id = indexed.has(path) ? indexed.get(path) : idOf("ours");
       return {
@@ -78,9 +102,16 @@ export class Conflicts {
     });
   }
 
+  /** Null where there is none. */
+  async find(path: string, { alsoSolved }: { alsoSolved: boolean }): Promise<Conflict | null> {
+    const kinds = alsoSolved ? ["--unmerged", "--resolve-undo"] : ["--unmerged"];
+    const stages = (await this.list(...kinds)).get(path);
+    return stages ? { path, versions: versionsIn(stages) } : null;
+  }
+
   /** Null where that side has deleted the file. */
-  async version({ versions }: ChangedFile, side: Side): Promise<Buffer | null> {
-    const id = versions?.[side]?.id;
+  async version({ versions }: Conflict, side: Side): Promise<Buffer | null> {
+    const id = versions[side]?.id;
     if (!id) return null;
     const size = Number((await this.run(["cat-file", "-s", id])).stdout);
     if (size > largestShownBytes) throw new Refusal(413, "This file is too large to show.");
@@ -92,8 +123,8 @@ export class Conflicts {
   }
 
   /** Puts a version into the file and the index. */
-  async choose({ path, versions }: ChangedFile, side: Side): Promise<ProcessResult> {
-    const version = versions?.[side];
+  async choose({ path, versions }: Conflict, side: Side): Promise<ProcessResult> {
+    const version = versions[side];
     if (!version) {
       return this.run(["rm", "--quiet", "--force", "--ignore-unmatch", "--", path]);
     }
@@ -103,18 +134,36 @@ export class Conflicts {
     return this.restore([path]);
   }
 
+  /** Git would keep each that was changed since it was solved, and with it the merge. */
+  async restoreSolved(): Promise<void> {
+    const solved = await this.list("--resolve-undo");
+    if (solved.size > 0) await this.restore([...solved.keys()]);
+  }
+
   /** Makes the files what the index has. It then knows them, without which git would not end a merge. */
-  restore(paths: readonly string[]): Promise<ProcessResult> {
+  private restore(paths: readonly string[]): Promise<ProcessResult> {
     const input = paths.join("\0");
     return this.run(["checkout-index", "--force", "--index", "-z", "--stdin"], { input });
   }
 
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
-  async isEdited({ path, versions }: ChangedFile): Promise<boolean> {
+  async isEdited({ path, versions }: Conflict): Promise<boolean> {
     if (!entryAt(join(this.folder, path))) return false;
-    const now = await this.idOf(path);
-    if (now === versions?.ours?.id || now === versions?.theirs?.id) return false;
-    return now !== (await this.leftByMerge(path));
+    const [now = ""] = await this.idsOf([path]);
+    if (now === versions.ours?.id || now === versions.theirs?.id) return false;
+    return now !== (await this.leftByMerge([path])).get(path);
+  }
+
+  /** The versions of such files by their paths, numbered as in `codeOfStages`. */
+  private async list(...kinds: string[]): Promise<Map<string, Record<string, FileVersion>>> {
+    const { stdout } = await this.run(["ls-files", ...kinds, "-z"]);
+    const found = new Map<string, Record<string, FileVersion>>();
+    for (const entry of stdout.split("\0")) {
+      const [, mode = "", id = "", stage = "", path] =
+        entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
+      if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
+    }
+    return found;
   }
 
   /** Such a line also underlines a heading. */
@@ -126,19 +175,23 @@ export class Conflicts {
     return false;
   }
 
-  /** The file as the merge has written it. */
-  private async leftByMerge(path: string): Promise<string> {
-    return this.textOf(["rev-parse", "--quiet", "--verify", `AUTO_MERGE:${path}`]);
+  /** Git's ids of files as the merge has written them, by their paths. */
+  private async leftByMerge(paths: readonly string[]): Promise<Map<string, string>> {
+    if (paths.length === 0) return new Map();
+    const { stdout } = await this.run(["ls-tree", "-z", "AUTO_MERGE", "--", ...paths]);
+    const entries = stdout.matchAll(/\w+ \w+ (\w+)\t([^\0]+)\0/g);
+    return new Map([...entries].map(([, id = "", path = ""]) => [path, id]));
   }
 
-  private idOf(path: string): Promise<string> {
-    return this.textOf(["hash-object", "--", path]);
+  /** Those of files as they are now. */
+  private async idsOf(paths: readonly string[]): Promise<string[]> {
+    if (paths.length === 0) return [];
+    return (await this.run(["hash-object", "--", ...paths])).stdout.split("\n");
   }
+}
 
-  private async textOf(args: string[]): Promise<string> {
-    const { exitCode, stdout } = await this.run(args);
-    return exitCode === 0 ? stdout.trim() : "";
-  }
+function versionsIn(stages: Record<string, FileVersion>): Record<Side, FileVersion | null> {
+  return { ours: stages[2] ?? null, theirs: stages[3] ?? null };
 }
 
 /** The lines of a file that begin or end a conflict, and those that part its sides. */

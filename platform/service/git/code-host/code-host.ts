@@ -13,13 +13,14 @@ const apps = "apps";
 export interface HostedRepository {
   /** With its owner, as in "acme/website". */
   name: string;
+  folder: string;
   /** Anybody may read it. */
   isPublic: boolean;
   /** What is pushed there runs on a computer, from its next pull or start on. */
   isOfApp: boolean;
 }
 
-export interface NewRepository extends Omit<HostedRepository, "isOfApp"> {
+export interface NewRepository extends Omit<HostedRepository, "folder" | "isOfApp"> {
   /** Refuses every push. */
   isProtected?: boolean;
   commits?: FirstCommit[];
@@ -58,7 +59,7 @@ export class CodeHost {
     if (!statsAt(folder)?.isDirectory()) return null;
     // Some disks take capitals for small letters.
     const isOfApp = name.toLowerCase().startsWith(appRepository(""));
-    return { name, isPublic: existsSync(join(folder, publicMark)), isOfApp };
+    return { name, folder, isPublic: existsSync(join(folder, publicMark)), isOfApp };
   }
 
   async ofOwner(owner: string): Promise<HostedRepository[]> {

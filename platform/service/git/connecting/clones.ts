@@ -6,7 +6,8 @@ import { firstFreeName } from "#shared/sync/free-name.ts";
 import { refuseOutOfReach } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { type GitCredential, runGit } from "../checkout/run-git.ts";
+import { type GitCredential, type GitOptions, runGit } from "../checkout/run-git.ts";
+import { appRepository } from "../code-host/code-host.ts";
 import { credentialOf } from "./git-credentials.ts";
 import { parseRemoteAddress } from "./remote-address.ts";
 
@@ -26,6 +27,7 @@ type Parts = Pick<
   ServiceParts,
   | "checkouts"
   | "clock"
+  | "codeHost"
   | "containers"
   | "database"
   | "dataFolder"
@@ -70,7 +72,8 @@ export class Clones {
 
   /** Refuses with the words of git when the remote does not let us in, or is not there. */
   async askRemote(address: string, credential: GitCredential | undefined): Promise<void> {
-    await this.git(["ls-remote", "--quiet", "--", address, "HEAD"], credential, questionTimeoutMs);
+    const options = { credential, timeoutMs: questionTimeoutMs };
+    await this.git(["ls-remote", "--quiet", "--", address, "HEAD"], options);
   }
 
   retry(itemId: string): void {
@@ -106,8 +109,8 @@ export class Clones {
     const disk = containers.computerFolder(computerId, spaceId);
     const unfinished = staged.placeFor(join(disk, itemId));
     try {
-      const command = ["clone", "--quiet", "--", url, unfinished];
-      await this.git(command, credentialOf(this.parts, item), cloneTimeoutMs);
+      const options = { ...(await this.accessTo(url, item)), timeoutMs: cloneTimeoutMs };
+      await this.git(["clone", "--quiet", "--", url, unfinished], options);
       await flushFolder(unfinished);
       const place = {
         checkoutComputerId: computerId,
@@ -129,10 +132,25 @@ export class Clones {
     }
   }
 
-  private async git(args: string[], credential: GitCredential | undefined, timeoutMs: number) {
+  /** That of an app lies on this machine. So git reads it there, and notes its address all the same. */
+  private async accessTo(url: string, item: SqlRow): Promise<GitOptions> {
+    const { codeHost, settings } = this.parts;
+    const name = appRepository(String(item.id));
+    const isOfApp = url === `${settings.codeHostUrl}/${name}.git`;
+    const folder = isOfApp && (await codeHost.find(name))?.folder;
+    if (!folder) return { credential: credentialOf(this.parts, item) };
+    const env = {
+      GIT_ALLOW_PROTOCOL: "file",
+      GIT_CONFIG_COUNT: "1",
+      GIT_CONFIG_KEY_0: `url.${folder}.insteadOf`,
+      GIT_CONFIG_VALUE_0: url,
+    };
+    return { env };
+  }
+
+  private async git(args: string[], options: GitOptions) {
     const { signal } = this.closing;
-    const place = this.parts.dataFolder;
-    const { exitCode, stderr } = await runGit(place, args, { credential, timeoutMs, signal });
+    const { exitCode, stderr } = await runGit(this.parts.dataFolder, args, { ...options, signal });
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "git has failed.");
   }
 }
