@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { defineConfig } from "vitest/config";
 import { defineBuildSettings } from "./scripts/vite/build-settings.ts";
 import { decorators } from "./scripts/vite/decorators.ts";
@@ -18,6 +19,7 @@ export default defineConfig({
     hookTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
     sequence: { sequencer: TestOrder },
+    env: { GIT_CONFIG_GLOBAL: join(import.meta.dirname, "tests/helpers/git-settings") },
     globalSetup: "tests/helpers/first-start.ts",
     setupFiles: ["tests/helpers/settle-imports.ts", "tests/helpers/patient-waits.ts"],
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],

@@ -306,11 +306,11 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   const solve = async (path: string, solution: string, replacesEdits?: boolean) =>
     (await call("POST solve", { path, solution, replacesEdits })).body.kind;
   edit(checkout, { "my é.png": picture("painted") });
-  const painted = "my é.png UU 0";
-  expect(await conflicts()).toEqual([...open.with(2, painted), merged]);
+  expect(await conflicts()).toEqual([...open.with(2, "my é.png UU 0"), merged]);
   expect(await version("p.png", "theirs")).toBe(picture("theirs"));
   expect(await version("gone.txt", "theirs")).toBe(null);
   for (const [path, solution] of [
+    ["my é.png", "file"],
     ["p.png", "ours"],
     ["p.png", "theirs"],
     ["gone.txt", "theirs"],
@@ -319,11 +319,10 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   ] as const) {
     expect([path, await solve(path, solution)]).toEqual([path, "solved"]);
   }
-  const solved = ["gone.txt UD 0", "kept.txt DU 0", "p.png UU 0"];
-  expect(await conflicts()).toEqual([painted, ...solved, merged]);
+  expect(await conflicts()).toEqual([...open.map((line) => line.replace("1", "0")), merged]);
   expect(await version("p.png", "ours")).toBe(picture("ours"));
   const { files } = (await status()).body as { files: { chosenSide?: string }[] };
-  const sides = [undefined, "ours", "ours", "theirs", undefined];
+  const sides = ["ours", "ours", undefined, "theirs", undefined];
   expect(files.map(({ chosenSide }) => chosenSide)).toEqual(sides);
 
   edit(checkout, { "p.png": picture("painted") });
