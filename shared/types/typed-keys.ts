@@ -22,6 +22,8 @@ export interface TypedKeysBridge {
   settle(isSettled: boolean): void;
   /** What has been kept up to the next chord is for nobody any more. */
   drop(): void;
+  /** The user has pressed something here. What was typed for a web page before that is not for a field. */
+  press(isInField: boolean): void;
   /** The page has lost the keyboard. */
   leave(): void;
 }

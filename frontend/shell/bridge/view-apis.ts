@@ -66,6 +66,7 @@ export function createTypedKeysApi(transport: BridgeTransport): TypedKeysBridge 
     ask: (isReady) => transport.message("keys:ask", isReady),
     settle: (isSettled) => transport.message("keys:settle", isSettled),
     drop: () => transport.message("keys:drop"),
+    press: (isInField) => transport.message("keys:press", isInField),
     leave: () => transport.message("keys:leave"),
   };
 }

@@ -65,6 +65,9 @@ export function registerPageKeys(shell: Shell) {
     isSettled ? typedKeys.letGo() : typedKeys.hold(),
   );
   calls.registerWindowIpcOneWay("keys:drop", ({ typedKeys }) => typedKeys.drop());
+  calls.registerWindowIpcOneWay<boolean>("keys:press", ({ typedKeys }, { sender }, isInField) =>
+    typedKeys.notePlace(sender, isInField === true),
+  );
   calls.registerWindowIpcOneWay("keys:leave", ({ typedKeys }, { sender }) =>
     typedKeys.noteLeft(sender),
   );

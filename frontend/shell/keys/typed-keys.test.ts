@@ -99,6 +99,22 @@ test("a view gets no letter before all have come back that were typed in the cli
   expect(typed()).toEqual(["abc", "abc", "d"]);
 });
 
+test("letters for a site are for nobody once the user presses into a field, however late they come", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.keep(client, letter("a"));
+  typedKeys.noteLeft(client);
+  typedKeys.ask(app, false);
+  typedKeys.keep(app, letter("b"));
+  await settle();
+  typedKeys.notePlace(client, true);
+  typedKeys.keep(client, letter("d"));
+  typedKeys.keep(app, letter("c"));
+  typedKeys.noteLeft(app);
+  await settle();
+  for (let asked = 0; asked < 3; asked++) typedKeys.ask(client);
+  expect(typed().join("")).toBe("d");
+});
+
 test.each(["a few seconds", "a press"])(
   "after %s nobody waits for a view that hangs, and what it tells later is not lost",
   async (end) => {

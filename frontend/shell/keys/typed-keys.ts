@@ -10,7 +10,7 @@ interface Stretch {
   page: WebContents | null;
   keys: TypedKey[];
   isOver: boolean;
-  /** The keys are for the client, also when a new document of the same page asks for them. */
+  /** The keys are for the client, also when a new document of the same page asks for them. False after a while. */
   isLent?: boolean;
   /** The first of several letters that were typed here leads the keyboard elsewhere, and the others come back too. */
   givesBack?: boolean;
@@ -36,8 +36,10 @@ export class TypedKeys {
    * comes after what it has asked.
    */
   private readonly asking = new Map<WebContents, boolean>();
-  /** Nobody waits for them any more. What they still tell has to go somewhere. */
-  private readonly hanging = new WeakSet<WebContents>();
+  /** Nobody waits for them any more. What they still tell has to go somewhere, unless it was for a site. */
+  private readonly hanging = new WeakMap<WebContents, Stretch>();
+  /** The user has just pressed into a field of the program's own pages. */
+  private isInField = false;
   /** How many of the last keys have come back. */
   private backCount = 0;
   /** Each lets go of what the display holds. */
@@ -87,6 +89,9 @@ export class TypedKeys {
   }
 
   keep(page: WebContents, key: TypedKey) {
+    const late = isOwnPage(page) ? undefined : this.hanging.get(page);
+    const isForSite = late !== undefined && late.isLent === undefined;
+    if (isForSite && this.isInField && !isChord(key)) return;
     this.stretchOf(page).keys.push(key);
     if (!isChord(key)) return;
     // It has yet to act.
@@ -101,9 +106,13 @@ export class TypedKeys {
     (this.row[0] ?? stretch).keys.splice(this.backCount++, 0, key);
   }
 
-  /** They were for a page that does not come. A chord is for the client, as is what follows it. */
-  drop() {
-    for (const { keys } of this.row) {
+  /**
+   * They were for a page that does not come, or for another than the one whose field is pressed. A chord is for the client,
+   * as is what follows it.
+   */
+  drop(pressed?: WebContents) {
+    for (const { page, keys, isOver, isLent } of this.row) {
+      if (pressed && (isLent || (page === pressed && !isOver))) return;
       const chord = keys.findIndex(isChord);
       keys.splice(0, chord < 0 ? keys.length : chord);
       if (chord >= 0) return;
@@ -142,12 +151,21 @@ export class TypedKeys {
 
   /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
   notePress(page: WebContents) {
+    if (!isOwnPage(page)) this.isInField = false;
     if (this.asking.has(page)) this.asking.set(page, true);
-    for (const stretch of this.row) {
-      if (stretch.page === page) break;
-      this.giveUp(stretch);
-    }
+    this.giveUpBefore(page);
     this.answer();
+  }
+
+  /** Of the program's own pages, which alone know whether it was a field. */
+  notePlace(page: WebContents, isInField: boolean) {
+    this.isInField = isInField;
+    if (!isInField) return;
+    this.clock.after(longestLeaveMs, () => {
+      this.isInField = false;
+    });
+    this.drop(page);
+    this.giveUpBefore(page);
   }
 
   private answer() {
@@ -195,9 +213,16 @@ export class TypedKeys {
     });
   }
 
+  private giveUpBefore(page: WebContents) {
+    for (const stretch of this.row) {
+      if (stretch.page === page && !stretch.isOver) break;
+      this.giveUp(stretch);
+    }
+  }
+
   private giveUp(stretch: Stretch) {
     if (!stretch.page || stretch.isOver) return;
-    this.hanging.add(stretch.page);
+    this.hanging.set(stretch.page, stretch);
     this.asking.delete(stretch.page);
     stretch.isOver = true;
   }

@@ -219,14 +219,17 @@ test("asks the content before Escape closes a dialog in which something was type
 test("leaves Escape to a panel that has a use of its own for it", async () => {
   const typedKeys = {
     keep: vi.fn(),
-    ask: () => void window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" })),
+    ask: vi.fn(() => void window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" }))),
     settle() {},
     drop() {},
+    press() {},
     leave() {},
   };
   await draw({ typedKeys });
   await open(dialog("a", { contentKey: listKey }));
+  typedKeys.ask.mockClear();
   await during(() => window.dispatchEvent(new Event("focus")));
+  await vi.waitFor(() => expect(typedKeys.ask).toHaveBeenCalled());
   await during(pressEscape);
   expect(typedKeys.keep).not.toHaveBeenCalled();
 });

@@ -43,6 +43,7 @@ function openPage({ isForHere = true, row = "" } = {}) {
       },
       settle: (isSettled) => settled.push(isSettled),
       drop: () => void keys.splice(0),
+      press: (isInField) => told.push(isInField ? "field" : "elsewhere"),
       leave: () => told.push("left"),
     },
     {
@@ -56,14 +57,14 @@ function openPage({ isForHere = true, row = "" } = {}) {
   onTestFinished(() => field.remove());
   told.length = settled.length = 0;
   const fire = (event: "focus" | "blur") => window.dispatchEvent(new Event(event));
-  return { page, relay, told, settled, keys, type, fire, typed: () => typed };
+  return { page, relay, field, told, settled, keys, type, fire, typed: () => typed };
 }
 
 test("what was typed elsewhere comes before what is typed here meanwhile", () => {
   const { type, fire, typed, told } = openPage({ row: "ab" });
   fire("focus");
   type("c");
-  vi.advanceTimersByTime(15);
+  vi.advanceTimersByTime(25);
   type("d");
   expect(typed()).toBe("a");
   vi.advanceTimersByTime(100);
@@ -76,7 +77,7 @@ test("keys that come several at once are one answer, and what is typed between t
   const { type, fire, told, keys, typed } = openPage({ row: "b" });
   fire("focus");
   type("a", again);
-  vi.advanceTimersByTime(5);
+  vi.advanceTimersByTime(15);
   type("c");
   expect([told, keys.join("")]).toEqual([["ready"], "bc"]);
   vi.advanceTimersByTime(200);
@@ -134,6 +135,16 @@ test("what is typed after a press waits for its click, which may lead the keyboa
   told.length = 0;
   vi.advanceTimersByTime(500);
   expect([settled, told]).toEqual([[true, false], []]);
+});
+
+test("a press that brings the keyboard is told before anything is asked for", () => {
+  const { field, fire, told } = openPage();
+  fire("focus");
+  field.dispatchEvent(new Event("focusin", { bubbles: true }));
+  field.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  field.dispatchEvent(new Event("pointerup", { bubbles: true }));
+  vi.advanceTimersByTime(15);
+  expect(told).toEqual(["field", "ready"]);
 });
 
 test("a letter after a dead key is kept as it would have been written", () => {

@@ -1,4 +1,5 @@
 import type { TypedKeysBridge } from "../../../types/typed-keys.ts";
+import { isInField } from "../page/writing-place.ts";
 import { isAgain, isComposingKey } from "../shortcuts/shortcut-keys.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
@@ -6,6 +7,9 @@ import type { Disposer } from "../stores/disposers.ts";
 const longestWaitMs = 300;
 
 const closingMs = 100;
+
+/** A press that brings the keyboard comes right after it. What was typed before may not be for what is pressed. */
+const pressMs = 10;
 
 /** By then the display lets go by itself. */
 const longestHoldMs = 1000;
@@ -35,6 +39,7 @@ export interface RelayedPage {
  */
 export class KeyRelay {
   private hasKeyboard = false;
+  private isArriving = false;
   /** All that was typed before has come, and the next keys act at once. */
   private isOpen = true;
   /** Whether this page was ready when it asked; null while it does not wait for an answer. */
@@ -65,7 +70,7 @@ export class KeyRelay {
     window.addEventListener("blur", (event) => isOfWindow(event) && this.leave(), options);
     window.addEventListener("focus", (event) => isOfWindow(event) && this.arrive(), options);
     window.addEventListener("focusin", () => this.replay(), options);
-    window.addEventListener("pointerdown", () => this.onPress(), options);
+    window.addEventListener("pointerdown", (event) => this.onPress(event), options);
     for (const end of ["pointerup", "pointercancel"]) {
       // The click comes in the same turn.
       window.addEventListener(end, () => setTimeout(() => this.noteClicked()), options);
@@ -89,7 +94,7 @@ export class KeyRelay {
 
   /** For when something has opened or closed here. */
   replay() {
-    if (!this.hasKeyboard || this.isOpen) return;
+    if (!this.hasKeyboard || this.isOpen || this.isArriving) return;
     const { isReady } = this;
     if (this.asked === isReady || !(isReady || this.page.takesChords?.())) return;
     this.asked = isReady;
@@ -107,8 +112,9 @@ export class KeyRelay {
     return !(isClosing || isPressed) && page.isForHere() && (isLeftAlone || page.isReady());
   }
 
-  private onPress() {
+  private onPress({ target }: Event) {
     this.page.onSettled?.();
+    this.bridge.press(isInField(target));
     if (!this.hasKeyboard) return;
     this.isPressed = true;
     if (this.isOpen) this.hold();
@@ -218,8 +224,12 @@ export class KeyRelay {
   private arrive() {
     this.hasKeyboard = true;
     this.isOpen = false;
+    this.isArriving = true;
     this.wait(longestWaitMs);
-    this.replay();
+    setTimeout(() => {
+      this.isArriving = false;
+      this.replay();
+    }, pressMs);
   }
 
   private wait(ms: number) {

@@ -15,6 +15,12 @@ export function placeOfPage(target: EventTarget | null): Element | null {
   return target.closest("[data-page-place]");
 }
 
+/** What lies beside the text of a message is part of its field to the user. */
+export function isInField(target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || target.closest(buttons)) return false;
+  return target.closest(`${textFields}, [data-region=message]`) !== null;
+}
+
 const workArea = "[data-region=tab]";
 
 const workEvent = "tovane:begin-in-work";
