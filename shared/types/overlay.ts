@@ -212,8 +212,11 @@ export type OverlayEvent =
   | { type: "panel:action"; panelId: string; action: PanelAction; value?: unknown }
   | ({ type: "panel:layout"; panelId: string } & PanelLayout)
   | { type: "panel:yield-focus"; panelId: string }
-  /** A press on one that leaves the page usable, where nothing takes it. The place is one in the window. */
-  | { type: "panel:press"; x: number; y: number };
+  /**
+   * A press on one that leaves the page usable, where nothing takes it. The place is one in the window. A late one came
+   * after the panel had closed, while its view still lay there.
+   */
+  | { type: "panel:press"; x: number; y: number; isLate?: boolean };
 
 /** The measured size of a panel's content, and where it lies in the panel's box. */
 export interface PanelLayout {

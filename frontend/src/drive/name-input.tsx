@@ -39,12 +39,21 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
   const onKeyDown = (event: KeyboardEvent) => {
     // The keys of the list are those of the text here. It gives up the name by itself.
     if (event.key !== "Escape") event.stopPropagation();
-    if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void field.finish();
+    if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void finish();
+  };
+  const finish = async () => {
+    const isFinished = field.finish();
+    // What is typed from here on is for elsewhere, also while the name is on its way.
+    if (field.entry && !field.isInSight) list.focus();
+    await isFinished;
+    // It was refused.
+    if (field.isInSight && document.activeElement?.role === "tree") input.current?.focus();
   };
   const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
     // A press on another row finishes the name by itself.
     const isInList = relatedTarget instanceof Element && relatedTarget.role === "tree";
-    if (isInList) return void requestAnimationFrame(() => input.current?.focus());
+    if (isInList)
+      return void (field.isInSight && requestAnimationFrame(() => input.current?.focus()));
     leaving.current = setTimeout(() => {
       // The window itself was left.
       if (document.activeElement !== currentTarget) void field.finish({ isLeaving: true });

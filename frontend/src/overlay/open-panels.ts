@@ -88,6 +88,15 @@ export class OpenPanels {
     this.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
   }
 
+  /**
+   * The view that has filled the window takes presses for a moment longer, on a busy machine a long one. Only one outside of
+   * its new place is surely such.
+   */
+  tellLatePress({ clientX: x, clientY: y }: { clientX: number; clientY: number }) {
+    const { width, height } = this.hostBounds?.view ?? { width: 0, height: 0 };
+    if (x >= width || y >= height) this.emit({ type: "panel:press", x, y, isLate: true });
+  }
+
   /** On the desktop a press that closes a menu reaches nothing else, and yet says where the user goes on. */
   tellPressBeside({ detail }: CustomEvent<{ originalEvent: PointerEvent }>) {
     if (!this.host.inline) this.tellPress(detail.originalEvent);

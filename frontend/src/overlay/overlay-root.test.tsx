@@ -158,6 +158,22 @@ test("a press on a panel that leaves the page usable is for what lies below, but
   expect([...told, await press("p")]).toEqual([["panel:press"], [], []]);
 });
 
+test("a press that comes after the last dialog, outside of what its view is to keep, is for what lies below", async () => {
+  await draw({ inline: false });
+  const presses: OverlayEvent[] = [];
+  bridge.shell.onEvent((event) => event.type === "panel:press" && presses.push(event));
+  const press = (clientX: number) =>
+    during(() => window.dispatchEvent(new PointerEvent("pointerdown", { clientX, clientY: 5 })));
+  const [inside, outside] = [innerWidth - 1, innerWidth];
+  await open(dialog("question"));
+  await press(outside);
+  await during(() => bridge.shell.closePanel("question"));
+  await press(inside);
+  expect(presses).toEqual([]);
+  await press(outside);
+  expect(presses).toEqual([{ type: "panel:press", x: outside, y: 5, isLate: true }]);
+});
+
 test.each([
   ["above the page, which hears of it by this alone", false, ["panel:press", "close menu dismiss"]],
   ["in the page, which hears of it too", true, ["close menu dismiss"]],

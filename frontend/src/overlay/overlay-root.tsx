@@ -30,9 +30,11 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     if (!layer) return;
     const removeEscapeKey = installEscapeKey(panels, layer);
     const stopRelay = relayKeys(panels);
+    const stopPresses = passOnLatePresses(panels);
     const disconnect = panels.connect();
     return () => {
       disconnect();
+      stopPresses();
       stopRelay?.();
       removeEscapeKey();
     };
@@ -84,6 +86,15 @@ function tellPress(event: PointerEvent, panels: OpenPanels) {
     (target as Element).closest(`${buttons}, ${textFields}`) ||
     panels.list.some(({ spec }) => isInteractivePanel(spec));
   if (!isTaken) panels.tellPress(event);
+}
+
+function passOnLatePresses(panels: OpenPanels): Disposer {
+  const onPress = (event: globalThis.PointerEvent) => {
+    const isOpen = panels.list.some(({ spec }) => isInteractivePanel(spec));
+    if (!panels.host.inline && !isOpen && event.button === 0) panels.tellLatePress(event);
+  };
+  window.addEventListener("pointerdown", onPress, { capture: true });
+  return () => window.removeEventListener("pointerdown", onPress, { capture: true });
 }
 
 function keepPageFromScrolling(): Disposer {

@@ -5,6 +5,8 @@ import { createPortal } from "react-dom";
 import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { noteKeysInOrder } from "#shared/runtime/ground/page/first-words.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
+import { buttons } from "#shared/runtime/ground/page/writing-place.ts";
 import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
 import type { OverlayEvent } from "#shared/types/overlay.ts";
@@ -85,8 +87,18 @@ const unseen = { width: 1, height: 1, opacity: 0, pointerEvents: "none" } as con
 
 function carryOut(event: OverlayEvent) {
   if (event.type === "panel:link") openLink(event.url);
+  if (event.type === "panel:press" && event.isLate) pressAt(event);
   if (event.type !== "panel:shortcut") return;
   const { isEditable = false } = event.input;
   const key = normalizeForwardedInput(event.input);
   if (!isEditable || !isTextEditingKey(key)) runtime.shortcut.dispatchShortcut(key, isEditable);
+}
+
+function pressAt({ x, y }: { x: number; y: number }) {
+  const below = document.elementFromPoint(x, y);
+  const control = below?.closest<HTMLElement>(`${buttons}, ${textFields}`);
+  const press = { bubbles: true, cancelable: true, clientX: x, clientY: y, detail: 1 };
+  control?.dispatchEvent(new PointerEvent("pointerdown", press));
+  control?.focus();
+  control?.dispatchEvent(new PointerEvent("click", press));
 }

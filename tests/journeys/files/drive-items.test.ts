@@ -12,7 +12,7 @@ import {
 import { sidebar } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { openMainThread } from "../../helpers/page/thread-pane.ts";
+import { messageBox, openMainThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const choose = (page: Page, name: string) => page.getByRole("menuitem", { name }).click();
@@ -52,8 +52,12 @@ journey(
     await shows("Plans", "Old");
     await row(page, "Plans").click({ button: "right" });
     await choose(page, "Rename");
-    await typeName(page, "Ideas");
+    await field.fill("Ideas");
+    await field.press("Enter");
+    // The name is still on its way.
+    await page.keyboard.type("Next");
     await shows("Ideas", "Old");
+    expect(await messageBox(page).innerText()).toBe("Next");
 
     await tree(page).press("Delete");
     await shows();
