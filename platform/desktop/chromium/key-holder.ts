@@ -27,6 +27,12 @@ export interface PointerPress {
   pressedAt: number;
 }
 
+interface Place {
+  x: number;
+  y: number;
+  time: number;
+}
+
 type Request = { window: number; grabs: Grab[]; number: number } | { done: number };
 type Answer = HeldPress | PointerPress | { number: number; areFree: boolean };
 
@@ -124,6 +130,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let isAwaited = false;
     let askedAt = 0;
     let keys: X11.Requests | undefined;
+    let cursor: X11.Requests | undefined;
     /** Each with its chords. */
     const windows = new Map<number, Set<string>>();
     /** The window below the pointer, if it is one of the program's. */
@@ -134,6 +141,10 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let stopsPresses = false;
     let hasStopped = false;
     let stoppedAt = 0;
+    /** Where the button last went up, while presses are stopped. */
+    let release: Place | undefined;
+    /** How far the user has the pointer from where it is until that release is passed on. */
+    let away: Place | undefined;
     /** Nothing is left to wait for but what was typed before it. */
     let isDue = false;
     let typedBefore: X11.XEvent[] = [];
@@ -213,6 +224,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     const stopPresses = () => {
       if (!pressed || stopsPresses) return;
       stopsPresses = true;
+      release = undefined;
       for (const lock of locks) {
         pointer.GrabButton?.(root, byWindow, presses, stopped, flowing, 0, 0, firstButton, lock);
       }
@@ -247,8 +259,26 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // What is typed there is for another program.
       if (!below) timer = setTimeout(letGo, shortHoldMs);
     };
+    /** The server has the button go up where the pointer is by then, so that goes back there for a moment. */
     const passPressOn = () =>
-      tell("GetInputFocus", () => pointer.AllowEvents?.(replayPointer, now));
+      findPointer((place) => {
+        if (place && release && !isLater(stoppedAt, release.time)) {
+          const { x, y, time } = release;
+          away = { x: place.x - x, y: place.y - y, time };
+          movePointer(-away.x, -away.y);
+        }
+        pointer.AllowEvents?.(replayPointer, now);
+      });
+    const returnPointer = () => {
+      if (away) movePointer(away.x, away.y);
+      away = undefined;
+    };
+    const movePointer = (x: number, y: number) => pointer.WarpPointer?.(0, 0, 0, 0, 0, 0, x, y);
+    /** `QueryPointer` doesn't tell where it went while it is stopped. */
+    const findPointer = (answer: (place?: Omit<Place, "time">) => void) => {
+      if (!cursor) return tell("GetInputFocus", () => answer());
+      cursor.GetCursorImage?.((_: unknown, image?: X11.XEvent) => answer(image));
+    };
 
     for (const connection of [client, pointer]) {
       // A window may have gone.
@@ -257,9 +287,10 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     }
     pointer.on("event", ({ name, time }) => {
       if (name !== "ButtonPress") return;
+      returnPointer();
+      stoppedAt = time;
       if (!pressed) return passPressOn();
       hasStopped = isTelling = true;
-      stoppedAt = time;
       typedBefore = [];
       // By then all that was typed before it is known.
       tell("GetInputFocus", takeTyped);
@@ -273,6 +304,16 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // Those after the third are of the wheel. Only the first is ever stopped.
       const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
       if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
+      if (name === "XIRawButtonRelease" && detail === firstButton) {
+        const { time } = event;
+        // The server tells of it again when it passes it on.
+        if (time === away?.time) returnPointer();
+        else if (stopsPresses && (!release || isLater(time, release.time))) {
+          findPointer((place) => {
+            release = place && { x: place.x, y: place.y, time };
+          });
+        }
+      }
       if (pressed && /^XIRawKey/.test(name)) {
         keptBack.set(nameOf(name === "XIRawKeyPress", detail, event.time), event.time);
       }
@@ -295,11 +336,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     client.require("xkb", (_, found) => {
       keys = found;
     });
+    client.require("fixes", (_, found) => {
+      cursor = found;
+    });
     client.require("xinput", (_, input) =>
       input.XISelectEvents?.(root, [
         { deviceId: allMasters, mask: ["RawButtonPress"] },
-        // Only these tell of a key while the keyboard is held.
-        { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease"] },
+        // Only these tell of a key or a button while the server keeps it back.
+        { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease", "RawButtonRelease"] },
       ]),
     );
     process.on("message", (request: Request) => {

@@ -432,6 +432,25 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     server.tell("UngrabPointer", 0);
   });
 
+  test("a click acts where it was, however long the program takes over the one before it", async () => {
+    const { window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const { page } = window;
+    await page.executeJavaScript(
+      "void (globalThis.clicks = [], onpointerdown = onpointerup = ({ screenX: x }) => clicks.push(x))",
+    );
+    page.on("mouse-down", () => window.holdKeys(wait(900)));
+    const steps =
+      "mousemove 140 140 click 1 sleep 0.1 key a mousemove 300 200 click 1 sleep 0.3 mousemove 420 220";
+    await promisify(execFile)("xdotool", steps.split(" "));
+    const isDone = async () => {
+      const clicks = await page.executeJavaScript("clicks");
+      expect(clicks).toEqual([140, 140, 300, 300]);
+      expect(readDisplay("getmouselocation")).toMatch("x:420 y:220 ");
+    };
+    await vi.waitFor(isDone, busyMs);
+  });
+
   test("leaves it to the program whether it closes by the key of the system", async () => {
     const onCloseRequest = vi.fn();
     const { window } = await openWindow({ onCloseRequest });
