@@ -266,6 +266,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
           const { x, y, time } = release;
           away = { x: place.x - x, y: place.y - y, time };
           movePointer(-away.x, -away.y);
+          // Whatever the server tells of.
+          setTimeout(returnPointer, shortHoldMs);
         }
         pointer.AllowEvents?.(replayPointer, now);
       });
