@@ -51,6 +51,8 @@ test.each([
       expect(contentLoad.composerReady).toBe(isReady);
       vi.advanceTimersByTime(3000);
     }
+    vi.spyOn(contentLoad, "bodyView", "get").mockReturnValue("failed");
+    expect(contentLoad.composerReady).toBe(false);
   },
 );
 

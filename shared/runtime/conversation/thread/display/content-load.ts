@@ -105,11 +105,13 @@ export class ThreadContentLoad {
 
   /**
    * The composer is drawn before the messages that it stands below, unseen, and takes what is typed until they are
-   * there, however long that takes. Where there may be none, it would have to move once that is known.
+   * there, however long that takes. Where there may be none, it would have to move once that is known. Beside an error
+   * nobody would see what they send.
    */
   @computed get composerReady(): boolean {
     if (this.composerVisible) return true;
-    return this.thread !== null && this.factsOf(this.thread).hasHistory;
+    if (!this.thread || this.bodyView === "failed") return false;
+    return this.factsOf(this.thread).hasHistory;
   }
 
   @computed get threadSurfaceVisible(): boolean {
