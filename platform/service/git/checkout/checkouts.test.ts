@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readFileSync,
+  readlinkSync,
   renameSync,
   rmSync,
   symlinkSync,
@@ -333,6 +334,26 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
     /^Merge .*\n\nM\t"my .*"\nM\tnew.txt\nM\tp.png\n$/,
   );
   expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("ours\n");
+});
+
+test("a link that both sides have led elsewhere is a conflict until somebody has chosen", async () => {
+  const link = (folder: string, target: string) => {
+    edit(folder, { [target]: "text" });
+    rmSync(join(folder, "link"), { force: true });
+    symlinkSync(target, join(folder, "link"));
+  };
+  link(colleague, "theirs.txt");
+  git(colleague, "add", ".");
+  git(colleague, "commit", "-qm", "Theirs");
+  git(colleague, "push", "-q");
+  link(checkout, "ours.txt");
+  await call("POST commit", { message: "Ours" });
+  await call("POST pull");
+  expect((await status()).body.files).toContainEqual(
+    expect.objectContaining({ path: "link", conflictMarkerCount: 1 }),
+  );
+  expect((await call("POST solve", { path: "link", solution: "theirs" })).body.kind).toBe("solved");
+  expect(readlinkSync(join(checkout, "link"))).toBe("theirs.txt");
 });
 
 test("a merge that was solved with the own side can be committed, with nothing to list", async () => {

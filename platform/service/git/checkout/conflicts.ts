@@ -1,4 +1,4 @@
-import { createReadStream } from "node:fs";
+import { createReadStream, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import type { ProcessResult } from "#shared/device/run-process.ts";
 import { entryAt } from "../../files/disk-paths.ts";
@@ -77,7 +77,10 @@ export class Conflicts {
     );
     const ids = await this.idsOf(pictures.map(({ path }) => path));
     // What can't be read is not solved.
-    return pictures.filter((file, index) => !ids[index] || ids[index] === oursOf(file));
+    return pictures.filter((file) => {
+      const id = ids.get(file.path);
+      return !id || id === oursOf(file);
+    });
   }
 
   /**
@@ -149,7 +152,8 @@ export class Conflicts {
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
   async isEdited({ path, versions }: Conflict): Promise<boolean> {
     if (!entryAt(join(this.folder, path))) return false;
-    const [now = ""] = await this.idsOf([path]);
+    const now = (await this.idsOf([path])).get(path);
+    if (!now) return true;
     if (now === versions.ours?.id || now === versions.theirs?.id) return false;
     return now !== (await this.leftByMerge([path])).get(path);
   }
@@ -183,10 +187,23 @@ export class Conflicts {
     return new Map([...entries].map(([, id = "", path = ""]) => [path, id]));
   }
 
-  /** Those of files as they are now. */
-  private async idsOf(paths: readonly string[]): Promise<string[]> {
-    if (paths.length === 0) return [];
-    return (await this.run(["hash-object", "--", ...paths])).stdout.split("\n");
+  /** Those of files as they are now. Of a link git would read the file behind it. */
+  private async idsOf(paths: readonly string[]): Promise<Map<string, string>> {
+    const links = new Map<string, string>();
+    for (const path of paths) {
+      const place = join(this.folder, path);
+      if (entryAt(place)?.isSymbolicLink()) links.set(path, readlinkSync(place));
+    }
+    const ids = new Map<string, string>();
+    const files = paths.filter((path) => !links.has(path));
+    if (files.length > 0) {
+      const hashed = (await this.run(["hash-object", "--", ...files])).stdout.split("\n");
+      for (const [index, path] of files.entries()) ids.set(path, hashed[index] ?? "");
+    }
+    for (const [path, input] of links) {
+      ids.set(path, (await this.run(["hash-object", "--stdin"], { input })).stdout.trim());
+    }
+    return ids;
   }
 }
 
