@@ -10,9 +10,15 @@ import { signIn } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";
 
+/** One in 256 pairs that the library makes is malformed, and none of its own functions reads it. */
+function newKeys(): { private: string; public: string } {
+  const keys = utils.generateKeyPairSync("ed25519");
+  return utils.parseKey(keys.private) instanceof Error ? newKeys() : keys;
+}
+
 /** A machine on which the owner of `publicKey` may run commands, as git does. */
 async function startSshServer(publicKey: string): Promise<number> {
-  const hostKey = utils.generateKeyPairSync("ed25519").private;
+  const hostKey = newKeys().private;
   const allowed = utils.parseKey(publicKey);
   if (allowed instanceof Error) throw allowed;
   const server = new Server({ hostKeys: [hostKey] }, (client) => {
@@ -58,7 +64,7 @@ test("an ssh key opens the repositories of another machine", async () => {
   const call = (path: string, body: object) =>
     ask(service.url, `POST /spaces/${spaceId}/git/${path}`, body, token);
 
-  const keys = ["own", "other"].map(() => utils.generateKeyPairSync("ed25519"));
+  const keys = ["own", "other"].map(newKeys);
   const port = await startSshServer(keys[0]?.public ?? "");
   // It makes the repository that lies on the disk then.
   await fetch(`${service.url}/git/acme/notes.git/info/refs`);
