@@ -38,7 +38,7 @@ class ThreadDevice {
   /** Method and first two parts of the path of each request, such as "POST /chat/resume". */
   readonly requests: string[] = [];
   /** Answers a request in place of the service, when it answers at all. */
-  readonly intercept = vi.fn<(route: string) => Response | undefined>();
+  readonly intercept = vi.fn<(route: string) => Response | undefined | Promise<void>>();
   private readonly threads = new Set<Thread>();
 
   static async start(service: TestService, user: TestUser, threadId: string, fakes?: FakeStores) {
@@ -91,7 +91,7 @@ class ThreadDevice {
         const path = new URL(String(url)).pathname.split("/").slice(0, 3).join("/");
         const route = `${init?.method ?? "GET"} ${path}`;
         this.requests.push(route);
-        return this.intercept(route) ?? fetch(url, init);
+        return (await this.intercept(route)) ?? fetch(url, init);
       },
     });
     this.runtime.send.getThreadTab = (id) => ({

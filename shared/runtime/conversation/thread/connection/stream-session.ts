@@ -101,6 +101,11 @@ export class StreamSession {
     return this.mode.type === "send";
   }
 
+  /** A turn is to go on, and the service has yet to answer. What its rows say of the turn is past. */
+  get isResuming(): boolean {
+    return this.connection === "connecting" && this.nextMode.type === "resume";
+  }
+
   @action attach(threadId: string, mode: AttachMode): AttachHandle {
     if (mode.type === "watch" && (this.connection !== "idle" || this.host.holdsEndedTurn())) {
       return { promise: Promise.resolve("done"), abort: () => this.abort() };

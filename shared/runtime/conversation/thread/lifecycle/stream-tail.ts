@@ -83,8 +83,8 @@ export class StreamTail {
   /** Answers whether the live turn was ended. */
   @action settleStuckStream(): boolean {
     const { serverStatus, stream, streamIntent } = this.thread;
-    const { connection, isSending } = stream.session;
-    if (serverStatus !== "idle" || stream.state.streamState === "idle") return false;
+    const { connection, isResuming, isSending } = stream.session;
+    if (serverStatus !== "idle" || stream.state.streamState === "idle" || isResuming) return false;
     if (this.isStaleBeforeContent())
       return this.tearDown("stopped", "clear-stale-pre-content-stream");
     if (streamIntent !== "stopped" || connection === "idle" || connection === "streaming")

@@ -170,6 +170,25 @@ test("late word of a failed run neither takes its banner nor ends what follows",
   expect([textsOf(thread)[3], bannerOf(thread)]).toEqual(["Three.", null]);
 });
 
+test.each([
+  ["streaming", "idle"],
+  ["idle", "error"],
+] as const)(
+  'a failed reply goes on although the row turns from "%s" to "%s" meanwhile',
+  async (before, late) => {
+    const { bringRow, device, hasEnded, play, thread, workUntil } = await openThread();
+    await device.runtime.db.disconnect();
+    await play({ text: "One." }, tooLong, { text: "Two." });
+    await workUntil(() => bannerOf(thread));
+    await bringRow(before);
+
+    device.intercept.mockImplementationOnce(() => bringRow(late));
+    thread.display.turnStatus.continueErroredTurn();
+    await workUntil(hasEnded);
+    expect([textsOf(thread)[1], bannerOf(thread)]).toEqual(["One.Two.", null]);
+  },
+);
+
 test("a turn that has failed without a word is not watched, and past when a later one has ended", async () => {
   const { changeRow, device, hasEnded, play, thread, workUntil } = await openThread();
   await play(tooLong);

@@ -93,7 +93,7 @@ export class ThreadLifecycle {
     // A watch that came before the turn did need not wait for its next try.
     if (status === "streaming" && session.connection === "connecting") session.notifyOnline();
     // To any other status the tail's own watch reacts.
-    if (status !== "error" || tail.reconcileTail()) return;
+    if (status !== "error" || session.isResuming || tail.reconcileTail()) return;
     // That failure is known, and the thread has gone on from it since.
     if (tail.isFailureAheadOfRow && state.lastEndReason !== "errored") return;
     if (!isIdle) session.abort();
