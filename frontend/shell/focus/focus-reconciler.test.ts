@@ -176,19 +176,39 @@ test("a key that opens a panel leaves no trace once that has closed", async () =
   expect(owner()).toBe(board);
 });
 
-test("who was in a view goes on there after the client has loaded anew", async () => {
-  const { hidden, onPress, pages, reconciler, report, owner } = await openWindow();
-  report(showsBoard);
-  pages[board].focus();
-  onPress.mockClear();
-  hidden.add(board);
-  reconciler.noteReload();
-  reconciler.reapply("view-hidden");
-  for (const state of [{}, { activeTabKind: "thread" }]) report(state);
-  expect([owner(), onPress.mock.calls]).toEqual(["tovaneApp", []]);
+test("who writes in a view goes on there while the client loads anew, which then hears of it", async () => {
+  const { host, hidden, onPress, pages, reconciler, report, owner, moves } = await openWindow();
+  const reload = () => {
+    hidden.clear();
+    report(showsBoard);
+    pages[board].focus();
+    onPress.mockClear();
+    hidden.add(board);
+    reconciler.noteReload();
+    reconciler.reapply("view-hidden");
+    report({});
+    expect(owner()).toBe(board);
+  };
+  reload();
+  const before = moves();
+  report({ activeTabKind: "thread", visibleAppPreviewIds: ["board"] });
+  expect([owner(), onPress.mock.calls]).toEqual([board, []]);
   hidden.clear();
   reconciler.reapply("view-shown");
-  expect([owner(), onPress.mock.calls]).toEqual([board, [[]]]);
+  expect([owner(), moves() - before, onPress.mock.calls]).toEqual([board, 0, [[]]]);
+  expect(told(host).at(-1)).toEqual({ view: board, isComing: false });
+
+  // Nobody goes on in what the client does not show again.
+  const ends = [
+    () => report({ activeTabKind: "thread" }),
+    () => reconciler.settle(true),
+    () => reconciler.leaveUnseen(),
+  ];
+  for (const end of ends) {
+    reload();
+    end();
+    expect(owner()).toBe("tovaneApp");
+  }
 });
 
 test("no key goes to a view that is out of sight, or gone", async () => {

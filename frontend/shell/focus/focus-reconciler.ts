@@ -36,6 +36,8 @@ export class FocusReconciler {
   private isLent = false;
   /** It has loaded anew, and may not know yet which tabs it had. */
   private isClientNew = false;
+  /** The user goes on in a view that nobody sees until the client has loaded. */
+  private isUnseen = false;
   private isStopped = false;
 
   constructor(
@@ -104,11 +106,19 @@ export class FocusReconciler {
     if (this.workplace === ownerKey) this.workIn(client);
   }
 
-  /** Who was in a view goes on there once that shows again. */
+  /** Who was in a view goes on there, and the client hears of it once that shows again. */
   noteReload() {
     this.rendererState = null;
     this.isClientNew = true;
+    this.isUnseen = this.workplace !== client && this.ownerKey === this.workplace;
     this.extensionPopup?.close();
+  }
+
+  /** Something else shows in its place, or nothing has come for a while. */
+  leaveUnseen() {
+    if (!this.isUnseen) return;
+    this.isUnseen = false;
+    this.reapply("client-shown");
   }
 
   setRendererState(state: RendererFocusState) {
@@ -116,6 +126,9 @@ export class FocusReconciler {
     // Control+L leads out of panels that stay open, such as the find bar.
     if (state.omniboxFocused && !this.rendererState?.omniboxFocused) this.topPopup = null;
     this.rendererState = state;
+    const shown = [...state.visibleBrowserTabIds, ...state.visibleAppPreviewIds];
+    const isBack = shown.some((id) => this.workplace.endsWith(`:${id}`));
+    if (state.activeTabKind && !isBack) this.leaveUnseen();
     const named = this.namedOwner;
     // Reports that are still under way when a view is pressed name the last one, and change nothing.
     if (named === lastNamed) return;
@@ -145,6 +158,7 @@ export class FocusReconciler {
 
   /** What the key has opened there has the focus, or there is nothing. */
   settle(isTaken: boolean) {
+    if (isTaken) this.leaveUnseen();
     if (!this.isLent) return;
     this.isLent = false;
     if (isTaken) this.extensionPopup?.close();
@@ -158,7 +172,9 @@ export class FocusReconciler {
     if (this.isStopped) return;
     const ownerKey = this.desiredOwner;
     const { controller, ownerKey: previousOwnerKey } = this;
-    if ((ownerKey === previousOwnerKey && !force) || !controller.hasOwner(ownerKey)) return;
+    const isMove = force || ownerKey !== previousOwnerKey;
+    if (!(isMove || this.isUnseen) || !controller.hasOwner(ownerKey)) return;
+    this.isUnseen = false;
     const isForAddress =
       ownerKey === client && this.rendererState?.omniboxFocused && previousOwnerKey !== client;
     const fullReason = `${isForAddress ? "omnibox" : "reconciler"}:${reason}`;
@@ -167,7 +183,7 @@ export class FocusReconciler {
     // Before the keyboard comes there, and with it the next letter.
     if (ownerKey !== client) this.tellOfView(ownerKey);
     else if (comingView && !this.isLent) this.tellOfView(comingView, true);
-    controller.giveKeyboardTo(ownerKey, fullReason);
+    if (isMove) controller.giveKeyboardTo(ownerKey, fullReason);
     if (!this.isClientNew || ownerKey !== this.workplace) return;
     // Its keys would act on whatever the client has taken for the user's place.
     this.isClientNew = false;
@@ -180,6 +196,7 @@ export class FocusReconciler {
 
   private get workOwner(): FocusOwnerKey {
     if (this.isLent) return client;
+    if (this.isUnseen && this.controller.pageOf(this.workplace)) return this.workplace;
     const places: (FocusOwnerKey | null)[] = [
       this.extensionPopup && extensionPopup,
       this.workplace,

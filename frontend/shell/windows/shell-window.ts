@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Rect, View, WebContents, Window } from "#platform/desktop/contract.ts";
-import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowOffers } from "#shared/types/browser-bridge.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
@@ -44,6 +44,9 @@ export interface ShellWindowOptions {
 
 const noModifiers = { command: false, control: false, option: false, shift: false };
 
+/** An error in the place of the client has buttons that want the keyboard. */
+const longestLoadMs = 10_000;
+
 /** One window of the program: the platform's window, the page in it and the modules around that. */
 export class ShellWindow {
   readonly id: string;
@@ -74,6 +77,7 @@ export class ShellWindow {
   private readonly loader: PageLoader;
   private readonly disposers = new Disposers();
   private isClosed = false;
+  private stopWaiting: Disposer = () => {};
 
   constructor(
     private readonly shell: Shell,
@@ -245,6 +249,10 @@ export class ShellWindow {
       }
     };
     this.focusReconciler.noteReload();
+    this.stopWaiting();
+    this.stopWaiting = this.shell.clock.after(longestLoadMs, () =>
+      this.focusReconciler.leaveUnseen(),
+    );
     this.shell.tabDrags.noteReload(this);
     for (const module of this.viewManagers) {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));

@@ -98,6 +98,8 @@ const Gates = observer(function Gates() {
     // "Retry" still leads to the box.
     if (hasFailed) return leaveFirstWords();
     if (!isForNobody) return;
+    // Nor is it for the web page in which the user went on while this one loaded.
+    if (!isShell) window.tovane?.focus?.settle(true);
     const drop = () => {
       takeFirstSearch();
       takeFirstWords(() => {});

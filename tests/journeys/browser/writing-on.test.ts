@@ -87,6 +87,33 @@ journey(
 );
 
 journey(
+  "who writes in a web page goes on there while the client around it loads anew",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const url = `${siteOn(desktop.serviceUrl)}/form`;
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    const field = (await desktop.view()).getByRole("textbox").first();
+    await field.click();
+    const keyboard = await DesktopKeyboard.of(desktop);
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    const words = "the first words and those that come once the page is there again";
+    for (const letter of words) {
+      await keyboard.type(letter);
+      await page.waitForTimeout(30);
+    }
+    await expect.poll(() => field.inputValue()).toBe(words);
+    await emptyThread(page).waitFor();
+    expect((await messageBox(page).innerText()).trim()).toBe("");
+    // Its keys act on the tab as before.
+    await keyboard.press("Control+w");
+    await expect.poll(() => openAddresses(page)).toEqual([]);
+    keyboard.close();
+  },
+);
+
+journey(
   "who presses a page that has only just been opened writes there once it has come",
   async ({ desktop, expect, onTestFinished }) => {
     const site = createServer();
