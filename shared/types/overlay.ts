@@ -22,6 +22,8 @@ interface PanelBase {
   contentProps?: Record<string, unknown>;
   /** False leaves the keyboard where it is. */
   focusOnOpen?: boolean;
+  /** Its opener has acted on the last choice, and what that changes here has come. */
+  hasActed?: boolean;
 }
 
 interface AnchoredPanel extends PanelBase {
@@ -209,7 +211,14 @@ export type OverlayEvent =
   | { type: "panel:shortcut"; input: ForwardedShortcut }
   /** A link in a panel was pressed. */
   | { type: "panel:link"; url: string }
-  | { type: "panel:action"; panelId: string; action: PanelAction; value?: unknown }
+  /** After a choice, what is typed waits until the client has acted. */
+  | {
+      type: "panel:action";
+      panelId: string;
+      action: PanelAction;
+      value?: unknown;
+      isChoice?: boolean;
+    }
   | ({ type: "panel:layout"; panelId: string } & PanelLayout)
   | { type: "panel:yield-focus"; panelId: string }
   /**

@@ -37,6 +37,8 @@ export type PaletteViewModel = {
   query: string;
   results: readonly PaletteRowView[];
   selectedIndex: number;
+  /** Enter was pressed, and what is meant by it has yet to be found. */
+  isChoosing: boolean;
   isPicker: boolean;
   pickerTitle: string | null;
   placeholder: string;
@@ -44,7 +46,7 @@ export type PaletteViewModel = {
   emptyMessage: string | null;
 };
 
-/** The list may have changed since it was drawn, so the id says which row is meant. */
+/** The list may have changed since it was drawn, so the id says which row is meant; null for the one that is selected by now. */
 export type PaletteEvent =
   | { type: "query"; value: string }
   | { type: "move-up" | "move-down" | "back" }

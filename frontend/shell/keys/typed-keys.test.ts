@@ -100,13 +100,16 @@ test("a view gets no letter before all have come back that were typed in the cli
 });
 
 test("letters for a site are for nobody once the user presses into a field, however late they come", async () => {
-  const { client, app, typedKeys, typed } = await openWindow();
+  const { host, client, app, typedKeys, typed } = await openWindow();
   typedKeys.keep(client, letter("a"));
   typedKeys.noteLeft(client);
   typedKeys.ask(app, false);
   typedKeys.keep(app, letter("b"));
   await settle();
-  typedKeys.notePlace(client, true);
+  for (const ms of [4000, 2000]) {
+    typedKeys.notePlace(client, true);
+    host.clock.advance(ms);
+  }
   typedKeys.keep(client, letter("d"));
   typedKeys.keep(app, letter("c"));
   typedKeys.noteLeft(app);

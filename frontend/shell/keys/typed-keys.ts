@@ -40,6 +40,7 @@ export class TypedKeys {
   private readonly hanging = new WeakMap<WebContents, Stretch>();
   /** The user has just pressed into a field of the program's own pages. */
   private isInField = false;
+  private cancelLeave: (() => void) | null = null;
   /** How many of the last keys have come back. */
   private backCount = 0;
   /** Each lets go of what the display holds. */
@@ -160,8 +161,9 @@ export class TypedKeys {
   /** Of the program's own pages, which alone know whether it was a field. */
   notePlace(page: WebContents, isInField: boolean) {
     this.isInField = isInField;
+    this.cancelLeave?.();
     if (!isInField) return;
-    this.clock.after(longestLeaveMs, () => {
+    this.cancelLeave = this.clock.after(longestLeaveMs, () => {
       this.isInField = false;
     });
     this.drop(page);

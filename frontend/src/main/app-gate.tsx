@@ -80,7 +80,7 @@ function hasMessageBox(): boolean {
 
 /** What covers the screen, the boot overlay included. */
 const Gates = observer(function Gates() {
-  const { screen, accountGateVisible, error } = runtime.wallpaperGate.state;
+  const { screen, mode, accountGateVisible, error } = runtime.wallpaperGate.state;
   // An error does not wait for the theme, which may be among what could not be loaded.
   const isWorthShowing = error !== null || (screen !== "wallpaper" && runtime.theme.resolved);
 
@@ -92,7 +92,8 @@ const Gates = observer(function Gates() {
 
   // What was typed is for no other field than a message box, and waits for that however long it takes.
   const isShell = screen === "shell";
-  const isForNobody = isWorthShowing && !(isShell && hasMessageBox());
+  const mayHaveBox = mode === "opening-session" || (isShell && hasMessageBox());
+  const isForNobody = isWorthShowing && !mayHaveBox;
   const hasFailed = error !== null;
   useEffect(() => {
     // "Retry" still leads to the box.

@@ -1,9 +1,11 @@
 import { action, computed, observableRef } from "mobx";
+import type { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
 import { MissingCodeError } from "#shared/runtime/ground/page/fetch-code.ts";
 import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import {
   type OverlayEvent,
   type OverlayHostBounds,
+  type PanelAction,
   type PanelCloseReason,
   PanelContentKey,
   type PanelPatch,
@@ -27,6 +29,8 @@ export class OpenPanels {
   @observableRef accessor hostBounds: OverlayHostBounds | null = null;
   /** Of the document, which gets the host's new size a moment after it was told of that. */
   @observableRef private accessor documentSize = { width: innerWidth, height: innerHeight };
+  /** Where panels have a page of their own. */
+  relay: Pick<KeyRelay, "expectOutcome" | "noteOutcome"> | null = null;
   private lastOpenNumber = 0;
   /** What contents do when the user would close their panel, by its id. */
   private readonly guards = new Map<string, () => void>();
@@ -80,6 +84,13 @@ export class OpenPanels {
 
   emit(event: OverlayEvent) {
     this.host.emit(event);
+  }
+
+  /** What is typed after a choice may be for whatever that opens, and waits until the client has acted. */
+  tellAction(panelId: string, action: PanelAction, value?: unknown) {
+    const isChoice = this.relay !== null && isChoosing(window.event);
+    this.emit({ type: "panel:action", panelId, action, value, ...(isChoice && { isChoice }) });
+    if (isChoice) this.relay?.expectOutcome();
   }
 
   /** Of a press here that was meant for what lies below. Its opener's page goes by the place. */
@@ -140,6 +151,7 @@ export class OpenPanels {
     this.lastOpenNumber++;
     const others = this.list.filter((panel) => panel.spec.id !== spec.id);
     this.setList([...others, { spec, openNumber: this.lastOpenNumber }]);
+    if (spec.kind !== "tooltip") this.relay?.noteOutcome();
     if (spec.kind === "tooltip") {
       queueMicrotask(() => this.emit({ type: "panel:opened", panelId: spec.id }));
     }
@@ -152,11 +164,13 @@ export class OpenPanels {
       return { ...panel, spec: { ...panel.spec, ...patch } as PanelSpec };
     };
     this.setList(this.list.map(merge));
+    if (patch.hasActed) this.relay?.noteOutcome();
   }
 
   /** Emits also for an unknown id: whoever asked for the close waits for the answer. */
   private remove(panelId: string, reason: PanelCloseReason) {
     this.setList(this.list.filter(({ spec }) => spec.id !== panelId));
+    this.relay?.noteOutcome();
     this.emit({ type: "panel:close", panelId, reason });
   }
 
@@ -188,4 +202,13 @@ export class OpenPanels {
   private find(panelId: string): PanelSpec | undefined {
     return this.list.find(({ spec }) => spec.id === panelId)?.spec;
   }
+}
+
+/** Letters are told of too, as are rows below the pointer. */
+function isChoosing(event: Event | undefined): boolean {
+  return (
+    event?.type === "click" ||
+    event?.type === "submit" ||
+    (event instanceof KeyboardEvent && event.key === "Enter")
+  );
 }

@@ -6,6 +6,7 @@ import {
   createInlineOverlayBridge,
   type InlineOverlayBridge,
 } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type {
   ModalPanel,
   OverlayEvent,
@@ -172,6 +173,34 @@ test("a press that comes after the last dialog, outside of what its view is to k
   expect(presses).toEqual([]);
   await press(outside);
   expect(presses).toEqual([{ type: "panel:press", x: outside, y: 5, isLate: true }]);
+});
+
+test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {
+  const bridgeOfKeys = { keep: vi.fn(), ask: vi.fn(), settle: vi.fn(), drop: vi.fn() };
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  await draw({ inline: false, typedKeys: { ...bridgeOfKeys, press() {}, leave() {} } });
+  const client = new OverlayClient(bridge.shell);
+  const isKept = () => {
+    const key = new KeyboardEvent("keydown", { key: "a", bubbles: true, cancelable: true });
+    document.body.dispatchEvent(key);
+    return key.defaultPrevented;
+  };
+  await during(() => client.openPanel(dialog("a", { contentKey: actingKey })));
+  // There is nobody to type again what has come before.
+  const settle = () =>
+    act(async () => {
+      await new Promise((resolve) => setTimeout(resolve, 20));
+      window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" }));
+    });
+  await settle();
+  expect(isKept()).toBe(false);
+  // A browser sets it by itself.
+  vi.stubGlobal("event", new Event("click"));
+  document.querySelector("button")?.click();
+  expect(isKept()).toBe(true);
+  bridgeOfKeys.ask.mockClear();
+  await settle();
+  expect(bridgeOfKeys.ask).toHaveBeenCalledWith(true);
 });
 
 test.each([

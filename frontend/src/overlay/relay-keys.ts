@@ -15,6 +15,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   const relay = new KeyRelay(typedKeys, {
     isForHere,
     isReady: () => document.activeElement?.closest("[role=dialog], [role=menu], iframe") != null,
+    isBusy: () => document.activeElement?.ariaBusy === "true",
     onStray: () => panels.emit({ type: "panel:yield-focus", panelId: "" }),
   });
   const onKeyDown = (event: KeyboardEvent) => {
@@ -30,6 +31,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   };
   const onEscape = ({ key }: KeyboardEvent) => key === "Escape" && relay.expectClose();
   const stopRelay = relay.start();
+  panels.relay = relay;
   window.addEventListener("keydown", onKeyDown);
   // After the relay, which would keep the Escape itself.
   window.addEventListener("keydown", onEscape, { capture: true });
@@ -43,9 +45,16 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   };
   window.addEventListener("focus", enterNotices);
 
+  const busy = new MutationObserver(() => relay.replay());
+  busy.observe(document.body, { subtree: true, attributeFilter: ["aria-busy"] });
+
   const disposers = new Disposers();
   disposers.add(
     stopRelay,
+    () => {
+      panels.relay = null;
+      busy.disconnect();
+    },
     reaction(isForHere, () => {
       relay.replay();
       enterNotices();

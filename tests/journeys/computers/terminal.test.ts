@@ -95,7 +95,10 @@ journey(
     const page = await desktop.start();
     await untilReady(page);
     await page.keyboard.press("Control+j");
+    // Nothing of it is drawn yet.
+    await page.keyboard.type("home");
     await search(page).and(page.locator(":focus")).waitFor();
+    expect(await search(page).inputValue()).toBe("home");
 
     await desktop.quit();
     const next = await desktop.start();

@@ -17,6 +17,7 @@ import {
   storeAccount,
   type TestAccount,
 } from "../../helpers/page/sign-in.ts";
+import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const url = inject("serviceUrl");
@@ -84,6 +85,15 @@ journey("signs a new address in by its code, after a wrong one", async ({ page }
   await page.locator("input[inputmode=numeric]:focus").waitFor();
   await page.keyboard.type(`${code}\n`);
   await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
+});
+
+journey("what is typed right after the code is for the first message", async ({ page, expect }) => {
+  const email = await addressWithSpace("Home");
+  await page.goto("/");
+  const code = await askForCode(page, email);
+  await page.locator("input[inputmode=numeric]:focus").waitFor();
+  await page.keyboard.type(`${code}\nHello`);
+  await expect.poll(() => textIn(messageBox(page))).toBe("Hello");
 });
 
 for (const provider of ["Google", "Apple"]) {

@@ -1,9 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { AppleLogoIcon } from "@phosphor-icons/react/AppleLogo";
 import { GoogleLogoIcon } from "@phosphor-icons/react/GoogleLogo";
-import { type FormEvent, useEffect, useRef } from "react";
+import { type FormEvent, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { WEBSITE_URL } from "#shared/build-settings/public-addresses.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { sanitizeVerificationCode } from "#shared/runtime/session/sign-in/verification-code.ts";
 import type { SignInStep } from "#shared/types/account-panels.ts";
 import { Button, PrimaryButton, SecondaryButton } from "../button/button.tsx";
@@ -207,11 +208,14 @@ function submitTo(onSubmit: () => void) {
 /** A field loses the focus while it is disabled, so it takes it again after each request. */
 function useFocusedField(isDisabled: boolean) {
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
-    if (isDisabled) return;
-    // A dialog that opens around the field takes the focus first.
-    const timer = setTimeout(() => field.current?.focus());
-    return () => clearTimeout(timer);
+  const hasHadIt = useRef(false);
+  // At once, since whatever has the keyboard in a dialog's first frame gets what was typed for that before.
+  useLayoutEffect(() => {
+    // The user may write elsewhere since the code was accepted.
+    const isElsewhere = hasHadIt.current && !document.activeElement?.contains(field.current);
+    if (isDisabled || isElsewhere) return;
+    hasHadIt.current = true;
+    return takeKeyboard(() => field.current?.focus());
   }, [isDisabled]);
   return field;
 }

@@ -19,8 +19,10 @@ export function FocusKeeper({ panel }: { panel: RefObject<HTMLElement | null> })
         focused.matches(unusable)
       ) {
         disabled = focused;
+        element.ariaBusy = "true";
         element.focus({ preventScroll: true });
       } else if (disabled && !disabled.matches(unusable)) {
+        element.ariaBusy = null;
         if (focused === element) disabled.focus({ preventScroll: true });
         disabled = null;
       }

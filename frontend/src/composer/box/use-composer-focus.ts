@@ -52,7 +52,8 @@ export function useComposerScope(box: Box, editor: Editor) {
 /** Puts the caret at the end when the box appears, and whenever its input asks for that. */
 export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput, auto = false) {
   useLayoutEffect(() => {
-    if (!auto) return;
+    // What is typed behind the account gate is for the box of whoever signs in there.
+    if (!auto || runtime.wallpaperGate.state.accountGateVisible) return;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const focus = () => isUserBusy(box) || editor.current?.focusEnd();
     takeFirstWords((words, field) => {

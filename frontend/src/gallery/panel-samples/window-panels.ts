@@ -23,6 +23,7 @@ const find = {
 const palette = {
   query: "",
   selectedIndex: 0,
+  isChoosing: false,
   isPicker: false,
   pickerTitle: null,
   placeholder: "Search",

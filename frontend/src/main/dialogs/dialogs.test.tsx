@@ -9,6 +9,7 @@ import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { AutoLoginPrompt } from "../../components/tree/computer/auto-login-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { DevErrorPanelStore } from "./dev-error-panel-store.ts";
+import { CommandPaletteHost } from "./palette-hosts.tsx";
 import { ReleaseNotes } from "./release-notes.tsx";
 import { TabCloseConfirmHost } from "./store-dialog-hosts.tsx";
 
@@ -100,6 +101,46 @@ test("a tab that still runs something has three answers, also beside the pane in
   press("confirm");
   dismiss();
   expect(ran).toEqual(["Keep running", "Kill terminal", "Cancel"]);
+});
+
+function openPalette() {
+  const page = screen();
+  const { actions } = runtime;
+  onTestFinished(() => act(() => actions.closePalette()));
+  Object.defineProperty(runtime.session, "isLoggedIn", { value: true, configurable: true });
+  onTestFinished(() => void Reflect.deleteProperty(runtime.session, "isLoggedIn"));
+  vi.spyOn(actions, "loadList").mockReturnValue();
+  const message = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => message.remove());
+  message.focus();
+  act(() => actions.open());
+  page.draw(<CommandPaletteHost />);
+  return { ...page, actions, message };
+}
+
+test("the palette's button opens it also when nobody has heard yet that it was closed", () => {
+  const { actions, dismiss, panel } = openPalette();
+  const { id } = panel;
+  act(() => actions.openAnew());
+  const next = panel.id;
+  panel.id = id;
+  dismiss();
+  expect([next === id, actions.isOpen]).toEqual([false, true]);
+});
+
+test.each([
+  ["gives the keyboard back to the message", false],
+  ["gives it to nobody once the user's space has gone", true],
+])("the palette %s", async (_, isLost) => {
+  const { actions, message } = openPalette();
+  const { chat } = runtime.panes;
+  expect(document.activeElement).toBe(document.body);
+  if (isLost)
+    chat.leaveLostSpace({ id: "a", identifier: "a", name: "A", createdAt: 1, updatedAt: 1 });
+  act(() => actions.closePalette());
+  await new Promise((resolve) => setTimeout(resolve, 10));
+  expect(document.activeElement === message).toBe(!isLost);
+  window.dispatchEvent(new Event("pointerdown"));
 });
 
 test.each([

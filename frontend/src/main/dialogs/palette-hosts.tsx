@@ -16,7 +16,8 @@ import { useFetchAhead } from "../use-fetch-ahead.ts";
 
 export const CommandPaletteHost = observer(function CommandPaletteHost() {
   useFetchAhead(prepare);
-  return runtime.actions.isOpen && <OpenPalette />;
+  const { isOpen, openNumber } = runtime.actions;
+  return isOpen && <OpenPalette key={openNumber} />;
 });
 
 function prepare() {

@@ -11,7 +11,7 @@ import {
   openEffortSwitcherEvent,
   openModelSwitcherEvent,
 } from "../../composer/composer-scope.ts";
-import { keepEarlyAddress } from "./early-address.ts";
+import { keepEarlyTyping } from "./early-typing.ts";
 import { followAddressKey } from "./follow-address-key.ts";
 import { followModifiers } from "./follow-modifiers.ts";
 import { modifierHoldState } from "./modifier-hold-state.ts";
@@ -42,7 +42,7 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     ...followApplicationMenu(commands, runtime),
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
-    keepEarlyAddress(runtime),
+    keepEarlyTyping(runtime),
     followAddressKey(runtime),
   );
   return () => disposers.dispose();

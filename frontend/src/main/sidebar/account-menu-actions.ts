@@ -12,7 +12,7 @@ export function runAccountMenuEntry(id: string): unknown {
     case AccountMenuItemId.INTEGRATIONS:
       return customize.open();
     case AccountMenuItemId.ACTIONS:
-      return actions.toggle();
+      return actions.openAnew();
     case AccountMenuItemId.CHANGE_LANGUAGE:
       return locale.openPicker();
     case AccountMenuItemId.VAULT:

@@ -11,7 +11,7 @@ export interface FrameProps<Spec extends PanelSpec> {
 /** What the content of every interactive panel can tell. */
 export function contentCallbacks({ id }: PanelSpec, panels: OpenPanels): PanelContentProps {
   return {
-    onAction: (action, value) => panels.emit({ type: "panel:action", panelId: id, action, value }),
+    onAction: (action, value) => panels.tellAction(id, action, value),
     onDismiss: () => panels.dismiss(id, "dismiss"),
   };
 }

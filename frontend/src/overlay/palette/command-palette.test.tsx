@@ -20,7 +20,7 @@ function startPanel() {
   act(() =>
     root.render(
       <CommandPalette
-        {...{ query: "", placeholder: "", isPicker: false, pickerTitle: null }}
+        {...{ query: "", placeholder: "", isChoosing: false, isPicker: false, pickerTitle: null }}
         {...{ contentSearchStatus: null, emptyMessage: null }}
         results={[row("a"), row("b")]}
         selectedIndex={0}
@@ -39,6 +39,23 @@ test("an Enter that ends an input method's word runs no row", () => {
     document.activeElement?.dispatchEvent(enter);
   }
   expect(heard).toEqual([{ type: "select", index: 0, id: "a" }]);
+});
+
+test("an Enter that is quicker than the list means the row that is selected by then", () => {
+  const { heard } = startPanel();
+  const press = (key: string) =>
+    act(() => {
+      const event = new KeyboardEvent("keydown", { key, bubbles: true });
+      document.activeElement?.dispatchEvent(event);
+    });
+  press("ArrowDown");
+  press("Enter");
+  press("ArrowUp");
+  press("Enter");
+  expect(heard.filter(({ type }) => type === "select")).toEqual([
+    { type: "select", index: 0, id: null },
+    { type: "select", index: 0, id: "a" },
+  ]);
 });
 
 test("only a pointer that moves takes the selection", () => {

@@ -72,8 +72,11 @@ export function CommandPalette(props: CommandPaletteProps) {
   const pointerAt = useRef<string | null>(null);
   const [text, type] = useTypedText(query, (value) => {
     isPointing.current = false;
+    wantedIndex.current = 0;
     onAction({ type: "query", value });
   });
+  /** Where the user has led the selection; it comes there a moment later. */
+  const wantedIndex = useRef(selectedIndex);
   const selectedId = results[selectedIndex]?.id ?? null;
   const elementIdOf = (rowId: string) => `${listId}${encodeURIComponent(rowId)}`;
 
@@ -91,9 +94,12 @@ export function CommandPalette(props: CommandPaletteProps) {
     if (key === "Backspace" && !text) return onAction({ type: "back" });
     if (key === "ArrowDown" || key === "ArrowUp") {
       isPointing.current = false;
+      wantedIndex.current += key === "ArrowDown" ? 1 : -1;
       onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
     } else if (key === "Enter") {
-      onAction({ type: "select", index: selectedIndex, id: selectedId });
+      // Who is quicker than the list means what it is about to show.
+      const isDrawn = text === query && wantedIndex.current === selectedIndex;
+      onAction({ type: "select", index: selectedIndex, id: isDrawn ? selectedId : null });
     } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(toggleKey)) {
       props.onDismiss();
     } else return;
@@ -104,7 +110,9 @@ export function CommandPalette(props: CommandPaletteProps) {
     const id = (target as Element).closest<HTMLElement>("[data-row-id]")?.dataset.rowId;
     if (!id || (type === "hover" && id === selectedId)) return;
     isPointing.current = true;
-    onAction({ type, id, index: results.findIndex((row) => row.id === id) });
+    const index = results.findIndex((row) => row.id === id);
+    wantedIndex.current = index;
+    onAction({ type, id, index });
   };
 
   // A row that comes to lie under a resting pointer does not take the selection.
@@ -125,6 +133,7 @@ export function CommandPalette(props: CommandPaletteProps) {
       <SearchRow
         role="combobox"
         aria-expanded
+        aria-busy={props.isChoosing}
         aria-controls={listId}
         aria-activedescendant={selectedId ? elementIdOf(selectedId) : undefined}
         placeholder={props.placeholder}

@@ -2,7 +2,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { capKeptPage } from "../lifecycle/kept-pages.ts";
 import type { KeptPage } from "./page-forms.ts";
-import { giveBackScript, keepPageScript } from "./signals-script.ts";
+import { giveBackScript, keepPageScript, noteTypingScript } from "./signals-script.ts";
 
 const form = `
   <input id="search" name="q" value="old words"><input type="password" name="key">
@@ -17,7 +17,8 @@ const fields = () => [...document.querySelectorAll<HTMLInputElement>("input, sel
 const stateOf = () =>
   fields().map(({ checked, value }) => (checked === undefined ? value : [value, checked]));
 const openAnew = () => {
-  for (const name of ["typedInto", "secretFields"]) Reflect.deleteProperty(globalThis, name);
+  for (const name of ["typedInto", "secretFields", "lettersElsewhere", "begunFields"])
+    Reflect.deleteProperty(globalThis, name);
   document.body.innerHTML = form;
 };
 
@@ -25,6 +26,12 @@ beforeEach(() => {
   vi.stubGlobal("scrollTo", () => {});
   openAnew();
 });
+
+function type(field: HTMLInputElement | HTMLTextAreaElement, text: string) {
+  field.dispatchEvent(new Event("beforeinput", { bubbles: true, composed: true }));
+  field.value = text;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+}
 
 function fillIn() {
   const [, key, card, token, , bus, mill, bear, , friend, choice, text, shown] = fields();
@@ -59,14 +66,29 @@ test("what the user writes first in the new page stays, behind a longer text tha
   fillIn();
   const kept: KeptPage = run(keepPageScript);
   openAnew();
-  run(keepPageScript);
+  run(noteTypingScript);
   const [friend, , text] = fields().slice(9) as [HTMLInputElement, Element, HTMLTextAreaElement];
-  const { typedInto } = globalThis as unknown as { typedInto: Map<Element, null> };
-  for (const field of [friend, text]) typedInto.set(field, null);
-  friend.value = "Ben";
-  text.value = " and Ben";
+  text.value = "";
+  type(friend, "Ben");
+  type(text, " and Ben");
   for (const _ of [1, 2]) await run(giveBackScript(kept));
   expect([friend.value, text.value]).toEqual(["Ben", "Anna and Ben"]);
+});
+
+test.each([
+  ["alone", "Ann", "Ann", "Anna"],
+  ["and the user has gone on in it", "Anna", "Dear Anna", "Dear Anna"],
+])("a draft that the page has kept itself is there once, %s", async (_, draft, typed, text) => {
+  fillIn();
+  const kept: KeptPage = run(keepPageScript);
+  openAnew();
+  run(noteTypingScript);
+  const field = fields()[11] as HTMLInputElement;
+  field.value = draft;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+  if (typed !== draft) type(field, typed);
+  await run(giveBackScript(kept));
+  expect(field.value).toBe(text);
 });
 
 test("of too much the largest texts are left out", () => {

@@ -27,13 +27,18 @@ export function createPageForms() {
     typedInto?: Map<HTMLElement, Element | null>;
     secretFields?: WeakSet<Element>;
     lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
+    /** The user's first letter came into them while they were empty. */
+    begunFields?: WeakSet<Element>;
     /** Also for the engine, which asks before the page goes. */
     holdsUnkeptText?(): boolean;
   };
   world.typedInto ??= new Map();
   world.secretFields ??= new WeakSet();
   world.lettersElsewhere ??= { checked: new WeakSet(), areThere: false };
-  const { typedInto, secretFields, lettersElsewhere } = world as Required<typeof world>;
+  world.begunFields ??= new WeakSet();
+  const { typedInto, secretFields, lettersElsewhere, begunFields } = world as Required<
+    typeof world
+  >;
 
   // ---- which fields count
 
@@ -74,6 +79,7 @@ export function createPageForms() {
     const { checked } = lettersElsewhere;
     if (!(field instanceof Element) || checked.has(field) || isSecret(field)) return;
     checked.add(field);
+    if (field instanceof HTMLTextAreaElement && !field.value) begunFields.add(field);
     const { x, y, width, height } = field.getBoundingClientRect();
     if (!field.contains(document.elementFromPoint(x + width / 2, y + height / 2))) noteDrawn();
   };
@@ -225,12 +231,12 @@ export function createPageForms() {
         const [element, other] = document.querySelectorAll<HTMLElement>(field.selector);
         if (!element || other) continue;
         waiting.delete(field);
-        if (!typedInto.has(element)) enter(element, field.value);
+        const isText = element instanceof HTMLTextAreaElement;
+        // The page may have put an older draft there itself.
+        const isUsers = isText ? lettersElsewhere.checked.has(element) : typedInto.has(element);
+        if (!isUsers) enter(element, field.value);
         // Who was quick has gone on with a text that was not there yet.
-        else if (
-          element instanceof HTMLTextAreaElement &&
-          !element.value.startsWith(`${field.value}`)
-        )
+        else if (isText && begunFields.has(element) && !element.value.startsWith(`${field.value}`))
           enter(element, `${field.value}${element.value}`);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { computed } from "mobx";
+import { action, computed } from "mobx";
 import { parseRecord, recordOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { toError } from "../../../to-error.ts";
@@ -160,8 +160,10 @@ export class DesktopTerminalStore extends TerminalStore {
     );
   }
 
-  private openTab(shown: Partial<TerminalTabConfig>) {
+  @action private openTab(shown: Partial<TerminalTabConfig>) {
     const config = { sessionId: "", computerId: "", computerLabel: "", ...shown };
-    this.runtime.panes.navigation.openResource({ config: { type: "terminal", ...config } });
+    const { navigation } = this.runtime.panes;
+    const tab = navigation.openResource({ config: { type: "terminal", ...config } });
+    if (tab) tab.isAskedFor = true;
   }
 }

@@ -41,6 +41,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor pendingClose = false;
   /** Why the shell could not be reached, in the words of its computer or of the service. */
   @observable accessor failure = "";
+  /** The user has opened it, and goes on there at once. A start brings others back. */
+  @observable accessor isAskedFor = false;
   /** There is no line to the shell. */
   @observable accessor isCutOff = false;
   /** Its shell is being started. */
@@ -188,6 +190,15 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
       if (data === "\r") void this.restart();
     } else if (this.connection) this.connection.input(data);
     else if (!this.picker || this.isStarting) this.earlyInput += data;
+  }
+
+  /** Before anything is drawn that could take the key. */
+  typeEarly(key: string) {
+    const { picker } = this;
+    const isLetter = key !== "Enter" && key !== "Backspace";
+    if (!picker || this.isStarting) this.input(isLetter ? key : key === "Enter" ? "\r" : "\x7f");
+    else if (key === "Enter") void (picker.selected && this.choose(picker.selected));
+    else picker.setQuery(isLetter ? picker.query + key : picker.query.slice(0, -1));
   }
 
   /** The shell is used here, and has the size and colours of this view from now on. */

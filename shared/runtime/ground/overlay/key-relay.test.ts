@@ -9,7 +9,7 @@ const again = { location: 2 };
 
 /** A page whose field writes down the keys that reach it, and a row of keys that were typed elsewhere. */
 function openPage({ isForHere = true, row = "" } = {}) {
-  const page = { isForHere, isReady: true, takesChords: false };
+  const page = { isForHere, isReady: true, isBusy: false, takesChords: false };
   const told: string[] = [];
   const settled: boolean[] = [];
   const keys = [...row];
@@ -49,6 +49,7 @@ function openPage({ isForHere = true, row = "" } = {}) {
     {
       isForHere: () => page.isForHere,
       isReady: () => page.isReady,
+      isBusy: () => page.isBusy,
       takesChords: () => page.takesChords,
     },
   );
@@ -196,6 +197,28 @@ test("a panel that has the keyboard and no focus yet loses no key, and one witho
   expect(typed()).toBe("ab");
   vi.advanceTimersByTime(150);
   expect(typed()).toBe("abc");
+});
+
+test("letters after a choice wait until it is done, and Enter alone or Escape do not", () => {
+  const { page, relay, type, fire, typed } = openPage();
+  const press = (key: string) => type([key] as unknown as string);
+  fire("focus");
+  vi.advanceTimersByTime(20);
+  relay.expectOutcome();
+  press("Enter");
+  type("a");
+  press("Enter");
+  press("Escape");
+  expect(typed()).toBe("EnterEscape");
+  page.isBusy = true;
+  relay.noteOutcome();
+  type("b");
+  vi.advanceTimersByTime(5000);
+  expect(typed()).toBe("EnterEscape");
+  page.isBusy = false;
+  relay.replay();
+  vi.advanceTimersByTime(200);
+  expect(typed()).toBe("EnterEscapeaEnterb");
 });
 
 test("a panel that does not come leaves the keys to the page", () => {

@@ -25,6 +25,8 @@ export interface RelayedPage {
   isForHere(): boolean;
   /** Whether what has opened here has its focus already. */
   isReady(): boolean;
+  /** Whether what was chosen here is still being done. What it opens, or gives the keyboard back to, gets the letters. */
+  isBusy?(): boolean;
   /** Whether a chord can act here, though nobody knows yet whom the letters after it are for. */
   takesChords?(): boolean;
   /** The keyboard has gone to another page, or was taken by a press here. */
@@ -49,6 +51,8 @@ export class KeyRelay {
   /** Nothing here takes the focus, so the keys go to the page as it is. */
   private isLeftAlone = false;
   private isClosing = false;
+  /** Something was chosen here, and its opener has not acted yet. */
+  private isActing = false;
   /** What a press opens, and where it leads the keyboard, shows only with its click. */
   private isPressed = false;
   /** After a dead key only the `keypress` of a letter says what it writes. */
@@ -85,11 +89,24 @@ export class KeyRelay {
   }
 
   /** What is typed after an Escape is not for the panel that this closes, in a moment. */
-  expectClose() {
+  expectClose(limitMs = closingMs) {
     if (!this.hasKeyboard || !this.page.isForHere()) return;
     this.isOpen = false;
     this.isClosing = true;
-    this.wait(closingMs);
+    this.wait(limitMs);
+  }
+
+  /** Nor is what is typed after a choice, until `noteOutcome` says that the panel stays or another has come. */
+  expectOutcome() {
+    this.expectClose(longestHoldMs);
+    this.isActing = this.isClosing;
+  }
+
+  noteOutcome() {
+    if (!this.isActing) return;
+    this.isActing = this.isClosing = false;
+    this.wait(longestWaitMs);
+    this.replay();
   }
 
   /** For when something has opened or closed here. */
@@ -109,7 +126,8 @@ export class KeyRelay {
 
   private get isReady(): boolean {
     const { page, isLeftAlone, isClosing, isPressed } = this;
-    return !(isClosing || isPressed) && page.isForHere() && (isLeftAlone || page.isReady());
+    const isWaiting = isClosing || isPressed || page.isBusy?.();
+    return !isWaiting && page.isForHere() && (isLeftAlone || page.isReady());
   }
 
   private onPress({ target }: Event) {
@@ -140,6 +158,15 @@ export class KeyRelay {
       if (event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !event.repeat) this.hold();
       return;
     }
+    // A second Enter is no more than the first, and Escape gives up what takes too long.
+    const isChoosing = this.isActing || this.page.isBusy?.();
+    if (
+      isChoosing &&
+      !isTypedAgain &&
+      !isLetter(event) &&
+      !(this.hasKept && event.key !== "Escape")
+    )
+      return;
     this.sendOn(event);
   }
 
@@ -147,8 +174,7 @@ export class KeyRelay {
   sendOn(event: KeyboardEvent) {
     const isTypedAgain = isAgain(event);
     event.stopImmediatePropagation();
-    const isLetter = [...event.key].length === 1 && !isChord(event);
-    if (this.isAccented && isLetter && !isTypedAgain) return;
+    if (this.isAccented && isLetter(event) && !isTypedAgain) return;
     event.preventDefault();
     this.keep(event, isTypedAgain);
   }
@@ -157,7 +183,7 @@ export class KeyRelay {
   private onKeyPress(event: KeyboardEvent) {
     if (isAgain(event)) return;
     this.isAccented = false;
-    if (this.isOpen && this.page.isForHere()) return;
+    if (event.key === "Enter" || (this.isOpen && this.page.isForHere())) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     this.keep(new KeyboardEvent("keydown", { key: event.key }), false);
@@ -237,7 +263,7 @@ export class KeyRelay {
     this.isLeftAlone = false;
     this.timer = setTimeout(() => {
       this.isLeftAlone = true;
-      this.isClosing = false;
+      this.isActing = this.isClosing = false;
       this.replay();
     }, ms);
   }
@@ -249,6 +275,10 @@ const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
 function isChord(event: KeyboardEvent): boolean {
   const hasModifier = event.ctrlKey || event.altKey || event.metaKey;
   return hasModifier && !event.getModifierState("AltGraph");
+}
+
+function isLetter(event: KeyboardEvent): boolean {
+  return [...event.key].length === 1 && !isChord(event);
 }
 
 /** Events of elements pass by the window too. */

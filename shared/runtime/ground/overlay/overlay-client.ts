@@ -36,6 +36,9 @@ export class OverlayClient implements OverlayBridge {
       if (event.type === "panel:close") this.forget(event.panelId);
       if (event.type === "overlay:ready") this.reopenAll();
       for (const listener of [...this.listeners]) listener(event);
+      // By then the views have drawn what has changed.
+      if (event.type === "panel:action" && event.isChoice)
+        setTimeout(() => this.tellActed(event.panelId));
     });
   }
 
@@ -113,6 +116,11 @@ export class OverlayClient implements OverlayBridge {
 
   releaseTooltipPointerBlock() {
     this.tooltips.releasePointerBlock();
+  }
+
+  private tellActed(id: string) {
+    const spec = this.openSpecs.get(id);
+    if (spec) void this.bridge.updatePanel({ id, kind: spec.kind, hasActed: true });
   }
 
   private forget(panelId: string) {

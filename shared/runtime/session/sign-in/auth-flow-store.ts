@@ -4,6 +4,7 @@ import type { SignInStep } from "../../../types/account-panels.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
+import { catchWordsFor } from "../../ground/page/take-first-words.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import {
   type FinishSignIn,
@@ -67,8 +68,11 @@ export class AuthFlowStore implements RuntimeModule {
 
   verifyCode(): Promise<SignInResult> {
     const email = this.email.trim();
-    return this.run(t`Invalid code`, async () =>
-      this.persistSignIn(await this.client.signIn(email, this.code), email),
+    const signIn = async () =>
+      this.persistSignIn(await this.client.signIn(email, this.code), email);
+    // Who is quick writes the first message already, or the right code after a wrong one.
+    return this.run(t`Invalid code`, () =>
+      catchWordsFor(signIn(), (words) => words && this.setCode(words)),
     );
   }
 

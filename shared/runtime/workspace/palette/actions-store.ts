@@ -19,8 +19,11 @@ export type PaletteMode = "commands" | "files";
 export class ActionsStore implements RuntimeModule {
   readonly shortcuts: ShortcutStore;
   @observable accessor isOpen = false;
+  /** Tells the dialog of one opening from the next. */
+  @observable accessor openNumber = 0;
   @observable accessor query = "";
   @observable accessor selectedIndex = 0;
+  @observable accessor isChoosing = false;
   @observable accessor mode: PaletteMode = "commands";
   @observableRef accessor picker: PalettePicker | null = null;
   /** Commands that belong to what is shown, beside those of the active tab. */
@@ -68,6 +71,7 @@ export class ActionsStore implements RuntimeModule {
       query: this.query,
       results: list?.rows ?? [],
       selectedIndex: this.selectedIndex,
+      isChoosing: this.isChoosing,
       isPicker: picker !== null,
       pickerTitle: picker?.title ?? null,
       placeholder: this.placeholder,
@@ -78,6 +82,12 @@ export class ActionsStore implements RuntimeModule {
 
   open() {
     this.show("commands", null);
+  }
+
+  /** For its own buttons, which lie below it: whoever presses one has closed it, though that may not be known yet. */
+  @action openAnew() {
+    this.openNumber++;
+    this.open();
   }
 
   openFileSearch() {
@@ -96,6 +106,7 @@ export class ActionsStore implements RuntimeModule {
   @action closePalette() {
     const { picker } = this;
     this.isOpen = false;
+    this.isChoosing = false;
     this.picker = null;
     this.list?.reset();
     picker?.onCancel?.();
@@ -112,6 +123,7 @@ export class ActionsStore implements RuntimeModule {
   @action setQuery(text: string) {
     this.query = text;
     this.selectedIndex = 0;
+    this.isChoosing = false;
     this.list?.search();
   }
 
@@ -130,6 +142,7 @@ export class ActionsStore implements RuntimeModule {
         if (this.mode === "files") this.open();
         return;
     }
+    if (event.id === null) return this.chooseSoon();
     const index = results.findIndex(({ id }) => id === event.id);
     if (index < 0) return;
     this.selectedIndex = index;
@@ -198,6 +211,19 @@ export class ActionsStore implements RuntimeModule {
     this.picker = picker;
     this.setQuery("");
     this.loadList();
+  }
+
+  /** Unless the user types on, or leaves. */
+  @action private chooseSoon() {
+    this.isChoosing = true;
+    when(
+      () => !this.isChoosing || this.list?.hasFound === true,
+      action(() => {
+        if (!this.isChoosing) return;
+        this.isChoosing = false;
+        this.list?.choose(this.selectedIndex);
+      }),
+    );
   }
 
   private loadCommands() {

@@ -145,7 +145,7 @@ export const SidebarHeader = observer(function SidebarHeader({
         </Middle>
       </SlideSwap>
       <Side>
-        <HeaderButton label={t`Search`} shortcut="mod+k" onClick={() => actions.toggle()}>
+        <HeaderButton label={t`Search`} shortcut="mod+k" onClick={() => actions.openAnew()}>
           <MagnifyingGlassIcon />
         </HeaderButton>
         {action}
