@@ -128,7 +128,8 @@ export class ThreadOperations {
   setupTurnChangeDiffs(): Disposer {
     const { runtime, threadId } = this.thread;
     const { diffs } = runtime.changes;
-    const stop = autorun(() => diffs.ensureForThread(threadId));
+    // The messages come first, and a reply that writes many files needs no look at all of them for each.
+    const stop = autorun(() => diffs.ensureForThread(threadId), { delay: 200 });
     return () => {
       stop();
       diffs.cancelForThread(threadId);
