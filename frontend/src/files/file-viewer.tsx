@@ -17,7 +17,12 @@ const FILE_AUTO_RETRY_MS = 10_000;
 /** A file in a tab, in the one way that fits it. */
 export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }) {
   const { content, editorMode } = tab;
+  const isPreview = content.isPreviewable && editorMode === "preview";
   useAutomaticRetry(tab);
+  // Its source would get them, some day.
+  useEffect(() => {
+    if (isPreview) tab.dropEarlyWords();
+  }, [tab, isPreview]);
 
   if (content.loadState === "loading" && content.source.length === 0) {
     return <FileLoading content={content} />;

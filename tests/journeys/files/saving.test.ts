@@ -213,3 +213,20 @@ for (const [name, editorCode] of [
     await expect.poll(() => text.innerText()).toMatch(/^one two\s+two\s+!three\s*$/);
   });
 }
+
+journey(
+  "a page that shows in place of its source takes no words after a reload",
+  async ({ page }) => {
+    await openFile(page, "page.html", "<p>A page", undefined, page.locator("iframe"));
+    const show = (mode: string) => page.getByRole("radio", { name: mode }).click();
+    await show("Source");
+    await editor(page).click();
+    await page.keyboard.type("x");
+    await show("Preview");
+    await page.reload({ waitUntil: "commit" });
+    await page.locator("textarea:focus").waitFor({ state: "attached" });
+    await page.keyboard.type("y");
+    await page.locator("iframe").waitFor();
+    await page.locator("textarea:focus").waitFor({ state: "detached" });
+  },
+);

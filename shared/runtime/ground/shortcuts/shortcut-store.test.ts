@@ -51,13 +51,21 @@ test("asks the handlers of a key by priority until one takes it", () => {
 });
 
 test.each([
-  ["an editor has the keys that it knows, but for those of tabs", "", ["w", "f6", "s", "f4"]],
-  ["a terminal has each letter with Control that it knows", "shell", ["f6", "s", "f4"]],
+  [
+    "an editor has the keys that it knows, but for those of tabs and the palette",
+    "",
+    ["w", "f6", "s", "f4", "k"],
+  ],
+  [
+    "a terminal has each letter with Control that it knows, but for the palette's",
+    "shell",
+    ["f6", "s", "f4", "k"],
+  ],
 ])("%s", (_, ownKeys, left) => {
   const editor = document.body.appendChild(document.createElement("div"));
   editor.dataset.ownKeys = ownKeys;
   editor.addEventListener("keydown", (event) => event.key !== "s" && event.preventDefault());
-  const keys = ["i", "w", "f6", "s", "f4"];
+  const keys = ["i", "w", "f6", "s", "f4", "k"];
   for (const key of keys) store.register(`ctrl+${key}`, note(key), { global: true });
   for (const key of keys) press(key, { ctrlKey: true }, editor);
   expect(calls).toEqual(left);

@@ -82,7 +82,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   dispose() {
     this.stopWatchingConflicts();
     this.closeFind();
-    this.takeEarlyWords?.(() => {});
+    this.dropEarlyWords();
     this.content.dispose();
   }
 
@@ -161,6 +161,12 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   takeOverView({ mode, place }: Partial<FileView>) {
     if (mode) this.setEditorMode(mode);
     this.placeToShow = place ?? null;
+  }
+
+  /** Nothing shows that they could be written into. */
+  dropEarlyWords() {
+    this.takeEarlyWords?.(() => {});
+    this.takeEarlyWords = null;
   }
 
   /** Of a range that ends before it begins, the first line counts. */
