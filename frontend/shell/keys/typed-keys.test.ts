@@ -160,6 +160,24 @@ test("a view gets its keys back from a client that does not come for them", asyn
   expect(typed()).toEqual(["", "a"]);
 });
 
+test("what is still typed in a window that the user leaves comes first in the next one", async () => {
+  const [last, next] = [await openWindow(), await openWindow()];
+  last.typedKeys.leadTo(next.typedKeys);
+  next.typedKeys.ask(next.client);
+  next.typedKeys.keep(next.client, letter("c"));
+  await settle();
+  expect(next.typed()).toEqual([]);
+  for (const key of "ab") last.typedKeys.keep(last.client, letter(key));
+  last.typedKeys.noteLeft(last.client);
+  next.typedKeys.ask(next.client);
+  expect(next.typed()).toEqual(["ab", "c"]);
+
+  last.typedKeys.keep(last.client, letter("d"));
+  await settle();
+  last.typedKeys.ask(last.client);
+  expect(last.typed()).toEqual(["d"]);
+});
+
 /** Answers whether the display still holds what was typed after the last press. */
 function followHold(host: MemoryHost) {
   const letGo = vi.fn();

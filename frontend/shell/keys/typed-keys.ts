@@ -49,6 +49,8 @@ export class TypedKeys {
   private leaving: WebContents | null = null;
   /** Until the client asks. A site can lead the keyboard to and fro among its frames before that. */
   private lent: Stretch | null = null;
+  /** Of the window to which the user goes on, until the keyboard has left this one. */
+  private next: TypedKeys | null = null;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -71,6 +73,13 @@ export class TypedKeys {
     for (const letGo of this.holds.splice(0)) letGo(until);
   }
 
+  /** The user goes on in another window. What is still pressed in this one comes there, before all else. */
+  leadTo(next: TypedKeys) {
+    if (next === this || !this.window.isFocused()) return;
+    this.next = next;
+    next.stretchOf(this.window.page);
+  }
+
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
   lend(view: WebContents) {
     const stretch = this.stretchOf(view);
@@ -90,6 +99,7 @@ export class TypedKeys {
   }
 
   keep(page: WebContents, key: TypedKey) {
+    if (this.next && page === this.window.page) return void this.next.keep(page, key);
     const late = isOwnPage(page) ? undefined : this.hanging.get(page);
     const isForSite = late !== undefined && late.isLent === undefined;
     if (isForSite && this.isInField && !isChord(key)) return;
@@ -112,6 +122,7 @@ export class TypedKeys {
    * as is what follows it.
    */
   drop(pressed?: WebContents) {
+    this.endLead();
     for (const { page, keys, isOver, isLent } of this.row) {
       if (pressed && (isLent || (page === pressed && !isOver))) return;
       const chord = keys.findIndex(isChord);
@@ -142,6 +153,7 @@ export class TypedKeys {
 
   /** The page has lost the keyboard, and has told of all that was pressed until then. */
   noteLeft(page: WebContents) {
+    if (page === this.window.page) this.endLead();
     this.end(page);
     this.asking.delete(page);
     const isLeft = this.row.some(({ page, keys, isOver }) => keys.length > 0 || !(page || isOver));
@@ -152,6 +164,7 @@ export class TypedKeys {
 
   /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
   notePress(page: WebContents) {
+    this.endLead();
     if (!isOwnPage(page)) this.isInField = false;
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
@@ -168,6 +181,11 @@ export class TypedKeys {
     });
     this.drop(page);
     this.giveUpBefore(page);
+  }
+
+  private endLead() {
+    this.next?.noteLeft(this.window.page);
+    this.next = null;
   }
 
   private answer() {

@@ -160,7 +160,9 @@ export class TabDrags {
     // The gap stays until the tabs are in it.
     drag.leaveTarget();
     this.finish(drag);
-    // Whoever has dragged them there goes on in them.
+    // Whoever has dragged them there goes on in them, and not in the page that had the keyboard there.
+    drag.source.typedKeys.leadTo(target.typedKeys);
+    target.focusReconciler.workIn("tovaneApp");
     target.window.focus();
   }
 
@@ -180,6 +182,7 @@ export class TabDrags {
       throw error;
     }
     initialTabs.handOver(target, { ...drag.payload(), targetPaneId: "work", crossUser: false });
+    source.typedKeys.leadTo(target.typedKeys);
     this.finish(drag);
     return target;
   }

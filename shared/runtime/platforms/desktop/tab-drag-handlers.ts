@@ -12,9 +12,11 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
   if (!bridge) return null;
   const travel = new TabTravel(runtime);
   const arrive = (payload: TabAttachPayload) => {
+    // They may not have left at all.
+    runtime.shortcut.borrowedKeyboard.noteChoice(false);
     travel.arrive(payload);
     const { activeTab } = runtime.panes.work;
-    if (payload.targetPaneId !== null && activeTab) goOnIn(activeTab);
+    if (payload.targetPaneId !== null && activeTab) goOnIn(activeTab, runtime);
     const { pendingAttachId } = payload;
     if (pendingAttachId) void bridge.ackPendingAttached({ pendingAttachId });
   };
@@ -29,7 +31,8 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
     bridge.onTearOffEnded(() => {
       const haveGone = runtime.panes.work.tabs.awayTabs.length > 0;
       travel.end();
-      if (haveGone) awaitLeave(runtime.panes.chat);
+      // Without the keyboard it would not hear of the end.
+      if (haveGone && document.hasFocus()) awaitLeave(runtime.panes.chat);
     }),
     when(
       () => runtime.panes.openScope !== null,

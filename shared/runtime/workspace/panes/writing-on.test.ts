@@ -110,11 +110,11 @@ test("the message box gets the keyboard when the tab has closed that was still t
 });
 
 test("what is typed after a file was dragged here is for its editor, once that is there", () => {
-  const { tabs } = startPanes();
+  const { runtime, tabs } = startPanes();
   const tab = tabs.openTab(fileConfig("a"));
   if (tab.type !== "file") throw new Error("It is no file.");
   tab.takeOverView({ place: { anchor: 0, head: 0, top: 0 } });
-  goOnIn(tab);
+  goOnIn(tab, runtime);
   const field = document.activeElement as HTMLTextAreaElement;
   field.value = "Hello";
   let written = "";
@@ -125,11 +125,25 @@ test("what is typed after a file was dragged here is for its editor, once that i
 });
 
 test("a file that was dragged to where its editor is goes on in that", () => {
-  const tab = startPanes().tabs.openTab(fileConfig("a"));
+  const { runtime, tabs } = startPanes();
+  const tab = tabs.openTab(fileConfig("a"));
   if (tab.type !== "file") throw new Error("It is no file.");
   const place = { anchor: 0, head: 0, top: 0 };
   tab.readPlace = () => place;
   tab.takeOverView({ place });
-  goOnIn(tab);
+  goOnIn(tab, runtime);
   expect(document.querySelector("textarea")).toBeNull();
+});
+
+test("a web page that a new window was opened for gets what was typed there before it came", () => {
+  const { runtime, tabs } = startPanes();
+  const tab = tabs.openBrowserTab({ browserTabId: "page", url: "https://site.example/" });
+  const steps: string[] = [];
+  const sendOn = ({ key }: KeyboardEvent) => void steps.push(key);
+  runtime.shortcut.borrowedKeyboard.relay = { sendOn, drop() {}, replay() {} };
+  vi.spyOn(runtime.browser, "focusPage").mockImplementation((id) => void steps.push(id));
+  writeEarly("Hi");
+  goOnIn(tab, runtime);
+  expect(steps).toEqual(["H", "i", "page"]);
+  expect(runtime.shortcut.borrowedKeyboard.awaitsPage).toBe(true);
 });

@@ -1,5 +1,6 @@
 // Who writes outside of a message while the page loads anew goes on there: the message box gets neither the keyboard nor a word.
 
+import type { AppRuntime } from "../../app-runtime.ts";
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
 import { catchFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
 import { leadFirstWords, takeFirstWords } from "../../ground/page/take-first-words.ts";
@@ -43,21 +44,30 @@ export function resumeWriting(
       const tab = findTab();
       return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
     };
-    leadFirstWords(findPlace, (text) => {
-      for (const key of text) keyboard.relay?.sendOn(new KeyboardEvent("keydown", { key }));
-    });
+    leadFirstWords(findPlace, (text) => typeAgain(text, keyboard));
   }
   return tab !== null;
 }
 
+function typeAgain(text: string, { relay }: BorrowedKeyboard) {
+  for (const key of text) relay?.sendOn(new KeyboardEvent("keydown", { key }));
+}
+
 /** The user has just dragged it here, and goes on in it. In a window that was opened for it they may have begun already. */
-export function goOnIn(tab: OpenTab) {
+export function goOnIn(tab: OpenTab, runtime: Pick<AppRuntime, "browser" | "shortcut">) {
   beginInWork();
   // An editor that is there already gets the next letter by itself.
   if (tab.type === "file" && tab.placeToShow && !tab.readPlace) {
     catchFirstWords();
     tab.takeEarlyWords = reserveFirstWords();
+  } else if (tab.type === "browser") {
+    const { browser, shortcut } = runtime;
+    shortcut.borrowedKeyboard.awaitPage();
+    takeFirstWords((words) => typeAgain(words, shortcut.borrowedKeyboard));
+    browser.ensureBrowserTab(tab.browserTabId);
+    browser.focusPage(tab.browserTabId);
+  } else if (isWebContentTabType(tab.type)) {
+    // An app can't be given what came before it.
+    takeFirstWords(() => {});
   }
-  // A page can't be given what came before it.
-  else if (isWebContentTabType(tab.type)) takeFirstWords(() => {});
 }

@@ -12,6 +12,8 @@ import type { DraggedItems } from "./dragged-items.ts";
 /** "over" when the shell has seen the end first. */
 type Ending = { kind: "drop"; screenX: number; screenY: number } | { kind: "cancel" | "over" };
 
+const longestOpenMs = 10_000;
+
 /**
  * Hands tabs that are dragged out of their strip over to the shell, which shows them at the pointer and settles where
  * they end up. This page goes on hearing of the pointer, since the strip has captured it.
@@ -47,7 +49,11 @@ export class TearOff {
     });
     const ending = await pointer.ending;
     if (ending.kind === "cancel") await this.bridge.cancelDrag();
-    if (ending.kind === "drop") await this.bridge.endDrag(ending);
+    if (ending.kind === "drop") {
+      // What is typed from now on is for the tabs, wherever they are. A new window takes its time.
+      if (document.hasFocus()) runtime.shortcut.borrowedKeyboard.awaitLeave(longestOpenMs);
+      await this.bridge.endDrag(ending);
+    }
     runInAction(() => {
       this.lead = null;
     });
