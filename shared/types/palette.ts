@@ -47,5 +47,7 @@ export type PaletteViewModel = {
 /** The list may have changed since it was drawn, so the id says which row is meant. */
 export type PaletteEvent =
   | { type: "query"; value: string }
+  /** Enter was quicker than the list for what is typed. */
+  | { type: "run"; query: string }
   | { type: "move-up" | "move-down" | "back" }
   | { type: "select" | "hover"; index: number; id: string };

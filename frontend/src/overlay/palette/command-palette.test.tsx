@@ -54,6 +54,18 @@ test.each([
   expect(heard.flatMap((event) => (event.type === "select" ? event.id : []))).toEqual(chosen);
 });
 
+test("an Enter that is quicker than the list says what was typed", () => {
+  const { container, heard } = startPanel();
+  const field = container.querySelector("input") as HTMLInputElement;
+  act(() => {
+    const { set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value") ?? {};
+    set?.call(field, "vault");
+    field.dispatchEvent(new Event("input", { bubbles: true }));
+  });
+  field.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  expect(heard.at(-1)).toEqual({ type: "run", query: "vault" });
+});
+
 test("only a pointer that moves takes the selection", () => {
   const { container, heard } = startPanel();
   const moveTo = (clientX: number) =>

@@ -97,9 +97,9 @@ export function CommandPalette(props: CommandPaletteProps) {
       if (results[next]) aimedIndex = next;
       onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
     } else if (key === "Enter") {
-      // It runs nothing that nobody has seen.
       const row = results[aimedIndex];
-      if (row) onAction({ type: "select", index: aimedIndex, id: row.id });
+      if (text !== query) onAction({ type: "run", query: text });
+      else if (row) onAction({ type: "select", index: aimedIndex, id: row.id });
     } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(toggleKey)) {
       props.onDismiss();
     } else return;

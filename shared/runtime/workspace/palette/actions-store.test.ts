@@ -116,6 +116,19 @@ test("runs the row that was drawn, wherever it stands by now, and no other", asy
   expect(actions.isOpen).toBe(false);
 });
 
+test.each([
+  ["a command", "vault", "vault", true],
+  ["nothing that is still searched for", "budg", "budg", false],
+  ["nothing of a list that has opened since", "vault", "language", false],
+  ["nothing before anything is typed", "", "", false],
+])("an Enter that is quicker than the list runs %s", async (_, query, typed, isRun) => {
+  const { actions } = await startPalette();
+  actions.open();
+  actions.setQuery(query);
+  actions.dispatch({ type: "run", query: typed });
+  expect(actions.isOpen).toBe(!isRun);
+});
+
 test("tells a picker either its choice or that there is none", async () => {
   const { actions, select, goTo } = await startPalette();
   const told: string[] = [];

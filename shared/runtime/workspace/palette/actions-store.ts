@@ -8,7 +8,12 @@ import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { PaletteCommands } from "./palette-commands.ts";
 import type { PaletteList } from "./palette-list.ts";
-import type { PaletteAction, PalettePicker, PaletteScope } from "./palette-records.ts";
+import type {
+  PaletteAction,
+  PalettePicker,
+  PaletteResult,
+  PaletteScope,
+} from "./palette-records.ts";
 
 export type PaletteMode = "commands" | "files";
 
@@ -137,6 +142,11 @@ export class ActionsStore implements RuntimeModule {
       case "back":
         if (this.mode === "files") this.open();
         return;
+      case "run":
+        // Nothing else has its place before the search has ended, and another list may have opened since.
+        if (this.hasQuery && event.query === this.query && isCommand(results[0]))
+          this.list?.choose(0);
+        return;
     }
     const index = results.findIndex(({ id }) => id === event.id);
     if (index < 0) return;
@@ -222,4 +232,8 @@ export class ActionsStore implements RuntimeModule {
       (error) => console.error("[palette] the commands failed to load", error),
     );
   }
+}
+
+function isCommand(result: PaletteResult | undefined): boolean {
+  return result?.type === "context" || result?.type === "action";
 }
