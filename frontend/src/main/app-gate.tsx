@@ -5,6 +5,7 @@ import { i18n } from "#shared/locale/i18n.ts";
 import { leaveFirstWords, takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
 import { takeFirstWords } from "#shared/runtime/ground/page/take-first-words.ts";
 import { toError } from "#shared/to-error.ts";
+import { hasMessageBox } from "../components/field/use-stray-letters.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";
 import { dismissBootOverlay } from "./boot/boot-overlay.ts";
@@ -70,13 +71,6 @@ async function startPage(): Promise<void> {
 
 /** A page that has just opened may still make room for a message box. */
 const withoutBoxMs = 3000;
-
-/** Also while its code is on the way, or a page covers it. */
-function hasMessageBox(): boolean {
-  const { panes, session } = runtime;
-  const isInView = !panes.chat.homeOpen && !panes.work.maximized;
-  return session.isLoggedInAsUser && (panes.appSurfaceOpen || isInView);
-}
 
 /** What covers the screen, the boot overlay included. */
 const Gates = observer(function Gates() {

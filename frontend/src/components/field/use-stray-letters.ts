@@ -3,6 +3,7 @@ import {
   getOverlayClient,
   hasInteractivePanel,
 } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
 import { forgetWriting, storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
@@ -80,7 +81,16 @@ function takeStrayLetter(event: KeyboardEvent) {
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");
   const [, focus] = shown.find(([box]) => isInActivePane(box)) ?? shown[0] ?? [];
-  focus?.();
+  if (focus) focus();
+  // As in a space that has just been opened.
+  else if (!runtime.panes.appSurfaceOpen && hasMessageBox()) catchFirstWords();
+}
+
+/** Also while its code or its thread is on the way, or a page covers it. */
+export function hasMessageBox(): boolean {
+  const { panes, session } = runtime;
+  const isInView = !panes.chat.homeOpen && !panes.work.maximized;
+  return session.isLoggedInAsUser && (panes.appSurfaceOpen || isInView);
 }
 
 /**
