@@ -4,10 +4,10 @@ import { compareMessageOrder } from "../../../../sync/message-order.ts";
 import {
   deleteMessages,
   insertMessage,
-  selectMessageById,
   selectMessagesFromOrder,
   updateMessageSendStatus,
-} from "../../../../sync/queries/messages.ts";
+} from "../../../../sync/queries/message-changes.ts";
+import { selectMessageById } from "../../../../sync/queries/messages.ts";
 import { insertSegment, selectMessageTextSegments } from "../../../../sync/queries/segments.ts";
 import type { Statement } from "../../../../sync/queries/sql.ts";
 import {
