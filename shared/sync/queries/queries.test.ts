@@ -12,13 +12,13 @@ import { selectListings } from "./fs-listings.ts";
 import { insertMessage, updateMessageSendStatus } from "./message-changes.ts";
 import * as messages from "./messages.ts";
 import { selectStreamingMirrorMessage } from "./mirrored-replies.ts";
+import { selectPendingPathChanges } from "./reviewed-changes.ts";
 import * as search from "./search.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
 import { type Fragment, noQuery, type Query } from "./sql.ts";
 import { createStreamStateTable, isReplacedMirror } from "./stream-mirror.ts";
 import * as threads from "./threads.ts";
-import { selectPendingPathChanges } from "./turn-changes.ts";
 
 const sqlite = new NodeSqlite(":memory:");
 prepareTables(sqlite, SYNC_SCHEMA);
@@ -81,7 +81,14 @@ describe("every builder", () => {
   });
 
   test("of threads, messages and segments finds its rows by an index", () => {
-    const names = ["threads", "messages", "message-changes", "mirrored-replies", "segments"];
+    const names = [
+      "threads",
+      "thread-changes",
+      "messages",
+      "message-changes",
+      "mirrored-replies",
+      "segments",
+    ];
     const builders = names.flatMap((name) => Object.entries(files[`./${name}.ts`] ?? {}));
     const steps = builders.flatMap(planOf);
     expect(steps.filter((step) => /SCAN (?!CONSTANT|json_each|\(subquery)/.test(step))).toEqual([]);

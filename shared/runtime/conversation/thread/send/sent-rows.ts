@@ -15,7 +15,7 @@ import {
   truncateThread,
   updateThreadMode,
   updateThreadModel,
-} from "../../../../sync/queries/threads.ts";
+} from "../../../../sync/queries/thread-changes.ts";
 import { deriveSegmentId } from "../../../../sync/segment-id.ts";
 import type { ChatConfig, ChatFileRef, MessageCut } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
