@@ -37,8 +37,6 @@ export type PaletteViewModel = {
   query: string;
   results: readonly PaletteRowView[];
   selectedIndex: number;
-  /** Enter was pressed, and what is meant by it has yet to be found. */
-  isChoosing: boolean;
   isPicker: boolean;
   pickerTitle: string | null;
   placeholder: string;
@@ -46,8 +44,8 @@ export type PaletteViewModel = {
   emptyMessage: string | null;
 };
 
-/** The list may have changed since it was drawn, so the id says which row is meant; null for the one that is selected by now. */
+/** The list may have changed since it was drawn, so the id says which row is meant. */
 export type PaletteEvent =
   | { type: "query"; value: string }
   | { type: "move-up" | "move-down" | "back" }
-  | { type: "select" | "hover"; index: number; id: string | null };
+  | { type: "select" | "hover"; index: number; id: string };

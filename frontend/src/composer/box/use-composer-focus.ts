@@ -59,7 +59,7 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
     takeFirstWords((words, field) => {
       const terminal = shownTerminal();
       if (words && terminal) terminal.input(withoutCommands(words));
-      else if (words) store.type(store.submitText + words);
+      else store.typeOn(words);
       // A palette that was opened meanwhile gives the keyboard back to whom it had it from.
       if (field) passFocusOn(field, () => editor.current?.focusEnd());
       focus();

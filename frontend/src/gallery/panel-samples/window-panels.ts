@@ -23,7 +23,6 @@ const find = {
 const palette = {
   query: "",
   selectedIndex: 0,
-  isChoosing: false,
   isPicker: false,
   pickerTitle: null,
   placeholder: "Search",

@@ -37,7 +37,7 @@ function typeAddress(tab: BrowserTab, key: string) {
 
 function terminalAwaitingView({ panes }: AppRuntime): TerminalTab | null {
   const { activeTab: tab } = panes.activePane.tabs;
-  if (tab?.type !== "terminal" || !tab.isAskedFor || panes.isCovered) return null;
+  if (tab?.type !== "terminal" || !tab.isAskedFor || !panes.isTabShown(tab.id)) return null;
   const layer = document.querySelector(`[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`);
   return layer?.hasChildNodes() ? null : tab;
 }

@@ -158,3 +158,32 @@ test("the shell's held keys switch tabs, and its menu opens a page that gets wha
   expect(isKept("!")).toBe(false);
   toolbar.remove();
 });
+
+test("what is typed in a page over the tabs is for neither the address nor the terminal below", () => {
+  const { runtime, panes, tabs } = startLayer();
+  const field = document.body.appendChild(document.createElement("input"));
+  onTestFinished(() => field.remove());
+  const isTaken = () =>
+    !field.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "a", bubbles: true, cancelable: true }),
+    );
+  const open = [
+    () => tabs.openBrowserTab({ browserTabId: "p" }).setAddressBarFocused(true),
+    () => {
+      const shell = { sessionId: "s", computerId: "c", computerLabel: "" };
+      const tab = panes.navigation.openResource({ config: { type: "terminal", ...shell } });
+      Object.assign(tab ?? {}, { isAskedFor: true, typeEarly: () => {} });
+    },
+  ];
+  const taken = open.map((openTab) => {
+    runtime.settings.close();
+    openTab();
+    const before = isTaken();
+    runtime.settings.open();
+    return [before, isTaken()];
+  });
+  expect(taken).toEqual([
+    [true, false],
+    [true, false],
+  ]);
+});

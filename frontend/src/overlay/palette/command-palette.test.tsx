@@ -7,7 +7,7 @@ import { CommandPalette } from "./command-palette.tsx";
 
 const row = (id: string): PaletteRowView => ({ id, type: "action", label: id });
 
-function startPanel() {
+function startPanel(results = [row("a"), row("b")]) {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const container = document.body.appendChild(document.createElement("div"));
   const root = createRoot(container);
@@ -20,9 +20,9 @@ function startPanel() {
   act(() =>
     root.render(
       <CommandPalette
-        {...{ query: "", placeholder: "", isChoosing: false, isPicker: false, pickerTitle: null }}
+        {...{ query: "", placeholder: "", isPicker: false, pickerTitle: null }}
         {...{ contentSearchStatus: null, emptyMessage: null }}
-        results={[row("a"), row("b")]}
+        results={results}
         selectedIndex={0}
         onAction={(event) => heard.push(event)}
         onDismiss={() => {}}
@@ -41,21 +41,17 @@ test("an Enter that ends an input method's word runs no row", () => {
   expect(heard).toEqual([{ type: "select", index: 0, id: "a" }]);
 });
 
-test("an Enter that is quicker than the list means the row that is selected by then", () => {
-  const { heard } = startPanel();
-  const press = (key: string) =>
+test.each([
+  ["the row to which the arrow keys have led, drawn so or not", "ab", ["b", "a"]],
+  ["nothing where nothing is listed", "", []],
+])("an Enter means %s", (_, ids, chosen) => {
+  const { heard } = startPanel([...ids].map(row));
+  for (const key of ["ArrowDown", "ArrowDown", "Enter", "ArrowUp", "Enter"])
     act(() => {
       const event = new KeyboardEvent("keydown", { key, bubbles: true });
       document.activeElement?.dispatchEvent(event);
     });
-  press("ArrowDown");
-  press("Enter");
-  press("ArrowUp");
-  press("Enter");
-  expect(heard.filter(({ type }) => type === "select")).toEqual([
-    { type: "select", index: 0, id: null },
-    { type: "select", index: 0, id: "a" },
-  ]);
+  expect(heard.flatMap((event) => (event.type === "select" ? event.id : []))).toEqual(chosen);
 });
 
 test("only a pointer that moves takes the selection", () => {

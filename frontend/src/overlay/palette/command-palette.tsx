@@ -72,11 +72,10 @@ export function CommandPalette(props: CommandPaletteProps) {
   const pointerAt = useRef<string | null>(null);
   const [text, type] = useTypedText(query, (value) => {
     isPointing.current = false;
-    wantedIndex.current = 0;
     onAction({ type: "query", value });
   });
-  /** Where the user has led the selection; it comes there a moment later. */
-  const wantedIndex = useRef(selectedIndex);
+  /** Where the arrow keys have led; the selection comes there a moment later. */
+  let aimedIndex = selectedIndex;
   const selectedId = results[selectedIndex]?.id ?? null;
   const elementIdOf = (rowId: string) => `${listId}${encodeURIComponent(rowId)}`;
 
@@ -94,12 +93,13 @@ export function CommandPalette(props: CommandPaletteProps) {
     if (key === "Backspace" && !text) return onAction({ type: "back" });
     if (key === "ArrowDown" || key === "ArrowUp") {
       isPointing.current = false;
-      wantedIndex.current += key === "ArrowDown" ? 1 : -1;
+      const next = aimedIndex + (key === "ArrowDown" ? 1 : -1);
+      if (results[next]) aimedIndex = next;
       onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
     } else if (key === "Enter") {
-      // Who is quicker than the list means what it is about to show.
-      const isDrawn = text === query && wantedIndex.current === selectedIndex;
-      onAction({ type: "select", index: selectedIndex, id: isDrawn ? selectedId : null });
+      // It runs nothing that nobody has seen.
+      const row = results[aimedIndex];
+      if (row) onAction({ type: "select", index: aimedIndex, id: row.id });
     } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(toggleKey)) {
       props.onDismiss();
     } else return;
@@ -110,9 +110,7 @@ export function CommandPalette(props: CommandPaletteProps) {
     const id = (target as Element).closest<HTMLElement>("[data-row-id]")?.dataset.rowId;
     if (!id || (type === "hover" && id === selectedId)) return;
     isPointing.current = true;
-    const index = results.findIndex((row) => row.id === id);
-    wantedIndex.current = index;
-    onAction({ type, id, index });
+    onAction({ type, id, index: results.findIndex((row) => row.id === id) });
   };
 
   // A row that comes to lie under a resting pointer does not take the selection.
@@ -133,7 +131,6 @@ export function CommandPalette(props: CommandPaletteProps) {
       <SearchRow
         role="combobox"
         aria-expanded
-        aria-busy={props.isChoosing}
         aria-controls={listId}
         aria-activedescendant={selectedId ? elementIdOf(selectedId) : undefined}
         placeholder={props.placeholder}

@@ -41,7 +41,7 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor pendingClose = false;
   /** Why the shell could not be reached, in the words of its computer or of the service. */
   @observable accessor failure = "";
-  /** The user has opened it, and goes on there at once. A start brings others back. */
+  /** The user has opened it, and goes on there before it can be drawn. A start brings others back. */
   @observable accessor isAskedFor = false;
   /** There is no line to the shell. */
   @observable accessor isCutOff = false;
@@ -212,6 +212,7 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   @action setStatus(status: TerminalStatus) {
+    this.isAskedFor = false;
     this.status = status;
     if (status !== "connecting") this.phase = "";
   }

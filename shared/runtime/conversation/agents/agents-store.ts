@@ -192,10 +192,9 @@ export class AgentsStore implements RuntimeModule {
 
   /** Whoever asks for it writes on at once, while it opens. */
   createConversation(agentId: string): Promise<string> {
-    return catchWordsFor(this.makeConversation(agentId), (words) => {
-      const input = this.runtime.panes.chat.shownTab?.composerStore;
-      input?.type(input.submitText + words);
-    });
+    return catchWordsFor(this.makeConversation(agentId), (words) =>
+      this.runtime.panes.chat.shownInput?.typeOn(words),
+    );
   }
 
   private async makeConversation(agentId: string): Promise<string> {

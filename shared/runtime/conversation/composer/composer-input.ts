@@ -138,6 +138,11 @@ export class ComposerInput {
     this.isTyped = true;
   }
 
+  /** For what was written before the box could take it. */
+  typeOn(words: string) {
+    if (words) this.type(this.submitText + words);
+  }
+
   @action setRichDisplayText(text: string) {
     this.text = text;
   }

@@ -4,6 +4,7 @@ import { toError } from "../../../to-error.ts";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { forgetUser } from "../forget-user.ts";
@@ -272,9 +273,14 @@ export class AccountGateStore implements RuntimeModule {
     runInAction(() => {
       this.view = "login";
     });
+    const { panes, session } = this.runtime;
+    const userIdBefore = session.user?.id;
     const result = await signIn();
     if (!result) return;
     await this.complete(result.user.id);
+    // No message box comes anew for what was typed after the code.
+    if (result.user.id === userIdBefore)
+      takeFirstWords((words) => panes.chat.shownInput?.typeOn(words));
     // A session that was refused at once has brought the form back, with its address.
     if (this.view !== "login") this.runtime.authFlow.reset();
   }

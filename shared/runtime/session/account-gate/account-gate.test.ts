@@ -1,7 +1,10 @@
+// @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
 import type { MenuEntry } from "../../../types/menu.ts";
+import { ComposerInput } from "../../conversation/composer/composer-input.ts";
+import { catchFirstWords, findFirstWords } from "../../ground/page/first-words.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
 import { accountSwitchMenuEntries } from "./account-menu-entries.ts";
 
@@ -133,6 +136,22 @@ describe("handing the window over", () => {
     await gate.finishAppleLogin();
     expect(gate).toMatchObject({ open: true, view: "login", loginForUserId: "ben" });
     expect(runtime.authFlow.email).toBe(ben.email);
+  });
+
+  test.each([
+    ["a message box that is there already gets", "anna", "Hello"],
+    ["the last user's message box gets nothing of", "ben", ""],
+  ])("%s what was typed after the code", async (_, activeId, text) => {
+    const { gate, runtime } = setUp({ activeId });
+    const input = new ComposerInput();
+    vi.spyOn(runtime.panes.chat, "shownInput", "get").mockReturnValue(input);
+    vi.spyOn(runtime.authFlow, "signInWithApple").mockImplementation(async () => {
+      catchFirstWords("Hello");
+      return { user: anna, spaces: [], sessionToken: "token" };
+    });
+    await gate.finishAppleLogin();
+    expect(input.submitText).toBe(text);
+    findFirstWords()?.remove();
   });
 
   test("tells of a failure, and then makes no space for whoever is signed in", async () => {

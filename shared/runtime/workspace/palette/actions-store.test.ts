@@ -47,7 +47,7 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
     searches,
     listed: () =>
       actions.viewModel.results.flatMap((row) => [row.sectionLabel ?? [], row.label].flat()),
-    select: (id: string | null) => actions.dispatch({ type: "select", index: 0, id }),
+    select: (id: string) => actions.dispatch({ type: "select", index: 0, id }),
     press: (key: string, isInput = true) =>
       shortcut.dispatchShortcut(normalizeShortcutKey(key), isInput),
   };
@@ -114,23 +114,6 @@ test("runs the row that was drawn, wherever it stands by now, and no other", asy
   select("second");
   expect([first.onSelect.mock.calls.length, second.onSelect.mock.calls.length]).toEqual([0, 1]);
   expect(actions.isOpen).toBe(false);
-});
-
-test("an Enter waits until the query was searched for, unless the user types on", async () => {
-  const { actions, runtime, select } = await startPalette();
-  const openResource = vi.spyOn(runtime.panes.navigation, "openResource");
-  for (const [rest, calls] of [
-    ["x", 0],
-    ["", 1],
-  ] as const) {
-    actions.open();
-    actions.setQuery("budg");
-    select(null);
-    expect(actions.viewModel.isChoosing).toBe(true);
-    if (rest) actions.setQuery(`budg${rest}`);
-    await vi.advanceTimersByTimeAsync(400);
-    expect([openResource.mock.calls.length, actions.isOpen]).toEqual([calls, calls === 0]);
-  }
 });
 
 test("tells a picker either its choice or that there is none", async () => {

@@ -23,7 +23,6 @@ export class ActionsStore implements RuntimeModule {
   @observable accessor openNumber = 0;
   @observable accessor query = "";
   @observable accessor selectedIndex = 0;
-  @observable accessor isChoosing = false;
   @observable accessor mode: PaletteMode = "commands";
   @observableRef accessor picker: PalettePicker | null = null;
   /** Commands that belong to what is shown, beside those of the active tab. */
@@ -71,7 +70,6 @@ export class ActionsStore implements RuntimeModule {
       query: this.query,
       results: list?.rows ?? [],
       selectedIndex: this.selectedIndex,
-      isChoosing: this.isChoosing,
       isPicker: picker !== null,
       pickerTitle: picker?.title ?? null,
       placeholder: this.placeholder,
@@ -106,7 +104,6 @@ export class ActionsStore implements RuntimeModule {
   @action closePalette() {
     const { picker } = this;
     this.isOpen = false;
-    this.isChoosing = false;
     this.picker = null;
     this.list?.reset();
     picker?.onCancel?.();
@@ -123,7 +120,6 @@ export class ActionsStore implements RuntimeModule {
   @action setQuery(text: string) {
     this.query = text;
     this.selectedIndex = 0;
-    this.isChoosing = false;
     this.list?.search();
   }
 
@@ -142,7 +138,6 @@ export class ActionsStore implements RuntimeModule {
         if (this.mode === "files") this.open();
         return;
     }
-    if (event.id === null) return this.chooseSoon();
     const index = results.findIndex(({ id }) => id === event.id);
     if (index < 0) return;
     this.selectedIndex = index;
@@ -211,19 +206,6 @@ export class ActionsStore implements RuntimeModule {
     this.picker = picker;
     this.setQuery("");
     this.loadList();
-  }
-
-  /** Unless the user types on, or leaves. */
-  @action private chooseSoon() {
-    this.isChoosing = true;
-    when(
-      () => !this.isChoosing || this.list?.hasFound === true,
-      action(() => {
-        if (!this.isChoosing) return;
-        this.isChoosing = false;
-        this.list?.choose(this.selectedIndex);
-      }),
-    );
   }
 
   private loadCommands() {

@@ -60,11 +60,6 @@ export class PaletteList {
     });
   }
 
-  /** Whether Enter can choose what the query means. */
-  get hasFound(): boolean {
-    return this.results.length > 0 || this.palette.query === this.pools.findings?.query;
-  }
-
   get contentSearchStatus(): string | null {
     const { searching, error, unsearched } = this.runtime.search;
     if (searching) return t`Searching inside files...`;
@@ -106,9 +101,8 @@ export class PaletteList {
     const { palette } = this;
     const { mode } = palette;
     const result = this.results[index];
-    if (!result) return;
-    result.onSelect();
-    if (!result.keepSheetOpen && !palette.picker && palette.mode === mode) palette.closePalette();
+    result?.onSelect();
+    if (!result?.keepSheetOpen && !palette.picker && palette.mode === mode) palette.closePalette();
   }
 
   private pickerResults({ options }: PalettePicker): PaletteResult[] {

@@ -7,6 +7,7 @@ import type { NewTabConfig, TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { AgentView } from "../../conversation/agents/agent-view.ts";
+import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
@@ -59,6 +60,11 @@ export class ChatPane extends Pane {
   /** Null while a draft or the home covers it. */
   override get shownTab(): ThreadTab | null {
     return this.draft || this.homeOpen ? null : this.tab;
+  }
+
+  /** Of the message box in view. */
+  get shownInput(): ComposerInput | null {
+    return this.draft?.input ?? this.shownTab?.composerStore ?? null;
   }
 
   @computed get isMainConversation(): boolean {
