@@ -160,13 +160,8 @@ export class KeyRelay {
     }
     // A second Enter is no more than the first, and Escape gives up what takes too long.
     const isChoosing = this.isActing || this.page.isBusy?.();
-    if (
-      isChoosing &&
-      !isTypedAgain &&
-      !isLetter(event) &&
-      !(this.hasKept && event.key !== "Escape")
-    )
-      return;
+    const isRepeated = event.key === "Escape" || (event.key === "Enter" && !this.hasKept);
+    if (isChoosing && isRepeated && !isTypedAgain) return;
     this.sendOn(event);
   }
 
