@@ -178,6 +178,22 @@ test("what is still typed in a window that the user leaves comes first in the ne
   expect(last.typed()).toEqual(["d"]);
 });
 
+test("who can't go on in the next window does so in the last, once its page is ready for that", async () => {
+  const [last, next] = [await openWindow(), await openWindow()];
+  last.typedKeys.leadTo(next.typedKeys);
+  for (const [key, isReady] of [
+    ["a", false] as const,
+    ["b", true] as const,
+    ["c", true] as const,
+  ]) {
+    last.typedKeys.keep(last.client, letter(key));
+    last.typedKeys.ask(last.client, isReady);
+    await settle();
+  }
+  next.typedKeys.ask(next.client);
+  expect([last.typed().join(""), next.typed().join("")]).toEqual(["c", "ab"]);
+});
+
 /** Answers whether the display still holds what was typed after the last press. */
 function followHold(host: MemoryHost) {
   const letGo = vi.fn();

@@ -136,6 +136,8 @@ export class TypedKeys {
    * presses a chord after them no longer waits for a field.
    */
   ask(page: WebContents, isReady = true) {
+    // The system may have refused the keyboard to the next window.
+    if (isReady && page === this.window.page) this.endLead();
     const { isLent } = this.stretchOf(page);
     if (isOwnPage(page)) this.lent = null;
     if (isLent || this.lent?.page === page) return;

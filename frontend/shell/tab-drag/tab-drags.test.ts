@@ -194,7 +194,8 @@ test.each(["window", "program"])(
     // Nor do they go with one whose page has never loaded.
     if (ending === "window") opened?.window.close();
     else host.app.quit();
-    expect(target.heard).toMatchObject([["attached", { tabs: [{ tovaneTabId: "tab a" }] }]]);
+    const passedOn = { tabs: [{ tovaneTabId: "tab a" }], targetPaneId: null };
+    expect(target.heard).toMatchObject([["attached", passedOn]]);
     const hasPage = target.shellWindow.browserTabs.views.has("a") && !page.isDestroyed();
     expect(hasPage).toBe(ending === "window");
   },

@@ -122,7 +122,8 @@ export class TabDrags {
         heir,
         false,
       );
-      initialTabs.handOver(heir, payload);
+      // Nobody has dropped them there, and whoever writes in that window goes on.
+      initialTabs.handOver(heir, { ...payload, targetPaneId: null });
     }
   }
 

@@ -29,6 +29,7 @@ export const AppGate = observer(function AppGate() {
       (reason) => {
         setStartError(`Failed to initialize: ${toError(reason).message || reason}`);
         dismissBootOverlay();
+        leaveHiddenPage();
       },
     );
     return watchDevRuntimeStart();
@@ -69,6 +70,9 @@ async function startPage(): Promise<void> {
   if ((await session.enter(userId)) === "logged-out") accountGate.startLogin(userId);
 }
 
+/** The user may have gone on in a web page while this one loaded, and has the keyboard here from now on. */
+const leaveHiddenPage = () => window.tovane?.focus?.settle(true);
+
 /** A page that has just opened may still make room for a message box. */
 const withoutBoxMs = 3000;
 
@@ -90,11 +94,10 @@ const Gates = observer(function Gates() {
   const isForNobody = isWorthShowing && !mayHaveBox;
   const hasFailed = error !== null;
   useEffect(() => {
+    if (!isForNobody) return;
+    if (!isShell) leaveHiddenPage();
     // "Retry" still leads to the box.
     if (hasFailed) return leaveFirstWords();
-    if (!isForNobody) return;
-    // Nor is it for the web page in which the user went on while this one loaded.
-    if (!isShell) window.tovane?.focus?.settle(true);
     const drop = () => {
       takeFirstSearch();
       takeFirstWords(() => {});

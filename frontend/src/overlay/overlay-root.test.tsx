@@ -462,6 +462,11 @@ test("keeps the keyboard in a dialog while the button that has it is disabled", 
   await vi.waitFor(() => expect(document.activeElement?.role).toBe("dialog"));
   await disable(false);
   await vi.waitFor(() => expect(document.activeElement).toBe(button));
+  // What is typed for whatever it does waits no longer than the button is there.
+  await disable(true);
+  await vi.waitFor(() => expect(document.activeElement?.ariaBusy).toBe("true"));
+  button?.remove();
+  await vi.waitFor(() => expect(document.activeElement?.ariaBusy).toBeNull());
 });
 
 test("a dialog that comes in the middle of a word is not answered by the next blank", async () => {

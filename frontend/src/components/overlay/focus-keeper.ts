@@ -21,13 +21,14 @@ export function FocusKeeper({ panel }: { panel: RefObject<HTMLElement | null> })
         disabled = focused;
         element.ariaBusy = "true";
         element.focus({ preventScroll: true });
-      } else if (disabled && !disabled.matches(unusable)) {
+      } else if (disabled && !(disabled.isConnected && disabled.matches(unusable))) {
         element.ariaBusy = null;
         if (focused === element) disabled.focus({ preventScroll: true });
         disabled = null;
       }
     });
-    observer.observe(element, { subtree: true, attributeFilter: ["disabled", "inert"] });
+    const attributeFilter = ["disabled", "inert"];
+    observer.observe(element, { subtree: true, childList: true, attributeFilter });
     return () => observer.disconnect();
   }, [panel]);
   return null;

@@ -17,7 +17,7 @@ const fields = () => [...document.querySelectorAll<HTMLInputElement>("input, sel
 const stateOf = () =>
   fields().map(({ checked, value }) => (checked === undefined ? value : [value, checked]));
 const openAnew = () => {
-  for (const name of ["typedInto", "secretFields", "lettersElsewhere", "begunFields"])
+  for (const name of ["typedInto", "secretFields", "lettersElsewhere", "firstTexts"])
     Reflect.deleteProperty(globalThis, name);
   document.body.innerHTML = form;
 };
@@ -78,6 +78,7 @@ test("what the user writes first in the new page stays, behind a longer text tha
 test.each([
   ["alone", "Ann", "Ann", "Anna"],
   ["and the user has gone on in it", "Anna", "Dear Anna", "Dear Anna"],
+  ["and what the user has added to an older one stands behind it", "An", "An!", "Anna!"],
 ])("a draft that the page has kept itself is there once, %s", async (_, draft, typed, text) => {
   fillIn();
   const kept: KeptPage = run(keepPageScript);

@@ -27,18 +27,16 @@ export function createPageForms() {
     typedInto?: Map<HTMLElement, Element | null>;
     secretFields?: WeakSet<Element>;
     lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
-    /** The user's first letter came into them while they were empty. */
-    begunFields?: WeakSet<Element>;
+    /** What stood there before the user's first letter. */
+    firstTexts?: WeakMap<Element, string>;
     /** Also for the engine, which asks before the page goes. */
     holdsUnkeptText?(): boolean;
   };
   world.typedInto ??= new Map();
   world.secretFields ??= new WeakSet();
   world.lettersElsewhere ??= { checked: new WeakSet(), areThere: false };
-  world.begunFields ??= new WeakSet();
-  const { typedInto, secretFields, lettersElsewhere, begunFields } = world as Required<
-    typeof world
-  >;
+  world.firstTexts ??= new WeakMap();
+  const { typedInto, secretFields, lettersElsewhere, firstTexts } = world as Required<typeof world>;
 
   // ---- which fields count
 
@@ -79,7 +77,7 @@ export function createPageForms() {
     const { checked } = lettersElsewhere;
     if (!(field instanceof Element) || checked.has(field) || isSecret(field)) return;
     checked.add(field);
-    if (field instanceof HTMLTextAreaElement && !field.value) begunFields.add(field);
+    if (field instanceof HTMLTextAreaElement) firstTexts.set(field, field.value);
     const { x, y, width, height } = field.getBoundingClientRect();
     if (!field.contains(document.elementFromPoint(x + width / 2, y + height / 2))) noteDrawn();
   };
@@ -209,6 +207,13 @@ export function createPageForms() {
     for (const type of ["input", "change"])
       element.dispatchEvent(new Event(type, { bubbles: true }));
   };
+  /** Who was quick has gone on with a text that was not there yet, or only as an older draft. */
+  const putBefore = (field: HTMLTextAreaElement, kept: string) => {
+    const first = firstTexts.get(field) ?? "";
+    const isBegun = kept.startsWith(first) && field.value.startsWith(first);
+    if (isBegun && !field.value.startsWith(kept))
+      enter(field, kept + field.value.slice(first.length));
+  };
   /**
    * Resolves once the page is as it was, or false when it is another one. Some pages make their fields late, and are short
    * until then. Whatever the user does meanwhile goes first.
@@ -233,11 +238,9 @@ export function createPageForms() {
         waiting.delete(field);
         const isText = element instanceof HTMLTextAreaElement;
         // The page may have put an older draft there itself.
-        const isUsers = isText ? lettersElsewhere.checked.has(element) : typedInto.has(element);
+        const isUsers = isText ? firstTexts.has(element) : typedInto.has(element);
         if (!isUsers) enter(element, field.value);
-        // Who was quick has gone on with a text that was not there yet.
-        else if (isText && begunFields.has(element) && !element.value.startsWith(`${field.value}`))
-          enter(element, `${field.value}${element.value}`);
+        else if (isText) putBefore(element, `${field.value}`);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
       const isThere = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;

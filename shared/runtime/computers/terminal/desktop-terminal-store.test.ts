@@ -251,6 +251,13 @@ test("a shell that does not come is given up after 45 s, and can be tried again"
   expect(tab.status).toBe("active");
 });
 
+test("what is typed before the places are drawn looks for one, and opens none", () => {
+  const { store, sent } = startStore([computer("cloud")]);
+  const tab = store.createTab("tab", { type: "terminal", phase: "picking" } as TerminalTabConfig);
+  for (const key of ["c", "l", "Enter", "x", "Backspace", "o"]) tab.typeEarly(key);
+  expect([tab.picker?.query, tab.isOpening, sent]).toEqual(["clo", false, []]);
+});
+
 test("what was typed for a folder that is gone runs nowhere else", async () => {
   const { store, runtime, device, toast, sent } = startStore([computer("here"), computer("cloud")]);
   device.localControlAvailable = true;

@@ -192,13 +192,12 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
     else if (!this.picker || this.isStarting) this.earlyInput += data;
   }
 
-  /** Before anything is drawn that could take the key. */
+  /** Before anything is drawn that could take the key. Enter would choose a place that nobody has seen. */
   typeEarly(key: string) {
     const { picker } = this;
-    const isLetter = key !== "Enter" && key !== "Backspace";
-    if (!picker || this.isStarting) this.input(isLetter ? key : key === "Enter" ? "\r" : "\x7f");
-    else if (key === "Enter") void (picker.selected && this.choose(picker.selected));
-    else picker.setQuery(isLetter ? picker.query + key : picker.query.slice(0, -1));
+    if (!picker) this.input(key === "Enter" ? "\r" : key === "Backspace" ? "\x7f" : key);
+    else if (key === "Backspace") picker.setQuery(picker.query.slice(0, -1));
+    else if (key !== "Enter") picker.setQuery(picker.query + key);
   }
 
   /** The shell is used here, and has the size and colours of this view from now on. */

@@ -199,7 +199,7 @@ test("a panel that has the keyboard and no focus yet loses no key, and one witho
   expect(typed()).toBe("abc");
 });
 
-test("letters after a choice wait until it is done, and Enter alone or Escape do not", () => {
+test("letters after a choice wait until it is done, and are for nobody once Escape or Tab give it up", () => {
   const { page, relay, type, fire, typed } = openPage();
   const press = (key: string) => type([key] as unknown as string);
   fire("focus");
@@ -213,12 +213,15 @@ test("letters after a choice wait until it is done, and Enter alone or Escape do
   page.isBusy = true;
   relay.noteOutcome();
   type("b");
+  press("Tab");
+  type("c");
+  press("Enter");
   vi.advanceTimersByTime(5000);
-  expect(typed()).toBe("EnterEscape");
+  expect(typed()).toBe("EnterEscapeTab");
   page.isBusy = false;
   relay.replay();
   vi.advanceTimersByTime(200);
-  expect(typed()).toBe("EnterEscapeaEnterb");
+  expect(typed()).toBe("EnterEscapeTabcEnter");
 });
 
 test("a panel that does not come leaves the keys to the page", () => {

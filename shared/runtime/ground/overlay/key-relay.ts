@@ -121,6 +121,7 @@ export class KeyRelay {
 
   /** What was typed for a page that does not come is for nobody. */
   drop() {
+    this.hasKept = false;
     this.bridge.drop();
   }
 
@@ -158,10 +159,14 @@ export class KeyRelay {
       if (event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !event.repeat) this.hold();
       return;
     }
-    // A second Enter is no more than the first, and Escape gives up what takes too long.
-    const isChoosing = this.isActing || this.page.isBusy?.();
-    const isRepeated = event.key === "Escape" || (event.key === "Enter" && !this.hasKept);
-    if (isChoosing && isRepeated && !isTypedAgain) return;
+    const isBusy = this.page.isBusy?.();
+    if (!isTypedAgain && (this.isActing || isBusy)) {
+      // What takes too long is given up, and nobody else gets what was typed for that.
+      const isGivenUp = event.key === "Escape" || (isBusy && event.key === "Tab");
+      if (isGivenUp) this.drop();
+      // A second Enter is no more than the first.
+      if (isGivenUp || (event.key === "Enter" && !this.hasKept)) return;
+    }
     this.sendOn(event);
   }
 
