@@ -17,7 +17,7 @@ export default defineConfig({
     // Some start programs, and a busy machine takes its time.
     testTimeout: 30_000,
     hookTimeout: 30_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 10_000, interval: 10 } },
     sequence: { sequencer: TestOrder },
     env: { GIT_CONFIG_GLOBAL: join(import.meta.dirname, "tests/helpers/git-settings") },
     globalSetup: "tests/helpers/first-start.ts",

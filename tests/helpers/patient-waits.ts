@@ -5,6 +5,6 @@ if (vi.waitFor.name !== "waitPatiently") {
   const { waitFor } = vi;
   vi.waitFor = function waitPatiently(check, options = {}) {
     const given = typeof options === "number" ? { timeout: options } : options;
-    return waitFor(check, { timeout: 10_000, ...given });
+    return waitFor(check, { timeout: 10_000, interval: 10, ...given });
   };
 }

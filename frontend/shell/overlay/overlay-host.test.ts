@@ -150,6 +150,19 @@ test("the keyboard goes back to the page that it came from", async () => {
   expect(owner()).toBe("client");
 });
 
+test("a press on panels that have closed is for the client, however late it is told of", async () => {
+  const { host, view, page, open, close, owner } = await openWindow();
+  await open(dialog);
+  await close("dialog");
+  host.fire(view.page, "mouse-down");
+  await open(menu);
+  expect(owner()).toBe("panels");
+  await close("menu");
+  view.page.focus();
+  page.bridge?.emit({ type: "panel:press", x: 1, y: 1, isLate: true });
+  expect(owner()).toBe("client");
+});
+
 test("what is open comes back in a page that was loaded anew, with the bounds of its view", async () => {
   const { host, view, page, open, bounds } = await openWindow();
   await open(toast);

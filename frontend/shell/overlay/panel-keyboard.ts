@@ -13,7 +13,11 @@ export class PanelKeyboard {
   }
 
   lend() {
-    this.shellWindow.focusReconciler.notifyPopupsChanged(panelsKey);
+    const { focusReconciler } = this.shellWindow;
+    // A press on the panels before may be told of once they have given the keyboard back.
+    const seemsThere = focusReconciler.ownerKey === panelsKey;
+    focusReconciler.notifyPopupsChanged(panelsKey);
+    if (seemsThere) focusReconciler.reapply("panels-opened", { force: true });
   }
 
   takeBack() {

@@ -49,11 +49,12 @@ export class OpenPanels {
    */
   hasRoomFor(spec: PanelSpec): boolean {
     if (!this.hostBounds || (spec.kind === "popover" && spec.hostBounds)) return this.hasRoom;
-    const { view, window } = this.hostBounds;
-    const isFull = ({ width, height }: typeof this.documentSize) =>
-      // On a scaled display they may differ by a pixel.
-      width >= window.width - 1 && height >= window.height - 1;
-    return this.hasRoom && isFull(view) && isFull(this.documentSize);
+    return this.hasRoom && this.isFull(this.hostBounds.view) && this.fillsWindow;
+  }
+
+  /** Where a press in the document is one at the same place in the window. */
+  get fillsWindow(): boolean {
+    return this.isFull(this.documentSize);
   }
 
   /** The panel that Escape closes. */
@@ -97,15 +98,6 @@ export class OpenPanels {
   tellPress({ clientX, clientY }: { clientX: number; clientY: number }) {
     const { x, y } = this.hostBounds?.view ?? { x: 0, y: 0 };
     this.emit({ type: "panel:press", x: x + clientX, y: y + clientY });
-  }
-
-  /**
-   * The view that has filled the window takes presses for a moment longer, on a busy machine a long one. Only one outside of
-   * its new place is surely such.
-   */
-  tellLatePress({ clientX: x, clientY: y }: { clientX: number; clientY: number }) {
-    const { width, height } = this.hostBounds?.view ?? { width: 0, height: 0 };
-    if (x >= width || y >= height) this.emit({ type: "panel:press", x, y, isLate: true });
   }
 
   /** On the desktop a press that closes a menu reaches nothing else, and yet says where the user goes on. */
@@ -197,6 +189,12 @@ export class OpenPanels {
 
   @action private setDocumentSize() {
     this.documentSize = { width: innerWidth, height: innerHeight };
+  }
+
+  private isFull({ width, height }: typeof this.documentSize): boolean {
+    const { window } = this.hostBounds ?? {};
+    // On a scaled display they may differ by a pixel.
+    return window !== undefined && width >= window.width - 1 && height >= window.height - 1;
   }
 
   private find(panelId: string): PanelSpec | undefined {

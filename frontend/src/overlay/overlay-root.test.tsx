@@ -159,20 +159,23 @@ test("a press on a panel that leaves the page usable is for what lies below, but
   expect([...told, await press("p")]).toEqual([["panel:press"], [], []]);
 });
 
-test("a press that comes after the last dialog, outside of what its view is to keep, is for what lies below", async () => {
+test("a press that comes after the last dialog is for what lies below, unless it is on another panel", async () => {
   await draw({ inline: false });
   const presses: OverlayEvent[] = [];
   bridge.shell.onEvent((event) => event.type === "panel:press" && presses.push(event));
-  const press = (clientX: number) =>
-    during(() => window.dispatchEvent(new PointerEvent("pointerdown", { clientX, clientY: 5 })));
-  const [inside, outside] = [innerWidth - 1, innerWidth];
-  await open(dialog("question"));
-  await press(outside);
+  const press = (target: Element | null) =>
+    during(() =>
+      target?.dispatchEvent(
+        new PointerEvent("pointerdown", { clientX: 3, clientY: 5, bubbles: true }),
+      ),
+    );
+  await open(widget("toast"), dialog("question"));
+  await press(document.body);
   await during(() => bridge.shell.closePanel("question"));
-  await press(inside);
+  await press(document.querySelector("button"));
   expect(presses).toEqual([]);
-  await press(outside);
-  expect(presses).toEqual([{ type: "panel:press", x: outside, y: 5, isLate: true }]);
+  await press(document.body);
+  expect(presses).toEqual([{ type: "panel:press", x: 3, y: 5, isLate: true }]);
 });
 
 test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {

@@ -88,10 +88,13 @@ function tellPress(event: PointerEvent, panels: OpenPanels) {
   if (!isTaken) panels.tellPress(event);
 }
 
+/** The view that has filled the window takes presses for a moment longer, on a busy machine a long one. */
 function passOnLatePresses(panels: OpenPanels): Disposer {
-  const onPress = (event: globalThis.PointerEvent) => {
+  const onPress = ({ button, clientX: x, clientY: y, target }: globalThis.PointerEvent) => {
+    const isOnPanel = target !== document.documentElement && target !== document.body;
+    if (panels.host.inline || isOnPanel || button !== 0 || !panels.fillsWindow) return;
     const isOpen = panels.list.some(({ spec }) => isInteractivePanel(spec));
-    if (!panels.host.inline && !isOpen && event.button === 0) panels.tellLatePress(event);
+    if (!isOpen) panels.emit({ type: "panel:press", x, y, isLate: true });
   };
   window.addEventListener("pointerdown", onPress, { capture: true });
   return () => window.removeEventListener("pointerdown", onPress, { capture: true });

@@ -1,9 +1,11 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { type DialogPlaces, installDialogPlaces } from "./dialog-places.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
 import { installQuestionCards, type PageQuestions } from "./question-card.ts";
+
+beforeEach(() => document.body.replaceChildren());
 
 const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
 const labels = () => buttons().map(({ textContent }) => textContent);
@@ -55,7 +57,6 @@ test("a page that asks again and again can be silenced until it shows another do
 });
 
 test("a question has its buttons in the language of the program", ({ onTestFinished }) => {
-  document.body.replaceChildren();
   vi.stubGlobal("dialogTexts", { ok: "Gut", cancel: "Abbrechen" });
   onTestFinished(() => void vi.unstubAllGlobals());
   addPage().ask();
@@ -63,7 +64,6 @@ test("a question has its buttons in the language of the program", ({ onTestFinis
 });
 
 test("a question bears the name of who asks, and can propose its answer", () => {
-  document.body.replaceChildren();
   const { frame, answers, ask } = addPage();
   const heading = () => document.querySelector(".ask:last-child h1")?.textContent;
   frame.setAttribute("asks-in-place", "");
@@ -85,7 +85,6 @@ test("what the program asks for a page is agreed to by its own button alone", ({
 }) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  document.body.replaceChildren();
   const { frame, answers, ask } = addPage();
   const { dialogPlaces, pageQuestions } = globalThis as unknown as {
     dialogPlaces: DialogPlaces;
@@ -112,7 +111,6 @@ test("what the program asks for a page is agreed to by its own button alone", ({
 test("a press agrees to nothing that the program has only just asked there", ({
   onTestFinished,
 }) => {
-  document.body.replaceChildren();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { frame, answers, ask } = addPage();
@@ -139,7 +137,6 @@ test("a press agrees to nothing that the program has only just asked there", ({
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {
-  document.body.replaceChildren();
   const { frame, answers, ask } = addPage();
   frame.setAttribute("asks-in-place", "");
   const place = (left: string) => {
@@ -159,7 +156,6 @@ test("of what an unseen page says only the first waits for nobody, and all of it
 });
 
 test("above its page a question keeps Tab among its buttons, and hands on the program's keys", () => {
-  document.body.replaceChildren();
   const { frame, ask } = addPage();
   frame.setAttribute("asks-in-place", "");
   const handedOn: string[] = [];

@@ -5,7 +5,8 @@ import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
 
-const patiently = { timeout: 20_000 };
+/** Each look moves the service's clock, which must not run far ahead of the programs that it waits for. */
+const patiently = { timeout: 20_000, interval: 50 };
 
 let service: TestService;
 let anna: TestUser;
@@ -65,7 +66,7 @@ test("a new daemon is loaded, and starts once the last shell has ended", async (
   const { availableVersion } = await ask("check-updates");
   expect(row()?.current_daemon_version).not.toBe(availableVersion);
   expect(await ask("ensure-latest")).toMatchObject({ phase: "downloading", availableVersion });
-  await expect.poll(told).toMatchObject({ phase: "downloaded" });
+  await expect.poll(told, patiently).toMatchObject({ phase: "downloaded" });
 
   await call("terminal.spawn", { sessionId: "shell" });
   const waiting = await ask("ensure-latest");

@@ -9,14 +9,16 @@ import { selectDeployJobs } from "./apps.ts";
 import { selectHistoryUrlsPage } from "./browser-history.ts";
 import { selectDriveItemNames } from "./drive.ts";
 import { selectListings } from "./fs-listings.ts";
+import { insertMessage, updateMessageSendStatus } from "./message-changes.ts";
 import * as messages from "./messages.ts";
+import { selectStreamingMirrorMessage } from "./mirrored-replies.ts";
+import { selectPendingPathChanges } from "./reviewed-changes.ts";
 import * as search from "./search.ts";
 import * as segments from "./segments.ts";
 import { selectSessionSpaces } from "./spaces.ts";
 import { type Fragment, noQuery, type Query } from "./sql.ts";
 import { createStreamStateTable, isReplacedMirror } from "./stream-mirror.ts";
 import * as threads from "./threads.ts";
-import { selectPendingPathChanges } from "./turn-changes.ts";
 
 const sqlite = new NodeSqlite(":memory:");
 prepareTables(sqlite, SYNC_SCHEMA);
@@ -79,9 +81,15 @@ describe("every builder", () => {
   });
 
   test("of threads, messages and segments finds its rows by an index", () => {
-    const builders = ["./threads.ts", "./messages.ts", "./segments.ts"].flatMap((name) =>
-      Object.entries(files[name] ?? {}),
-    );
+    const names = [
+      "threads",
+      "thread-changes",
+      "messages",
+      "message-changes",
+      "mirrored-replies",
+      "segments",
+    ];
+    const builders = names.flatMap((name) => Object.entries(files[`./${name}.ts`] ?? {}));
     const steps = builders.flatMap(planOf);
     expect(steps.filter((step) => /SCAN (?!CONSTANT|json_each|\(subquery)/.test(step))).toEqual([]);
     // By the thread alone, it would go through all of a long one.
@@ -182,7 +190,7 @@ describe("messages", () => {
 
   test("hand their turn to their segments, and keep their config when their files go", () => {
     run(
-      messages.insertMessage({
+      insertMessage({
         ...owner,
         id: "m",
         role: "user",
@@ -204,17 +212,17 @@ describe("messages", () => {
     expect(run(["SELECT turn_order FROM segments", []])).toEqual([{ turn_order: 7 }]);
 
     const stored = () => run(["SELECT send_status, files, config FROM messages", []]);
-    run(messages.updateMessageSendStatus("m", "failed"));
+    run(updateMessageSendStatus("m", "failed"));
     expect(stored()).toEqual([{ send_status: "failed", files: "[1]", config: "{}" }]);
-    run(messages.updateMessageSendStatus("m", "ready", []));
+    run(updateMessageSendStatus("m", "ready", []));
     expect(stored()).toEqual([{ send_status: "ready", files: null, config: "{}" }]);
   });
 
   test("take the place of their local copy", () => {
     add("streaming_messages", { id: "m", thread_id: "t" });
-    expect(idsOf(messages.selectStreamingMirrorMessage("t"))).toEqual(["m"]);
+    expect(idsOf(selectStreamingMirrorMessage("t"))).toEqual(["m"]);
     add("messages", { id: "m", thread_id: "t" });
-    expect(idsOf(messages.selectStreamingMirrorMessage("t"))).toEqual([]);
+    expect(idsOf(selectStreamingMirrorMessage("t"))).toEqual([]);
   });
 
   test("show their automations without a look at other calls, which may be no JSON", () => {

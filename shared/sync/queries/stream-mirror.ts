@@ -1,62 +1,11 @@
-import { type Fragment, fragment, type Maybe, type Statement, sql } from "./sql.ts";
+import { type Fragment, fragment, type Statement, sql } from "./sql.ts";
 
 export const createStreamStateTable = sql`
   CREATE TABLE IF NOT EXISTS thread_stream_state (
     thread_id TEXT PRIMARY KEY, cursor_snapshot TEXT NOT NULL, updated_at INTEGER NOT NULL)`;
 
-export function selectStreamCursor(threadId: string): Statement {
-  return sql`SELECT cursor_snapshot FROM thread_stream_state WHERE thread_id = ${threadId}`;
-}
-
-export function saveStreamCursor(threadId: string, snapshot: string, time: number): Statement {
-  return sql`
-    INSERT OR REPLACE INTO thread_stream_state (thread_id, cursor_snapshot, updated_at)
-    VALUES (${threadId}, ${snapshot}, ${time})`;
-}
-
 export function deleteStreamCursor(threadId: string): Statement {
   return sql`DELETE FROM thread_stream_state WHERE thread_id = ${threadId}`;
-}
-
-export interface MirrorMessage {
-  id: string;
-  threadId: string;
-  spaceId: string;
-  userId: Maybe;
-  userMessageId: Maybe;
-  modelId: Maybe;
-}
-
-/** A row that is there keeps its values. */
-export function insertMirrorMessage(message: MirrorMessage, time: number): Statement {
-  const { id, threadId, spaceId, userId, userMessageId, modelId } = message;
-  return sql`
-    INSERT OR IGNORE INTO streaming_messages (id, thread_id, space_id, user_id, user_message_id,
-      role, model_id, created_at)
-    VALUES (${id}, ${threadId}, ${spaceId}, ${userId}, ${userMessageId}, 'assistant', ${modelId},
-      ${time})`;
-}
-
-export interface MirrorSegment {
-  id: string;
-  messageId: string;
-  type: string;
-  content: string;
-  order: number;
-}
-
-/** One statement for any number of them. */
-export function saveMirrorSegments(
-  { threadId, spaceId, userId }: MirrorMessage,
-  segments: readonly MirrorSegment[],
-  time: number,
-): Statement {
-  return sql`
-    INSERT OR REPLACE INTO streaming_segments (id, message_id, thread_id, space_id, user_id, type,
-      content, "order", created_at)
-    SELECT value ->> 'id', value ->> 'messageId', ${threadId}, ${spaceId}, ${userId},
-      value ->> 'type', value ->> 'content', value ->> 'order', ${time}
-    FROM json_each(${JSON.stringify(segments)})`;
 }
 
 /** The condition is one on `streaming_messages sm`. */

@@ -36,11 +36,11 @@ childProcess.spawn = (...request) => {
   input.on("data", (data) => {
     if (!String(data).includes(word)) return;
     counted.told += String(data).split('{"method":').length - 1;
-    // Now and then the client asks how much memory it takes, whatever else it does.
+    // Now and then the client asks how much memory it takes and how its tabs are, and their pages tell the same.
     counted.calls += String(data)
       .split('{"method":"Runtime.bindingCalled"')
       .slice(1)
-      .filter((call) => !call.includes('"memory:sample')).length;
+      .filter((call) => !/memory|nativeSignals/.test(call)).length;
     counted.keys += String(data).split('"payload":"{\\\\"type\\\\":\\\\"key').length - 1;
   });
   return child;

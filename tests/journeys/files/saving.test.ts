@@ -218,7 +218,7 @@ journey(
   "a page that shows in place of its source takes no words after a reload",
   async ({ page }) => {
     await openFile(page, "page.html", "<p>A page", undefined, page.locator("iframe"));
-    const show = (mode: string) => page.getByRole("radio", { name: mode }).click();
+    const show = (mode: string) => button(page, mode).click();
     await show("Source");
     await editor(page).click();
     await page.keyboard.type("x");

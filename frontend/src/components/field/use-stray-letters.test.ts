@@ -6,6 +6,7 @@ import { runtime } from "../../runtime.ts";
 import { followStrayLetters } from "./use-stray-letters.ts";
 
 test("a copy of this browser tab does not begin where the user was writing before the last reload", () => {
+  sessionStorage.clear();
   storeWriting(null);
   expect(sessionStorage.length).toBe(1);
   onTestFinished(followStrayLetters());

@@ -97,7 +97,7 @@ test.concurrent("with its last space a cloud computer goes, and all on its disk"
   const computerId = await create();
   await expect.poll(() => rowOf(computerId), patiently).toMatchObject({ provider_phase: "ready" });
   const disks = () => readdirSync(join(folder, "computers"));
-  expect(disks()).toEqual([computerId]);
+  await expect.poll(disks, patiently).toEqual([computerId]);
   const disk = join(folder, "computers", computerId);
   const late = join(folder, "late");
   const lateWriter = `trap '' HUP; trap 'sleep 0.5; mkdir -p ${disk}/cache; touch ${late}; exit' TERM; touch begun; while :; do sleep 0.05; done`;

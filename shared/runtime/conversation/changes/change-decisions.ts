@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { settleTurnChangePath } from "../../../sync/queries/turn-changes.ts";
+import { settleTurnChangePath } from "../../../sync/queries/reviewed-changes.ts";
 import type { ChangeScope } from "../../../types/changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";

@@ -6,7 +6,7 @@ import {
   decideTurnChangePath,
   selectTurnChangePathStatuses,
   selectUnsentDecisions,
-} from "../../../sync/queries/turn-changes.ts";
+} from "../../../sync/queries/reviewed-changes.ts";
 import type {
   ChangeScope,
   RestoreOutcome,

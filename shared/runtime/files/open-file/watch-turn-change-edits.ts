@@ -1,7 +1,7 @@
 import { autorun, observable } from "mobx";
 import type { EditHunk, PendingFileEdit } from "../../../diff/edit-hunk.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { selectPendingPathChanges } from "../../../sync/queries/turn-changes.ts";
+import { selectPendingPathChanges } from "../../../sync/queries/reviewed-changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import {
   changeDisplayPath,

@@ -165,7 +165,7 @@ export class KeyRelay {
       const isGivenUp = event.key === "Escape" || (isBusy && event.key === "Tab");
       if (isGivenUp) this.drop();
       // A second Enter is no more than the first.
-      if (isGivenUp || !(isLetter(event) || this.hasKept)) return;
+      if (isGivenUp || (event.key === "Enter" && !this.hasKept)) return;
     }
     this.sendOn(event);
   }

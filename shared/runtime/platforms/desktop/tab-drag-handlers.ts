@@ -12,8 +12,6 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
   if (!bridge) return null;
   const travel = new TabTravel(runtime);
   const arrive = (payload: TabAttachPayload) => {
-    // They may not have left at all.
-    runtime.shortcut.borrowedKeyboard.noteChoice(false);
     travel.arrive(payload);
     const { activeTab } = runtime.panes.work;
     if (payload.targetPaneId !== null && activeTab) goOnIn(activeTab, runtime);
@@ -31,8 +29,11 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
     bridge.onTearOffEnded(() => {
       const haveGone = runtime.panes.work.tabs.awayTabs.length > 0;
       travel.end();
+      const { borrowedKeyboard } = runtime.shortcut;
       // Without the keyboard it would not hear of the end.
       if (haveGone && document.hasFocus()) awaitLeave(runtime.panes.chat);
+      // They have come back, and with them what was typed since.
+      else if (!haveGone && !borrowedKeyboard.awaitsPage) borrowedKeyboard.noteChoice(false);
     }),
     when(
       () => runtime.panes.openScope !== null,

@@ -44,6 +44,9 @@ interface Summary {
 
 /** What the model is told of a thread, up to the answer that it shall give. */
 export class Conversation {
+  /** Each step of a reply asks for them anew, and they may be long. */
+  private readonly behind = new Map<number, EarlierTurn[]>();
+
   constructor(
     private readonly models: Models,
     private readonly around: Surroundings,
@@ -77,7 +80,9 @@ export class Conversation {
   /** The turns before this one: the newest whole, the others by a summary, which is made when they get too long. */
   private async earlier(model: KnownModel, free: number) {
     const known = this.knownSummary();
-    const turns = this.turnsBehind(known?.turnOrder ?? 0);
+    const summedTo = known?.turnOrder ?? 0;
+    const turns = this.behind.get(summedTo) ?? this.turnsBehind(summedTo);
+    this.behind.set(summedTo, turns);
     const isTooLong = turns.length > maxEarlierTurns || sizeOf(turns) > free;
     if (!isTooLong) return { messages: [...this.opening(known), ...messagesOf(turns)] };
 

@@ -37,6 +37,8 @@ export class ModelSteps implements StepSource {
   private hasAnswered = false;
   private failure: FailStep | null = null;
   private lostAnswers = 0;
+  /** Keeps for one run what was said before. */
+  private conversation: Conversation | null = null;
 
   constructor(
     private readonly models: Models,
@@ -51,6 +53,7 @@ export class ModelSteps implements StepSource {
     this.hasAnswered = false;
     this.failure = null;
     this.lostAnswers = 0;
+    this.conversation = null;
   }
 
   next(): Step | null {
@@ -129,7 +132,8 @@ export class ModelSteps implements StepSource {
   private *ask(): Playing {
     const { answers, around, models, reply } = this;
     const { modelId, effort, threadId } = around.message;
-    const conversation = new Conversation(models, around, reply);
+    this.conversation ??= new Conversation(models, around, reply);
+    const { conversation } = this;
     const write = (model: KnownModel) => conversation.write(model, answers);
     let words: AnswerReading["lastWords"] = null;
     for (let breaks = 0; ; ) {

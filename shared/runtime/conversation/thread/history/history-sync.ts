@@ -1,5 +1,5 @@
 import { action, compareShallow, observableRef, reaction } from "mobx";
-import { selectStreamingMirrorMessage } from "../../../../sync/queries/messages.ts";
+import { selectStreamingMirrorMessage } from "../../../../sync/queries/mirrored-replies.ts";
 import { readRows } from "../../../ground/db/read-rows.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";

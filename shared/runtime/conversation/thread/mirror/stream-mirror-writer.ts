@@ -1,4 +1,4 @@
-import type { MirrorMessage } from "../../../../sync/queries/stream-mirror.ts";
+import type { MirrorMessage } from "../../../../sync/queries/mirrored-replies.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Segment } from "../records/segments.ts";
 import { type SavedCursor, StreamMirror } from "./stream-mirror.ts";

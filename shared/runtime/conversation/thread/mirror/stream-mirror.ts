@@ -1,17 +1,19 @@
 import { parseRecord } from "../../../../json.ts";
 import type { SqlExecutor } from "../../../../sync/engine.ts";
-import { selectResumableMirror } from "../../../../sync/queries/messages.ts";
 import {
-  createStreamStateTable,
-  deleteMirrorMessages,
-  deleteStreamCursor,
   insertMirrorMessage,
-  isMirrorOf,
   type MirrorMessage,
   type MirrorSegment,
   saveMirrorSegments,
   saveStreamCursor,
+  selectResumableMirror,
   selectStreamCursor,
+} from "../../../../sync/queries/mirrored-replies.ts";
+import {
+  createStreamStateTable,
+  deleteMirrorMessages,
+  deleteStreamCursor,
+  isMirrorOf,
 } from "../../../../sync/queries/stream-mirror.ts";
 import type { DbClient } from "../../../ground/db/db-client.ts";
 import { executeAll, writeAll } from "../../../ground/db/sql-writer.ts";

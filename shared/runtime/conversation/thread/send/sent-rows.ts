@@ -4,10 +4,10 @@ import { compareMessageOrder } from "../../../../sync/message-order.ts";
 import {
   deleteMessages,
   insertMessage,
-  selectMessageById,
   selectMessagesFromOrder,
   updateMessageSendStatus,
-} from "../../../../sync/queries/messages.ts";
+} from "../../../../sync/queries/message-changes.ts";
+import { selectMessageById } from "../../../../sync/queries/messages.ts";
 import { insertSegment, selectMessageTextSegments } from "../../../../sync/queries/segments.ts";
 import type { Statement } from "../../../../sync/queries/sql.ts";
 import {
@@ -15,7 +15,7 @@ import {
   truncateThread,
   updateThreadMode,
   updateThreadModel,
-} from "../../../../sync/queries/threads.ts";
+} from "../../../../sync/queries/thread-changes.ts";
 import { deriveSegmentId } from "../../../../sync/segment-id.ts";
 import type { ChatConfig, ChatFileRef, MessageCut } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
-import { updateThreadMode } from "../../../../sync/queries/threads.ts";
+import { updateThreadMode } from "../../../../sync/queries/thread-changes.ts";
 import type { ThreadMode } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import {

@@ -156,10 +156,13 @@ test.each([
 ])("%s yet is asked for again", async (_, reason, state) => {
   const { add, cut, mend, shows } = await openDrive();
   await shows("+ Files");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   cut(reason);
   await add({ id: "new", name: "New", type: "storage" });
   await shows("+ Files", `+ New (${state})`);
   mend();
+  vi.advanceTimersByTime(1000);
   await shows("+ Files", "+ New");
 });
 

@@ -1,4 +1,4 @@
-import { clearThreadPlan } from "../../../../sync/queries/threads.ts";
+import { clearThreadPlan } from "../../../../sync/queries/thread-changes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ThreadComposer } from "../../../conversation/composer/thread-composer.ts";
 import {
