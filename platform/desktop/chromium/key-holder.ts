@@ -177,6 +177,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       pointer.GetInputFocus?.(() => {
         stopsPresses = false;
         if (waiting.length === 0) return isAwaited || returnKeys();
+        // What was typed since then still waits.
+        stopPresses();
         waitForProgram();
         settle();
       });
