@@ -24,13 +24,8 @@ export interface HeldPress {
 export interface PointerPress {
   number: number;
   window: number;
+  /** 0 when another is about to follow. */
   pressedAt: number;
-}
-
-interface Place {
-  x: number;
-  y: number;
-  time: number;
 }
 
 type Request = { window: number; grabs: Grab[]; number: number } | { done: number };
@@ -106,8 +101,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
   const locks = [0, 2, 16, 2 | 16];
   const [allModifiers, allKeys, allDevices, allMasters] = [0x8000, 0, 0, 1];
   const [byWindow, flowing, stopped] = [0, 1, 0];
-  const [presses, crossings, toInside, byPointer] = [4, 0x30, 2, 0];
-  const [now, firstButton, replayPointer, tellNextKey] = [0, 1, 2, 4];
+  const [clicks, crossings, toInside, byPointer] = [4 | 8, 0x30, 2, 0];
+  const [now, firstButton, goOn, replayPointer, tellNextKey] = [0, 1, 0, 2, 4];
   const heldModifiers = 1 | 4 | 8 | 64;
 
   process.on("disconnect", () => process.exit());
@@ -130,24 +125,25 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let isAwaited = false;
     let askedAt = 0;
     let keys: X11.Requests | undefined;
-    let cursor: X11.Requests | undefined;
     /** Each with its chords. */
     const windows = new Map<number, Set<string>>();
     /** The window below the pointer, if it is one of the program's. */
     let below = 0;
     /** The one that was pressed, while the keyboard is held for that. */
     let pressed = 0;
+    /** The window that was pressed last, and where it lies on the screen. */
+    let place = { wid: 0, destX: 0, destY: 0 };
     /** The next press waits for what was typed before it. */
     let stopsPresses = false;
+    /** What the first button has done since, and the program has not heard of. */
+    const waiting: X11.XEvent[] = [];
+    /** The last of these is for another window. Only the server can pass that on, and the pointer waits with it. */
     let hasStopped = false;
-    let stoppedAt = 0;
-    /** Where the button last went up, while presses are stopped. */
-    let release: Place | undefined;
-    /** How far the user has the pointer from where it is until that release is passed on. */
-    let away: Place | undefined;
+    /** The program is done with all that the last press has led to. */
+    let hasSettled = false;
     /** Nothing is left to wait for but what was typed before it. */
     let isDue = false;
-    let typedBefore: X11.XEvent[] = [];
+    const typedBefore: X11.XEvent[] = [];
     /** The server tells what was typed before the press. */
     let isTelling = false;
     /** What it keeps back, each key with its time. */
@@ -161,9 +157,15 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     let timer: ReturnType<typeof setTimeout> | undefined;
     /** Since then the server has not yet handed out all that it had kept back. */
     let returning = 0;
+    /** The program is done, but what follows from a press may take longer. Another one has to wait for that. */
+    const settle = () => {
+      if (waiting.length === 0 || hasSettled) return letGo();
+      hasSettled = true;
+      process.send?.({ number: ++lastPress, window: pressed, pressedAt: 0 });
+    };
     const letGo = () => {
       clearTimeout(timer);
-      if (hasStopped) {
+      if (waiting.length > 0) {
         isDue = true;
         if (!isTelling) return passOn();
         timer = setTimeout(passOn, shortHoldMs);
@@ -174,8 +176,11 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       pointer.UngrabButton?.(root, firstButton, allModifiers);
       pointer.GetInputFocus?.(() => {
         stopsPresses = false;
-        if (hasStopped) letGo();
-        else if (!isAwaited) returnKeys();
+        if (waiting.length === 0) return isAwaited || returnKeys();
+        // What was typed since then still waits.
+        stopPresses();
+        waitForProgram();
+        settle();
       });
     };
     const returnKeys = () => {
@@ -190,8 +195,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
 
     const waitForProgram = () => {
       clearTimeout(timer);
-      timer = setTimeout(letGo, returning > 0 ? shortHoldMs : longestMs);
-      if (returning === 0) return;
+      timer = setTimeout(letGo, returning > 0 || hasStopped ? shortHoldMs : longestMs);
+      if (returning === 0 || hasStopped) return;
       // It was pressed while the keyboard was held, and the release of a key may be kept back already. The server does not
       // notice that, and would repeat the key, and never stop.
       const holding = timer;
@@ -207,10 +212,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         else if (found?.child) findBelow(found.child);
       });
     /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
-    const holdAfterPress = () => {
-      if (!below || isAwaited) return;
+    const holdAfterPress = (window = below) => {
+      if (!window || isAwaited) return;
       const isHeld = pressed !== 0;
-      pressed = below;
+      pressed = window;
+      hasSettled = false;
+      tell("TranslateCoordinates", window, root, 0, 0, (_: unknown, found?: typeof place) => {
+        place = { ...place, ...found, wid: window };
+      });
       tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {
         if (!isHeld) keptBack.clear();
       });
@@ -218,15 +227,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       waitForProgram();
     };
     /**
-     * Else the next press would overtake what was typed before it. The pointer is not stopped before that: wherever it goes
-     * meanwhile, all that it has done would come with its last place.
+     * Else the next press would overtake what was typed before it. The server would pass it on with the place where the
+     * pointer is by then, so that goes on, and the program gets the press from here.
      */
     const stopPresses = () => {
       if (!pressed || stopsPresses) return;
       stopsPresses = true;
-      release = undefined;
       for (const lock of locks) {
-        pointer.GrabButton?.(root, byWindow, presses, stopped, flowing, 0, 0, firstButton, lock);
+        pointer.GrabButton?.(root, byWindow, clicks, stopped, flowing, 0, 0, firstButton, lock);
       }
     };
     /**
@@ -235,65 +243,68 @@ function runKeyHolder(x11Path: string, longestMs: number) {
      * looks at each press too, for one that is out of date.
      */
     const takeTyped = () => {
-      const isBefore = [...keptBack.values()].some((time) => !isLater(time, stoppedAt));
+      const [press] = waiting;
+      if (!press) return;
+      const isBefore = [...keptBack.values()].some((time) => !isLater(time, press.time));
+      isTelling = isBefore;
       if (isBefore) return void tell("AllowEvents", tellNextKey, now);
-      isTelling = false;
       if (isDue) passOn();
     };
-    /** To the window that was pressed before, as the server would. */
     const passOn = () => {
+      const press = waiting.shift();
       // The answer of the program may come together with the end of its time.
-      if (!hasStopped) return;
-      hasStopped = isTelling = isDue = false;
-      clearTimeout(timer);
-      for (const key of typedBefore) {
+      if (!press) return;
+      isTelling = isDue = false;
+      waitForProgram();
+      for (const key of typedBefore.splice(0)) {
         const { name, keycode, buttons: state } = key;
         const isChord = windows.get(pressed)?.has(`${state & heldModifiers} ${keycode}`);
-        if (!isChord) tell("SendEvent", pressed, 0, 0, key);
+        if (!isChord) send(key);
         else if (name === "KeyPress") {
           process.send?.({ number: ++lastPress, window: pressed, keycode, state, isRepeat: false });
         }
       }
-      holdAfterPress();
-      passPressOn();
-      // What is typed there is for another program.
-      if (!below) timer = setTimeout(letGo, shortHoldMs);
-    };
-    /** The server has the button go up where the pointer is by then, so that goes back there for a moment. */
-    const passPressOn = () =>
-      findPointer((place) => {
-        if (place && release && !isLater(stoppedAt, release.time)) {
-          const { x, y, time } = release;
-          away = { x: place.x - x, y: place.y - y, time };
-          movePointer(-away.x, -away.y);
-          // Whatever the server tells of.
-          setTimeout(returnPointer, shortHoldMs);
-        }
+      if (hasStopped && waiting.length === 0) {
+        hasStopped = false;
+        holdAfterPress();
         pointer.AllowEvents?.(replayPointer, now);
-      });
-    const returnPointer = () => {
-      if (away) movePointer(away.x, away.y);
-      away = undefined;
+        // What is typed there is for another program.
+        if (below) return;
+        clearTimeout(timer);
+        timer = setTimeout(letGo, shortHoldMs);
+        return;
+      }
+      holdAfterPress(pressed);
+      send(press);
+      const release = waiting.shift();
+      if (release) send(release);
+      // The button is still down, and what it does goes its usual way.
+      else pointer.UngrabPointer?.(now);
+      takeTyped();
     };
-    const movePointer = (x: number, y: number) => pointer.WarpPointer?.(0, 0, 0, 0, 0, 0, x, y);
-    /** `QueryPointer` doesn't tell where it went while it is stopped. */
-    const findPointer = (answer: (place?: Omit<Place, "time">) => void) => {
-      if (!cursor) return tell("GetInputFocus", () => answer());
-      cursor.GetCursorImage?.((_: unknown, image?: X11.XEvent) => answer(image));
-    };
+    const send = (event: X11.XEvent) => tell("SendEvent", event.wid, 0, 0, event);
 
     for (const connection of [client, pointer]) {
       // A window may have gone.
       connection.on("error", () => {});
       connection.on("end", () => process.exit());
     }
-    pointer.on("event", ({ name, time }) => {
-      if (name !== "ButtonPress") return;
-      returnPointer();
-      stoppedAt = time;
-      if (!pressed) return passPressOn();
-      hasStopped = isTelling = true;
-      typedBefore = [];
+    pointer.on("event", (event) => {
+      const { name, rootx, rooty } = event;
+      if (!/^Button/.test(name)) return;
+      const { wid, destX, destY } = place;
+      const click = { ...event, wid, x: rootx - destX, y: rooty - destY };
+      // That of a press which has just been passed on.
+      if (name === "ButtonRelease" && waiting.length === 0) return send(click);
+      if (name === "ButtonPress") {
+        if (!pressed) return pointer.AllowEvents?.(replayPointer, now);
+        hasStopped = below !== pressed;
+        if (hasStopped) waitForProgram();
+        else pointer.AllowEvents?.(goOn, now);
+      }
+      waiting.push(click);
+      if (waiting.length > 1) return;
+      isTelling = true;
       // By then all that was typed before it is known.
       tell("GetInputFocus", takeTyped);
     });
@@ -306,16 +317,6 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // Those after the third are of the wheel. Only the first is ever stopped.
       const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
       if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
-      if (name === "XIRawButtonRelease" && detail === firstButton) {
-        const { time } = event;
-        // The server tells of it again when it passes it on.
-        if (time === away?.time) returnPointer();
-        else if (stopsPresses && (!release || isLater(time, release.time))) {
-          findPointer((place) => {
-            release = place && { x: place.x, y: place.y, time };
-          });
-        }
-      }
       if (pressed && /^XIRawKey/.test(name)) {
         keptBack.set(nameOf(name === "XIRawKeyPress", detail, event.time), event.time);
       }
@@ -338,22 +339,18 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     client.require("xkb", (_, found) => {
       keys = found;
     });
-    client.require("fixes", (_, found) => {
-      cursor = found;
-    });
     client.require("xinput", (_, input) =>
       input.XISelectEvents?.(root, [
         { deviceId: allMasters, mask: ["RawButtonPress"] },
-        // Only these tell of a key or a button while the server keeps it back.
-        { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease", "RawButtonRelease"] },
+        // Only these tell of a key while the server keeps it back.
+        { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease"] },
       ]),
     );
     process.on("message", (request: Request) => {
       if ("done" in request) {
         if (request.done !== lastPress) return;
         isAwaited = false;
-        letGo();
-        return;
+        return settle();
       }
       const { window, grabs, number } = request;
       if (window !== root && !windows.has(window)) {

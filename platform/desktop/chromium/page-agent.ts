@@ -8,8 +8,8 @@ export type PageReport =
   | { type: "background"; color: string; scheme: string }
   | { type: "focus" }
   | { type: "filling"; fillsWindow: boolean }
-  /** The place is one on the screen. */
-  | { type: "mouse-down"; x: number; y: number }
+  /** The place is one on the screen, and the time that of the press, however late the page hears of it. */
+  | { type: "mouse-down"; x: number; y: number; at: number }
   /** A key that can open a link. */
   | { type: "press" }
   /** The page wants to open an address that is no web address. */
@@ -32,8 +32,9 @@ export function runPlaceAgent() {
   const { hostReport } = globalThis as unknown as AgentGlobals;
   const report = (event: PageReport) => hostReport(JSON.stringify(event));
   // A page could make up events, but these tell what the user does.
-  const tellPress = ({ isTrusted, screenX: x, screenY: y }: MouseEvent) =>
-    isTrusted && report({ type: "mouse-down", x, y });
+  const tellPress = ({ isTrusted, screenX: x, screenY: y, timeStamp }: MouseEvent) =>
+    isTrusted &&
+    report({ type: "mouse-down", x, y, at: Date.now() - performance.now() + timeStamp });
   addEventListener("mousedown", tellPress, true);
   // On a disabled button no other event tells of the press, which leads the keyboard here all the same.
   const tellDisabled = (event: PointerEvent) =>

@@ -126,9 +126,10 @@ export class PageReports {
         break;
       case "mouse-down":
         page.presses.note(frame);
+        // The user has pressed something in another page since.
+        if (!page.place.window.notePointer(page, report.at)) break;
         host.screen.notePointer({ x: report.x, y: report.y });
         this.takeKeyboard();
-        page.place.window.notePointer(page);
         page.fire("mouse-down");
         break;
       case "link":
@@ -153,8 +154,9 @@ export class PageReports {
 
   /** A window that comes to the front wakes the page that had the keyboard in it, which may tell of that too late. */
   private get hasJustLostKeyboard(): boolean {
-    const { keyboardPage, keyboardGivenAt } = this.page.place.window;
-    return keyboardPage !== this.page && performance.now() - keyboardGivenAt < lateFocusMs;
+    const { keyboardPage, keyboardGivenAt, pointer } = this.page.place.window;
+    const isSoonAfter = performance.now() - keyboardGivenAt < lateFocusMs;
+    return keyboardPage !== this.page && (isSoonAfter || Date.now() - pointer.toldAt < lateFocusMs);
   }
 
   /** By a press of the user. */

@@ -432,20 +432,22 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     server.tell("UngrabPointer", 0);
   });
 
-  test("a click acts where it was, however long the program takes over the one before it", async () => {
+  test("clicks act where they were, each before what was typed after it, however long the program takes", async () => {
     const { window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     const { page } = window;
-    await page.executeJavaScript(
-      "void (globalThis.clicks = [], onpointerdown = onpointerup = ({ screenX: x }) => clicks.push(x))",
-    );
-    page.on("mouse-down", () => window.holdKeys(wait(900)));
+    await page.executeJavaScript(`
+      globalThis.events = [];
+      onpointerdown = onpointerup = ({ screenX }) => void events.push(screenX);
+      onkeydown = ({ key }) => void events.push(key);
+    `);
+    page.on("mouse-down", () => window.holdKeys(wait(600)));
     const steps =
-      "mousemove 140 140 click 1 sleep 0.1 key a mousemove 300 200 click 1 sleep 0.3 mousemove 420 220";
+      "mousemove 140 140 click 1 sleep 0.1 key a mousemove 300 200 click 1 key b mousemove 200 180 click 1 key c mousemove 420 220";
     await promisify(execFile)("xdotool", steps.split(" "));
     const isDone = async () => {
-      const clicks = await page.executeJavaScript("clicks");
-      expect(clicks).toEqual([140, 140, 300, 300]);
+      const events = await page.executeJavaScript("events");
+      expect(events).toEqual([140, 140, "a", 300, 300, "b", 200, 200, "c"]);
       expect(readDisplay("getmouselocation")).toMatch("x:420 y:220 ");
     };
     await vi.waitFor(isDone, busyMs);

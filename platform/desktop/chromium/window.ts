@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type {
   Image,
   Rect,
@@ -60,7 +61,7 @@ export class ChromiumWindow implements Window {
   /** What was typed after a key that the display holds can go on. */
   private heldUntil: Promise<unknown> | null = null;
   /** The page that was pressed last, and when it has told of that. */
-  private pointer: { page: ChromiumPage; at: number };
+  pointer: { page: ChromiumPage; at: number; toldAt: number };
   private tellPointer = () => {};
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
@@ -97,7 +98,7 @@ export class ChromiumWindow implements Window {
       setPainting() {},
       whilePainting: (run) => run(),
     });
-    this.pointer = { page: this.page, at: 0 };
+    this.pointer = { page: this.page, at: 0, toldAt: 0 };
     this.#drawFrame();
     this.layout.change();
     this.#do((window) => {
@@ -298,9 +299,12 @@ export class ChromiumWindow implements Window {
   setWindowButtonVisibility() {}
   setMenuBarVisibility() {}
 
-  notePointer(page: ChromiumPage) {
-    this.pointer = { page, at: Date.now() };
+  /** False for one that is older than the last, of which a busy page tells late. */
+  notePointer(page: ChromiumPage, at: number): boolean {
+    if (at < this.pointer.at && this.pointer.at <= Date.now()) return false;
+    this.pointer = { page, at, toldAt: Date.now() };
     this.tellPointer();
+    return true;
   }
 
   leavePage(page: ChromiumPage) {
@@ -406,14 +410,24 @@ export class ChromiumWindow implements Window {
 
   /** The page tells of the press by itself. What belongs to none, as the edge of the window, does not. */
   async #settlePointer(pressedAt: number) {
-    if (this.pointer.at < pressedAt) {
-      await new Promise<void>((resolve) => {
+    if (this.pointer.toldAt < pressedAt) {
+      const isTold = new Promise<void>((resolve) => {
         this.tellPointer = resolve;
-        setTimeout(resolve, longestTellMs).unref();
       });
+      const settled = wait(longestTellMs, null, { ref: false }).then(() => this.#settleShown());
+      await Promise.race([isTold, settled]);
     }
-    await this.pointer.page.target.keys.settle();
+    // The window's own page says what a press means for it, and its word must not come after the next one.
+    const { page } = pressedAt ? this.pointer : this;
+    await page.target.keys.settle();
     await this.heldUntil;
+  }
+
+  /** A busy page tells late of a press. */
+  async #settleShown() {
+    const isShown = (view: ChromiumView) => view.getBounds().x + view.getBounds().width > 0;
+    const pages = [this, ...[...this.views].filter(isShown)].map(({ page }) => page);
+    await Promise.all(pages.map(({ target }) => target.hasCrashed || target.keys.settle()));
   }
 
   #maximize(on: boolean) {
@@ -479,7 +493,7 @@ export class ChromiumWindow implements Window {
       for (const { target } of pages) target.replace(report.details);
       this.#regainKeys().catch(() => {});
     }
-    if (!("id" in report)) return undefined;
+    if (this.isGone || !("id" in report)) return undefined;
     return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
   }
 

@@ -18,6 +18,9 @@ declare module "x11" {
     time: number;
     x: number;
     y: number;
+    /** Of the pointer, on the screen. */
+    rootx: number;
+    rooty: number;
     width: number;
     height: number;
     mode: number;

@@ -123,19 +123,19 @@ test("what is typed after a press waits for its click, which may lead the keyboa
   fire("focus");
   press("pointerdown");
   vi.advanceTimersByTime(500);
-  expect(settled).toEqual([]);
+  expect(settled).toEqual([false]);
   press("pointerup");
   vi.advanceTimersByTime(10);
-  expect(settled).toEqual([true]);
+  expect(settled.splice(0)).toEqual([false, true]);
 
   press("pointerdown");
   vi.advanceTimersByTime(500);
-  expect(settled).toEqual([true, false]);
+  expect(settled).toEqual([false]);
   press("pointerup");
   page.isForHere = false;
   told.length = 0;
   vi.advanceTimersByTime(500);
-  expect([settled, told]).toEqual([[true, false], []]);
+  expect([settled, told]).toEqual([[false], []]);
 });
 
 test("a press that brings the keyboard is told before anything is asked for", () => {

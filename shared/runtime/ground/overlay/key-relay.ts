@@ -136,7 +136,7 @@ export class KeyRelay {
     this.bridge.press(isInField(target));
     if (!this.hasKeyboard) return;
     this.isPressed = true;
-    if (this.isOpen) this.hold();
+    this.hold();
   }
 
   private noteClicked() {
