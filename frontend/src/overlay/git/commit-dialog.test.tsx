@@ -180,6 +180,13 @@ test("a key that belongs to a field or a button does nothing to the files", asyn
   expect(heard).toEqual([]);
 });
 
+test("who types without a field writes the message, and its blanks untick no file", async () => {
+  await open();
+  await press("W", " ");
+  expect(document.activeElement).toBe(element("textarea"));
+  expect(heard).toEqual([]);
+});
+
 test("the filter narrows what the arrows reach, until Escape", async () => {
   await open();
   await press("/");

@@ -137,8 +137,12 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
     if (act) act();
     else if (step) move(step);
     else if (key === "/") filterField.current?.focus();
-    else if (key !== "Enter" && key !== " ") return false;
-    else if (mode === "changes") changes.toggleSelected();
+    else if (key !== "Enter" && key !== " ") {
+      // Most people begin with the message. The browser puts the letter into what now has the focus.
+      const isLetter = key === "Dead" || [...key].length === 1;
+      if (isLetter && !openList) frame.current?.querySelector("textarea")?.focus();
+      return false;
+    } else if (mode === "changes") changes.toggleSelected();
     return true;
   };
   const onEscape = () => {
