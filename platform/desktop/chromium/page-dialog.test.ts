@@ -104,8 +104,29 @@ test("what the program asks for a page is agreed to by its own button alone", ({
   vi.advanceTimersByTime(1000);
   buttons().at(-1)?.click();
   ask();
+  vi.advanceTimersByTime(1000);
   enter();
   expect(answers).toEqual(["ok", "ok"]);
+});
+
+test("who is writing when a page asks gives it no answer", ({ onTestFinished }) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { answers, ask } = addPage();
+  ask();
+  const isTakenAfter = (ms: number, key: string) => {
+    vi.advanceTimersByTime(ms);
+    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+    document.querySelector(".ask")?.dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  const typed = [isTakenAfter(300, "a"), isTakenAfter(300, " "), isTakenAfter(300, "Enter")];
+  expect([typed, answers]).toEqual([[false, true, true], []]);
+  expect([isTakenAfter(600, " "), isTakenAfter(0, "Enter"), answers]).toEqual([
+    false,
+    false,
+    ["ok"],
+  ]);
 });
 
 test("a press agrees to nothing that the program has only just asked there", ({

@@ -164,6 +164,16 @@ export function installQuestionCards() {
       seenAt = pressedAt;
     });
     declining.addEventListener("click", () => layer.close());
+    // It may open in the middle of a word, and the next blank or Enter is meant for the page.
+    const leaveOutTyping = (pressed: KeyboardEvent) => {
+      const pressedAt = performance.now();
+      if (fields.length > 0 || pressedAt - seenAt >= unseenMs) return;
+      if (pressed.key.length === 1) seenAt = pressedAt;
+      if (pressed.key !== " " && pressed.key !== "Enter") return;
+      pressed.preventDefault();
+      pressed.stopImmediatePropagation();
+    };
+    layer.addEventListener("keydown", leaveOutTyping, { capture: true });
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
       if (key === "Enter" && !isByButton && !(target instanceof HTMLButtonElement)) agree();
