@@ -224,7 +224,6 @@ journey(
     await page.keyboard.type("x");
     await show("Preview");
     await page.reload({ waitUntil: "commit" });
-    await page.locator("textarea:focus").waitFor({ state: "attached" });
     await page.keyboard.type("y");
     await page.locator("iframe").waitFor();
     await page.locator("textarea:focus").waitFor({ state: "detached" });
