@@ -78,7 +78,7 @@ journey(
       await field.click({ button: "right" });
       await desktop.chooseFromMenu(entry);
       // Nobody is at the next menu sooner, and the entry acts once its page has the keyboard back.
-      await page.waitForTimeout(700);
+      await page.waitForTimeout(1500);
     }
     await expect.poll(() => field.inputValue()).toBe("typedtyped");
     await page.keyboard.press("Control+k");
