@@ -55,7 +55,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       sourcemap: true,
       // The largest come only when they are needed; what a start loads is measured by the bench.
       chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
-      modulePreload: { resolveDependencies: filesToPreload },
+      modulePreload: { polyfill: false, resolveDependencies: filesToPreload },
       rolldownOptions: { checks, output: { codeSplitting: { groups: startChunks() } } },
     },
   };

@@ -19,7 +19,7 @@ export function startFiles(): Plugin {
   };
 }
 
-const askedForByStores = startModules.signedIn
+const askedForByStores = [...startModules.signedIn, ...startModules.desktop]
   .filter((path) => !path.startsWith("frontend/"))
   .map((path) => basename(path, ".ts"));
 

@@ -7,10 +7,12 @@ declare global {
 }
 
 /**
- * No view waits for the SDK of analytics, or for the composer's editor. The worker of the database loads
- * by itself, beside the page.
+ * No view waits for the SDK of analytics, for the composer's editor or for the microphone. The worker of the
+ * database loads by itself, beside the page.
  */
-const besideThePage = /\/(sdk|host-worker|worker|message-field|mention-search|writing)-/;
+const besideThePage = /\/(sdk|host-worker|worker|message-field|mention-search|microphone|writing)-/;
+/** What the sign-in form has fetched once it stands, for the sign-in to come. */
+const forTheSignIn = /\/(engine|sign-in-client)-/;
 
 /** From the page's next load on, notes what its document has asked for before any module runs. */
 export async function noteStartRequests(page: Page) {
@@ -37,7 +39,6 @@ export async function startRequests(page: Page): Promise<{ first: string[]; late
   }));
   const late = all
     .filter((name) => name.endsWith(".js") && !first.includes(name) && !besideThePage.test(name))
-    // The form has the engine fetched once it stands, for the sign-in to come.
-    .filter((name) => isSignedIn || !name.includes("/engine-"));
+    .filter((name) => isSignedIn || !forTheSignIn.test(name));
   return { first, late };
 }

@@ -55,7 +55,9 @@ export const AccountGateCard = observer(function AccountGateCard() {
   }, [isVisible, face]);
 
   useEffect(() => {
-    if (isVisible) runtime.db.prepareEngine();
+    if (!isVisible) return;
+    runtime.db.prepareEngine();
+    runtime.authFlow.prepare();
   }, [isVisible]);
 
   return (

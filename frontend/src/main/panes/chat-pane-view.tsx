@@ -11,13 +11,16 @@ import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
 import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
-import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { toggleWorkArea } from "./toggle-work-area.ts";
 import { useFoldedChat } from "./use-folded-chat.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
 const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
+const SplitResizeSync = onDemand(
+  async () => (await import("./split-resize-sync.tsx")).SplitResizeSync,
+  () => true,
+);
 
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
@@ -65,7 +68,8 @@ export const ChatPaneView = observer(function ChatPaneView() {
       dragHandleProps={dividerMarker}
     >
       <ChatColumn />
-      <SplitResizeSync dragRef={divider} />
+      {/* Elsewhere all lies in the page. */}
+      {window.tovane?.overlay && <SplitResizeSync dragRef={divider} />}
     </ResizableContainer>
   );
 });

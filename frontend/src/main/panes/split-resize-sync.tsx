@@ -15,8 +15,7 @@ export const SplitResizeSync = observer(function SplitResizeSync(props: {
   const isNeeded = panes.hasWebContentInAnyPane && isShown;
 
   useEffect(() => {
-    // Elsewhere all lies in the page.
-    if (!isNeeded || !window.tovane?.overlay) return;
+    if (!isNeeded) return;
     let frame = 0;
     const widget = new SplitResizeWidget(
       () => dragRef.current,

@@ -2,7 +2,9 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { AudioStore, type Dictation } from "./audio-store.ts";
-import { type Microphone, openMicrophone } from "./microphone.ts";
+import type { Microphone } from "./microphone.ts";
+
+const loadMicrophone = () => import("./microphone.ts");
 
 interface Recording extends Dictation {
   microphone: Microphone;
@@ -21,7 +23,7 @@ export class MicrophoneAudioStore extends AudioStore {
 
   constructor(
     runtime: AppRuntime,
-    private readonly open = openMicrophone,
+    private readonly open = async () => (await loadMicrophone()).openMicrophone(),
   ) {
     super(runtime);
   }
@@ -76,7 +78,7 @@ export class MicrophoneAudioStore extends AudioStore {
   }
 
   protected override async warmPlatform(): Promise<void> {
-    await navigator.permissions?.query({ name: "microphone" });
+    await Promise.all([loadMicrophone(), navigator.permissions?.query({ name: "microphone" })]);
     runInAction(() => {
       this.hasCheckedMicrophonePermission = true;
     });

@@ -4,15 +4,11 @@ import type { SignInStep } from "../../../types/account-panels.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
 import { catchWordsFor } from "../../ground/page/take-first-words.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import {
-  type FinishSignIn,
-  providerFailure,
-  SignInCancelledError,
-  SignInClient,
-  type SignInProvider,
-} from "./sign-in-client.ts";
+import type { SignInClient } from "./sign-in-client.ts";
+import { providerFailure, SignInCancelledError, type SignInProvider } from "./sign-in-failures.ts";
 import { sanitizeVerificationCode } from "./verification-code.ts";
 
 /** By then the provider's page shows. The second half of a double click would open another one. */
@@ -27,25 +23,28 @@ export class AuthFlowStore implements RuntimeModule {
   @observable accessor isLoading = false;
   @observable accessor error: string | null = null;
 
-  private readonly client: SignInClient;
   /** Counts requests and resets: one that the user has left for another must not change the form, or sign in. */
   private generation = 0;
   private isAtProvider = false;
 
-  constructor(private readonly runtime: AppRuntime) {
-    this.client = new SignInClient(runtime);
-  }
+  constructor(private readonly runtime: AppRuntime) {}
 
   init() {}
 
   close() {}
 
+  /** To call when the form shows: a browser opens a provider's page only just after the click. */
+  prepare() {
+    // What fails here is tried again by whoever signs in.
+    this.loadClient().catch(() => {});
+  }
+
   get canContinueWithGoogle(): boolean {
-    return this.client.supportsProviders;
+    return this.supportsProviders;
   }
 
   get canContinueWithApple(): boolean {
-    return this.client.supportsProviders;
+    return this.supportsProviders;
   }
 
   @action setEmail(email: string) {
@@ -61,15 +60,19 @@ export class AuthFlowStore implements RuntimeModule {
     const email = this.email.trim();
     if (!email) return;
     await this.run(t`Failed to send code`, async (update) => {
-      await this.client.sendCode(email);
+      const client = await this.loadClient();
+      await client.sendCode(email);
       update({ step: "code" });
     }).catch(() => {});
   }
 
   verifyCode(): Promise<SignInResult> {
     const email = this.email.trim();
-    const signIn = async () =>
-      this.persistSignIn(await this.client.signIn(email, this.code), email);
+    const { code } = this;
+    const signIn = async () => {
+      const client = await this.loadClient();
+      return this.persistSignIn(await client.signIn(email, code), email);
+    };
     // Who is quick writes the first message already, or the right code after a wrong one.
     return this.run(t`Invalid code`, () =>
       catchWordsFor(signIn(), (words) => words && this.setCode(words)),
@@ -78,12 +81,12 @@ export class AuthFlowStore implements RuntimeModule {
 
   /** Null when the user cancelled. */
   signInWithGoogle(): Promise<SignInResult | null> {
-    return this.signInWith("google", () => this.client.visitGoogle());
+    return this.signInWith("google");
   }
 
   /** Null when the user cancelled. */
   signInWithApple(): Promise<SignInResult | null> {
-    return this.signInWith("apple", () => this.client.visitApple());
+    return this.signInWith("apple");
   }
 
   async persistSignIn(result: SignInResult, fallbackEmail?: string): Promise<SignInResult> {
@@ -109,7 +112,8 @@ export class AuthFlowStore implements RuntimeModule {
     this.isAtProvider = false;
     this.isLoading = false;
     this.generation++;
-    this.client.endVisit();
+    // The shell may still wait for the visit.
+    window.tovane?.auth?.cancel?.();
   }
 
   @action reset() {
@@ -120,14 +124,26 @@ export class AuthFlowStore implements RuntimeModule {
     this.isLoading = false;
   }
 
-  private signInWith(provider: SignInProvider, visit: () => Promise<FinishSignIn>) {
+  /** A provider's page needs a window to open from. A shell allows no pop-up, and has to open it itself. */
+  private get supportsProviders(): boolean {
+    return typeof window !== "undefined" && (!window.tovane || window.tovane.auth !== undefined);
+  }
+
+  private async loadClient(): Promise<SignInClient> {
+    const { SignInClient } = await fetchCode(() => import("./sign-in-client.ts"));
+    return new SignInClient(this.runtime);
+  }
+
+  private signInWith(provider: SignInProvider) {
     return this.run(providerFailure(provider), async (update, isCurrent) => {
-      // Whoever closes the provider's page has to get on.
+      // Whoever closes the provider's page has to get on. One in another program tells nobody when it is closed.
       const freeForm = () => update({ isLoading: false });
-      const timer = this.client.leavesToProvider ? setTimeout(freeForm, openingMs) : undefined;
+      const timer = window.tovane ? setTimeout(freeForm, openingMs) : undefined;
       this.isAtProvider = true;
       try {
-        const finish = await visit();
+        const client = await this.loadClient();
+        if (!isCurrent()) return null;
+        const finish = await (provider === "google" ? client.visitGoogle() : client.visitApple());
         if (!isCurrent()) return null;
         this.isAtProvider = false;
         clearTimeout(timer);

@@ -5,15 +5,11 @@ import type { DesktopSignInResult, SignInResult } from "../../../types/sign-in.t
 import type { AppRuntime } from "../../app-runtime.ts";
 import { parseSignInResult } from "./parse-sign-in-result.ts";
 import { createPkcePair } from "./pkce.ts";
+import { providerFailure, SignInCancelledError, type SignInProvider } from "./sign-in-failures.ts";
 import { openAppleSignInPopup, openGoogleSignInPopup } from "./sign-in-popups.ts";
-
-export type SignInProvider = "google" | "apple";
 
 /** Signs in with what a provider has answered. */
 export type FinishSignIn = () => Promise<SignInResult>;
-
-/** The user left the provider's page: no failure to show. */
-export class SignInCancelledError extends Error {}
 
 export class GoogleSignInCancelledError extends SignInCancelledError {
   override name = "GoogleSignInCancelledError";
@@ -25,18 +21,9 @@ export class AppleSignInCancelledError extends SignInCancelledError {
   override message = "Apple sign-in was cancelled";
 }
 
-export function providerFailure(provider: SignInProvider): string {
-  return provider === "google" ? t`Google sign-in failed` : t`Apple sign-in failed`;
-}
-
 /** The service's sign-in routes. They go past the API client: there is no token yet to send. */
 export class SignInClient {
   constructor(private readonly runtime: AppRuntime) {}
-
-  /** A provider's page needs a window to open from. A shell allows no pop-up, and has to open it itself. */
-  get supportsProviders(): boolean {
-    return typeof window !== "undefined" && (!window.tovane || window.tovane.auth !== undefined);
-  }
 
   async sendCode(email: string): Promise<void> {
     const failure = t`Failed to send verification code`;
@@ -47,16 +34,6 @@ export class SignInClient {
     const failure = t`Sign-in failed`;
     const answer = await this.post("/auth/sign-in/email-otp", { email, otp }, ["message"], failure);
     return parseSignInResult(answer, email);
-  }
-
-  /** Whether a provider's page lies in another program, which tells nobody when it is closed. */
-  get leavesToProvider(): boolean {
-    return window.tovane !== undefined;
-  }
-
-  /** Drops the visit to a provider that the shell still waits for. */
-  endVisit() {
-    window.tovane?.auth?.cancel?.();
   }
 
   /** Answers once the user is back. */
