@@ -40,7 +40,7 @@ childProcess.spawn = (...request) => {
     counted.calls += String(data)
       .split('{"method":"Runtime.bindingCalled"')
       .slice(1)
-      .filter((call) => !/memory|nativeSignals/.test(call)).length;
+      .filter((call) => !/"(memory|memory:sample|tab:nativeSignals)\\\\"/.test(call)).length;
     counted.keys += String(data).split('"payload":"{\\\\"type\\\\":\\\\"key').length - 1;
   });
   return child;
