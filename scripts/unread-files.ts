@@ -1,3 +1,5 @@
+import { importsOf } from "./import-table.ts";
+
 /** Nobody names what the compiler finds by itself, and what the gallery takes with its folder. */
 const isFound = /\.d\.ts$|^frontend\/src\/gallery\/sections\//;
 
@@ -13,5 +15,22 @@ export function unreadFiles(texts: Map<string, string>): string[] {
     const [, name = ""] = /([^/]+)\.tsx?$/.exec(path) ?? [];
     if (!name || name.endsWith(".test") || isFound.test(path)) return false;
     return ![...(readers.get(name) ?? [])].some((reader) => reader !== path);
+  });
+}
+
+/** Tools that run beside the code. */
+const runByName = new Set(["@biomejs/biome", "@types/node", "happy-dom", "tsx", "typescript"]);
+
+/** The packages of `package.json` that no file imports. */
+export function unreadPackages(texts: Map<string, string>): string[] {
+  const { dependencies, devDependencies } = JSON.parse(texts.get("package.json") ?? "{}");
+  const imported = new Set(
+    [...texts].flatMap(([path, text]) =>
+      importsOf(path, text).map(({ specifier }) => /^(@[^/]+\/)?[^/]*/.exec(specifier)?.[0]),
+    ),
+  );
+  return Object.keys({ ...dependencies, ...devDependencies }).filter((name) => {
+    const typed = name.replace(/^@types\/(?:(\w+)__)?/, (_, scope) => (scope ? `@${scope}/` : ""));
+    return !imported.has(typed) && !runByName.has(name);
   });
 }
