@@ -4,11 +4,11 @@ import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 export interface Traffic {
   /** Messages to Chromium. */
   sent: number;
-  /** Those of them that pages of the program get from the shell. */
+  /** Of these, what pages of the program get from the shell. */
   delivered: number;
   /** What it has told unasked, such as each message of a page to the shell. */
   told: number;
-  /** Those of them by which pages call the shell. */
+  /** Of these, the calls of pages to the shell. */
   calls: number;
   /** Keys that pages tell of. */
   keys: number;
