@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { unreadFiles, unreadPackages } from "./unread-files.ts";
+import { unreadExports, unreadFiles, unreadPackages } from "./unread-files.ts";
 
 test("finds the code that no other file names", () => {
   const texts = {
@@ -31,4 +31,15 @@ test("finds the packages that no file imports", () => {
     "shared/a.ts": 'import { draw } from "drawn/lines"; const core = import("@kit/core"); // left',
   };
   expect(unreadPackages(new Map(Object.entries(texts)))).toEqual(["@kit/left", "left"]);
+});
+
+test("finds the exports that nothing names again", () => {
+  const texts = {
+    "shared/a.ts": "export const read = 1;\nexport function left() {}\nexport type Own = Own[];",
+    "shared/b.ts": "export abstract class Left {}\nread;",
+  };
+  expect(unreadExports(new Map(Object.entries(texts)))).toEqual([
+    "shared/a.ts: nothing uses left",
+    "shared/b.ts: nothing uses Left",
+  ]);
 });

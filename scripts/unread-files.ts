@@ -18,6 +18,9 @@ export function unreadFiles(texts: Map<string, string>): string[] {
   });
 }
 
+/** A package reads the first. The others stand in a sample text. */
+const readElsewhere = new Set(["decodeHTMLStrict", "plants", "byHeight"]);
+
 /** Tools that run beside the code. */
 const runByName = new Set(["@biomejs/biome", "@types/node", "happy-dom", "tsx", "typescript"]);
 
@@ -33,4 +36,20 @@ export function unreadPackages(texts: Map<string, string>): string[] {
     const typed = name.replace(/^@types\/(?:(\w+)__)?/, (_, scope) => (scope ? `@${scope}/` : ""));
     return !imported.has(typed) && !runByName.has(name);
   });
+}
+
+const exported =
+  /^export (?:abstract |async )*(?:const|let|function\*?|class|type|interface) (\w+)/gm;
+
+/** What files export and nothing names again, not even the file itself. */
+export function unreadExports(texts: Map<string, string>): string[] {
+  const counts = new Map<string, number>();
+  for (const text of texts.values()) {
+    for (const [word] of text.matchAll(/\w+/g)) counts.set(word, (counts.get(word) ?? 0) + 1);
+  }
+  return [...texts].flatMap(([path, text]) =>
+    Array.from(text.matchAll(exported), ([, name = ""]) => name)
+      .filter((name) => counts.get(name) === 1 && !readElsewhere.has(name))
+      .map((name) => `${path}: nothing uses ${name}`),
+  );
 }
