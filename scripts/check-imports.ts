@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { pathFaults } from "./document-paths.ts";
 import { importFaults } from "./import-table.ts";
-import { unreadFiles } from "./unread-files.ts";
+import { unreadExports, unreadFiles, unreadPackages } from "./unread-files.ts";
 
 /** What maps the code. The others also name routes, and what lies in the folders of users. */
 const isMap = (path: string) =>
@@ -24,6 +24,8 @@ const faults = [
     .filter(([path]) => /^(frontend|shared|platform)\/.*\.tsx?$/.test(path))
     .flatMap(([path, text]) => importFaults(path, text, existsSync)),
   ...unreadFiles(texts).map((path) => `${path}: nothing uses this file`),
+  ...unreadExports(texts),
+  ...unreadPackages(texts).map((name) => `package.json: nothing uses ${name}`),
   ...paths.filter(isMap).flatMap((path) => pathFaults(path, readFileSync(path, "utf8"), paths)),
 ];
 

@@ -37,7 +37,7 @@ export class EngineTab {
   isHanging = false;
   favicon: string | null = null;
   zoomLevel = 0;
-  /** Those to which its page has a window object, and they to it. */
+  /** Tabs to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
   private isMuted = false;
   private isFrozen = false;

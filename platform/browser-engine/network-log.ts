@@ -16,7 +16,7 @@ const maxTextLength = 20_000;
 /** After the last question, since the user may go on in the tab alone. */
 const recordedMs = 600_000;
 
-/** Those whose answers somebody may want to read. */
+/** Requests whose answers somebody may want to read. */
 const readTypes: ReadonlySet<string> = new Set(["Document", "XHR", "Fetch"]);
 
 interface OpenRequest {

@@ -23,7 +23,7 @@ type OpenTab = z.infer<typeof openTab>;
 
 /** The browsers of this device: its desktop programs, each with the web pages of its windows. */
 export class DeviceBrowsers {
-  /** One whose last tab has closed is in no list any more. */
+  /** A browser whose last tab has closed is in no list any more. */
   private readonly sessionIds = new Set<string>();
   private tabs: OpenTab[] = [];
 

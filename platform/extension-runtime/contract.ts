@@ -81,7 +81,7 @@ export interface ExtensionMenuItem {
 }
 
 export interface MenuTemplateOptions {
-  /** Those of the others that lie below it go too. */
+  /** Items that lie below one that is left out go too. */
   filterItem(item: ExtensionMenuItem): boolean;
   /** What was clicked in a tab, which the extension is told. */
   clicked?: { browserTabId: string; details?: ContextMenuDetails };

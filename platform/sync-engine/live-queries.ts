@@ -38,7 +38,7 @@ export class LiveQueries {
     this.stale.delete(query);
   }
 
-  /** Those there are get no more results. */
+  /** The queries that there are get no more results. */
   stop() {
     this.reads.clear();
     this.stale.clear();

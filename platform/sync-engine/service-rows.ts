@@ -80,7 +80,9 @@ export class ServiceRows {
   }
 
   private dropUnselected(table: string, ids: string[]) {
-    if (!Object.hasOwn(this.schema, table)) return;
+    // A newer version of the program may have made it, and will go on with it.
+    const { rows } = this.file.run("SELECT 1 FROM sqlite_schema WHERE name = ?", [table]);
+    if (rows.length === 0) return;
     this.file.run(
       `DELETE FROM ${quoted(table)} WHERE id IN (SELECT value FROM json_each(?))
        AND ${isUnselected(table)} AND NOT EXISTS (

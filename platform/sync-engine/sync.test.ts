@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,7 +6,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { TestService } from "#platform/service/contract.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
-import type { SyncDatabase } from "#shared/sync/engine.ts";
+import type { SyncDatabase, SyncDatabaseOptions } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import { NodeSqlite } from "./node/node-sqlite.ts";
 import { createSyncEngineTwin } from "./node/twin.ts";
@@ -25,10 +26,13 @@ afterEach(async () => {
 });
 
 /** Two windows of another browser with each call. */
-function openBrowser(folder?: string): [SyncDatabase, SyncDatabase] {
+function openBrowser(
+  folder?: string,
+  schema: SyncDatabaseOptions["schema"] = SYNC_SCHEMA,
+): [SyncDatabase, SyncDatabase] {
   const { SyncDatabase } = createSyncEngineTwin({ folder });
   const options = {
-    schema: SYNC_SCHEMA,
+    schema,
     database: { dbFilename: "test.db" },
     flags: { enableMultiTabs: false },
   };
@@ -129,6 +133,40 @@ test("uploads what a restored copy of the file has written, also one of an earli
   await until(() => reader.currentStatus.hasSynced);
   expect(await titles(reader)).toEqual(["A", "B", "C"]);
 });
+
+const { ai_limits: limits, ...tables } = SYNC_SCHEMA;
+const { counter_type: _, ...limitColumns } = limits.columns;
+
+test.each<[string, SyncDatabaseOptions["schema"]]>([
+  ["a table", tables],
+  ["a column", { ...tables, ai_limits: { ...limits, columns: limitColumns } }],
+])(
+  "an update fills %s that it adds, whenever an older version has had the file",
+  async (_, older) => {
+    const folder = mkdtempSync(join(tmpdir(), "sync-engine-"));
+    onTestFinished(() => rmSync(folder, { recursive: true }));
+    const owner = { space_id: anna.spaceId, user_id: anna.userId };
+    const run = async (schema: SyncDatabaseOptions["schema"], check: string, value: string) => {
+      const [database, other] = openBrowser(folder, schema);
+      await connect(database);
+      const read = async () => (await database.getAll(check)).map((row) => row.value);
+      await vi.waitFor(async () => expect(await read()).toEqual([value]), { timeout: 5_000 });
+      await Promise.all([database.close(), other.close()]);
+    };
+    const ids = { A: randomUUID(), B: randomUUID() };
+    for (const value of ["A", "B"] as const) {
+      const limit = { ...owner, counter_type: value, threshold: 1 };
+      const bookmark = { ...owner, kind: "url", title: value, position: 0, date_added: 1 };
+      await anna.upload([
+        { table: "ai_limits", op: "DELETE", id: ids.A },
+        { table: "ai_limits", op: "PUT", id: ids[value], data: limit },
+        { table: "bookmarks", op: "PUT", id: owner.user_id, data: bookmark },
+      ]);
+      await run(older, "SELECT title AS value FROM bookmarks WHERE kind = 'url'", value);
+      await run(SYNC_SCHEMA, "SELECT counter_type AS value FROM ai_limits", value);
+    }
+  },
+);
 
 test("takes back what the service refuses, and goes on", async () => {
   const [database] = openBrowser();

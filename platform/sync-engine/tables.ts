@@ -56,7 +56,10 @@ export function prepareTables(sqlite: Sqlite, schema: Schema) {
   sqlite.exec("PRAGMA recursive_triggers = ON");
   const wanted = JSON.stringify(schema);
   const known = sqlite.run("SELECT 1 FROM sqlite_schema WHERE name = 'sync_state'").rows.length > 0;
-  if (known && sqlite.run("SELECT schema FROM sync_state").rows[0]?.schema === wanted) return;
+  const last = known
+    ? (sqlite.run("SELECT schema FROM sync_state").rows[0]?.schema as string)
+    : "{}";
+  if (last === wanted) return;
 
   sqlite.exec("BEGIN");
   try {
@@ -71,11 +74,25 @@ export function prepareTables(sqlite: Sqlite, schema: Schema) {
     // Each script reads the whole schema anew, so one for all is many times as fast.
     sqlite.exec(statements.join(";"));
     sqlite.run("UPDATE sync_state SET schema = ?", [wanted]);
+    if (keepsMoreThan(JSON.parse(last), schema)) {
+      sqlite.run("UPDATE sync_streams SET position = ''");
+    }
     sqlite.exec("COMMIT");
   } catch (error) {
     sqlite.exec("ROLLBACK");
     throw error;
   }
+}
+
+/**
+ * Whether the service has to send its rows again, since the last version left something out of them. The file's tables
+ * don't tell: a newer version may have made them before that one.
+ */
+function keepsMoreThan(last: Schema, schema: Schema): boolean {
+  return Object.entries(schema).some(([name, { columns, localOnly }]) => {
+    const known = last[name]?.localOnly === false ? last[name].columns : {};
+    return !localOnly && Object.keys(columns).some((column) => !Object.hasOwn(known, column));
+  });
 }
 
 const declare = (column: string, type: ColumnType) => `${quoted(column)} ${type.toUpperCase()}`;
@@ -109,9 +126,5 @@ function upgradeTable(sqlite: Sqlite, name: string, definition: TableDefinition)
     ...missing.map(
       ([column, type]) => `ALTER TABLE ${quoted(name)} ADD COLUMN ${declare(column, type)}`,
     ),
-    // The service has sent these rows without the new columns, so it has to send them again.
-    ...(missing.length > 0 && !definition.localOnly
-      ? ["UPDATE sync_streams SET position = ''"]
-      : []),
   ];
 }

@@ -62,7 +62,7 @@ export interface ChatConfig {
 export interface SeenMessages {
   /** The highest `global_message_order` of a user message. */
   order: number;
-  /** Those that had none yet. */
+  /** User messages that had no such number yet. */
   ids: string[];
 }
 

@@ -57,7 +57,7 @@ export class BrowserEngineHost {
     return this.madeEngine;
   }
 
-  /** Those in which extensions run. */
+  /** Partitions in which extensions run. */
   get extensionPartitions(): string[] {
     return this.madeEngine?.extensions.partitions ?? [];
   }

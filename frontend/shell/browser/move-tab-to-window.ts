@@ -52,7 +52,7 @@ export async function moveTabToWindow(
   return { ok: true, targetWindowId: target.id };
 }
 
-/** One who is not signed in is no other user. */
+/** Who is not signed in is no other user. */
 export function isOtherUser(shell: Shell, source: ShellWindow, target: ShellWindow): boolean {
   const accounts = shell.getAccountsRegistry();
   const [userId, targetUserId] = [source, target].map(({ id }) => accounts.getUserForWindow(id));

@@ -66,8 +66,7 @@ export class BrowserSidePanelManager extends ViewManager {
     if (last && !isSame) this.endView(browserTabId);
     this.byTab.set(browserTabId, panel);
     if (!isSame) {
-      const { extensionId } = panel.extension;
-      const view = createExtensionView(this.shell, panel.placement, extensionId, {
+      const view = createExtensionView(this.shell, panel.placement, panel.extension, {
         mainWorldScripts: [closeScript],
         besideScripts: [tellCloseScript],
       });

@@ -39,7 +39,7 @@ export class ExtensionPopup {
   ) {
     const { placement, extension, url } = request;
     const { shellWindow } = placement;
-    this.view = createExtensionView(shell, placement, extension.extensionId, {
+    this.view = createExtensionView(shell, placement, extension, {
       mainWorldScripts: [closeScript],
       besideScripts: [popupScript],
     });

@@ -43,7 +43,7 @@ export class ExtensionProductBridge {
     else request.resolve(result);
   }
 
-  /** The one in which the user was last, or which has last asked for the extensions of the partition. */
+  /** The window in which the user was last, or which has last asked for the extensions of the partition. */
   windowFor(partition: string): ShellWindow {
     const found = this.shell.extensions.windowOf(partition);
     if (!found) throw new Error(`No focused browser tab for partition ${partition}`);

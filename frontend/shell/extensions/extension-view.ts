@@ -1,3 +1,4 @@
+import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
 import type { PageOptions, View } from "#platform/desktop/contract.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
@@ -9,13 +10,14 @@ import { saveDownloads } from "../windows/save-downloads.ts";
 export function createExtensionView(
   shell: Shell,
   placement: TabPlacement,
-  extensionId: string,
+  { extensionId, name }: InstalledExtension,
   scripts: Pick<PageOptions, "mainWorldScripts" | "besideScripts"> = {},
 ): View {
   const { partition, shellWindow } = placement;
   const options = { role: "extension", partition, asksInPlace: true, isOrdinary: true, ...scripts };
   const view = shell.host.windows.createView(shellWindow.window, options);
   const { page } = view;
+  page.setName(name);
   // The tab may have gone to another window by then.
   const openElsewhere = (pageUrl: string, isActive = true) => {
     const url = fromPageUrl(pageUrl);

@@ -66,7 +66,7 @@ function takeSecondLaunch(shell: Shell, argv: string[], data: unknown) {
   window?.focus();
 }
 
-/** The one used last of those in which somebody is signed in: in any other the link would wait. */
+/** The window used last of those in which somebody is signed in: in any other the link would wait. */
 function findWindowForLink({ registry, signedInPages }: Shell): Window | null {
   const windows = registry.listByLastUse().map(({ window }) => window);
   return windows.find(({ page }) => signedInPages.has(page)) ?? registry.getFocusedWindow();

@@ -93,7 +93,7 @@ export class WindowRegistry {
     return [...this.windows.values()];
   }
 
-  /** The one used last comes first, so it lies above the others. */
+  /** The window used last comes first, so it lies above the others. */
   listByLastUse(): ShellWindow[] {
     return [...this.byLastUse].reverse();
   }

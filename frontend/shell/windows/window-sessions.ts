@@ -88,7 +88,7 @@ export class WindowSessions {
     });
   }
 
-  /** The one used last comes last. */
+  /** The window used last comes last. */
   collectSessions(): WindowSession[] {
     const { initialTabs, registry } = this.shell;
     const byLastUse = registry.listByLastUse();

@@ -69,7 +69,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
   );
 });
 
-/** One whose code is on its way. A host that waits for it would take the page for dead. */
+/** A panel whose code is on its way. A host that waits for it would take the page for dead. */
 function ComingPanel({ panel, panels }: { panel: OpenPanel; panels: OpenPanels }) {
   const { spec, openNumber } = panel;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each open is answered, each time

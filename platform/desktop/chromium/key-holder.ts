@@ -294,7 +294,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       if (!/^Button/.test(name)) return;
       const { wid, destX, destY } = place;
       const click = { ...event, wid, x: rootx - destX, y: rooty - destY };
-      // That of a press which has just been passed on.
+      // The release of a press which has just been passed on.
       if (name === "ButtonRelease" && waiting.length === 0) return send(click);
       if (name === "ButtonPress") {
         if (!pressed) return pointer.AllowEvents?.(replayPointer, now);
@@ -314,7 +314,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       if (name === "EnterNotify") below = window;
       const isLeft = name === "LeaveNotify" && mode === byPointer && detail !== toInside;
       if (isLeft && window === below) below = 0;
-      // Those after the third are of the wheel. Only the first is ever stopped.
+      // Buttons after the third are of the wheel. Only the first is ever stopped.
       const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
       if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
       if (pressed && /^XIRawKey/.test(name)) {

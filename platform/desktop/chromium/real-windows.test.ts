@@ -689,6 +689,30 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(await textOf()).toBe("Drafts");
   });
 
+  test("the page of an extension stands still until the user has answered it", async () => {
+    const { host, window } = await openWindow();
+    const options = { role: "extension", partition: "shelf", asksInPlace: true };
+    const popup = () => new Response(html, { headers: { "Content-Type": "text/html" } });
+    host.sessions.fromPartition("shelf").handleScheme("chrome-extension", popup);
+    const view = host.windows.createView(window, options);
+    const { page } = view;
+    window.content.add(view);
+    view.setBounds({ x: 0, y: 0, width: 500, height: 300 });
+    await page.loadURL(`chrome-extension://${"a".repeat(32)}/popup.html`);
+    page.focus();
+    const answers = page.executeJavaScript(
+      "alert('Full'), [confirm('Empty?'), confirm('Really?')]",
+    );
+    const keys = { Full: "Return", "Empty?": "Return", "Really?": "Escape" };
+    for (const [text, key] of Object.entries(keys)) {
+      await vi.waitFor(async () => expect(await page.question()).toMatchObject({ text }), busyMs);
+      // Before that, it takes a key for one that is meant for the page.
+      await wait(600);
+      readDisplay("key", key);
+    }
+    expect(await answers).toEqual([true, false]);
+  });
+
   test.for([
     ["the field of a document that has just come", 200],
     ["the question who signs in", 401],

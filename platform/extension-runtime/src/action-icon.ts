@@ -5,7 +5,7 @@ import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 export interface ActionIcon {
-  /** One for each size, or one for all. */
+  /** One path for each size, or one for all. */
   path?: string | Record<string, string>;
   /** What a page or worker of the extension has drawn, as an address that holds it. */
   picture?: string;

@@ -30,7 +30,7 @@ export interface RuleAction {
   responseHeaders?: HeaderEdit[];
 }
 
-/** One of them. */
+/** Where a request is led instead. A rule names one of these. */
 export interface RuleRedirect {
   url?: string;
   extensionPath?: string;
@@ -59,7 +59,7 @@ export interface HeaderEdit {
   value?: string;
 }
 
-/** The others say something of a request that nobody knows here. */
+/** All other conditions say something of a request that nobody knows here. */
 const knownConditions: Record<keyof RuleCondition, true> = {
   urlFilter: true,
   regexFilter: true,

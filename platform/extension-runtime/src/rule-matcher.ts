@@ -162,7 +162,7 @@ function askedBy({ url, method, type, documentUrl, page }: PageRequest): Asked {
   };
 }
 
-/** Those around what is asked for, and itself if it is one. */
+/** Documents around what is asked for, and itself if it is one. */
 function documentsOf({ type, documentUrl, isMainFrame, page }: PageRequest, asked: Asked): Asked[] {
   const documentAt = (url: string, kind: string): Asked => ({
     ...{ url, host: hostOf(url), type: kind, page },

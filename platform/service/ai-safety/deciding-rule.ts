@@ -15,7 +15,7 @@ const commandFields = ["command", "input"];
 const beforeCommand =
   /^(?:then|do|else|if|while|until|time|exec|command|env|nohup|!|\{|[A-Za-z_]\w*=.*)$/s;
 
-/** Those before what git shall do that take the next word too. */
+/** Options before what git shall do that take the next word too. */
 const longGitOption =
   /^(?:-[Cc]|--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix))$/;
 

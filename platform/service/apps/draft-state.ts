@@ -14,9 +14,9 @@ type Parts = Pick<
 >;
 
 export interface DraftState {
-  /** One for each part. */
+  /** One line for each part. */
   lines: string[];
-  /** Those of them that tell of an error. */
+  /** Lines that tell of an error. */
   errors: string[];
 }
 

@@ -186,7 +186,7 @@ export class PreviewRunner {
       () => this.noteEnded(line),
       (error: Error) => {
         this.told.delete(line);
-        // One that is only late still tells how its parts stand.
+        // A computer that is only late still tells how its parts stand.
         if (error instanceof Refusal && error.status === 422) this.noteRefusal(line, error.message);
       },
     );

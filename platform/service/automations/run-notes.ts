@@ -55,7 +55,7 @@ export class RunNotes {
     return automation ? String(automation.id) : null;
   }
 
-  /** Those whose run lies in a thread. */
+  /** Automations whose run lies in a thread. */
   inThread(threadId: string): string[] {
     return this.ids(
       `SELECT automation_id AS id FROM automation_runs CROSS JOIN turns USING (message_id)

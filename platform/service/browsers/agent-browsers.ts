@@ -143,7 +143,7 @@ export class AgentBrowsers {
     );
   }
 
-  /** Those on which a desktop program shows the space, with the user's pages there. */
+  /** Devices on which a desktop program shows the space, with the user's pages there. */
   private async devicesOf({ spaceId, userId }: ToolUser) {
     const { connectedComputers, devices } = this.parts;
     const own = connectedComputers.all.filter(

@@ -72,7 +72,7 @@ export class EntryTrash {
     return this.select("id = ?", [id])[0] ?? null;
   }
 
-  /** Those of these ids that it has. */
+  /** Ids that it does not know are left out. */
   newestFirst(ids: readonly string[]): string[] {
     const condition = "id IN (SELECT value FROM json_each(?)) ORDER BY deleted_at DESC, rowid DESC";
     return this.select(condition, [JSON.stringify(ids)]).map(({ id }) => id);

@@ -48,7 +48,7 @@ export class Broadcasts {
     this.openListeners.add(listener);
   }
 
-  /** Those who may still listen; who has left the space, or whose token has run out, is sent away. */
+  /** Whoever may still listen; who has left the space, or whose token has run out, is sent away. */
   listeners(): BroadcastListener[] {
     for (const { identity, expiresAt, spaceId, end } of this.streams) {
       const isMember = this.callers.get(identity).spaces.has(spaceId);

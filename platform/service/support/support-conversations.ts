@@ -46,7 +46,7 @@ export class SupportConversations {
     this.write(id, text, true);
   }
 
-  /** The one with the newest message first. */
+  /** The conversation with the newest message comes first. */
   of(userId: string): SupportConversation[] {
     const sql = `SELECT message.* FROM support_messages AS message
       JOIN support_conversations AS conversation ON conversation.id = conversation_id

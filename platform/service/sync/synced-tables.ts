@@ -25,7 +25,7 @@ const serviceIndexes: Partial<Record<TableName, string[]>> = {
   turn_changes: [rootPages],
 };
 
-/** Those tables of the local databases that the service holds too. */
+/** The tables of the local databases that the service holds too. */
 const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
   ([, { localOnly }]) => !localOnly,
 );

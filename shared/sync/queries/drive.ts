@@ -6,7 +6,7 @@ const itemsWithApps = fragment`
     a.icon_url AS app_icon_url, a.slug AS app_slug
   FROM drive_items d LEFT JOIN apps a ON a.id = d.app_id`;
 
-/** Those in the trash too. */
+/** Items in the trash too. */
 export function selectDriveItems(spaceId: Maybe): Query {
   return sqlIfGiven`${itemsWithApps} WHERE d.space_id = ${spaceId} ORDER BY d.sort_key ASC`;
 }

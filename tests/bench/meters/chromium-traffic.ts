@@ -4,11 +4,11 @@ import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 export interface Traffic {
   /** Messages to Chromium. */
   sent: number;
-  /** Those of them that pages of the program get from the shell. */
+  /** Of these, what pages of the program get from the shell. */
   delivered: number;
   /** What it has told unasked, such as each message of a page to the shell. */
   told: number;
-  /** Those of them by which pages call the shell. */
+  /** Of these, the calls of pages to the shell. */
   calls: number;
   /** Keys that pages tell of. */
   keys: number;
@@ -40,7 +40,7 @@ childProcess.spawn = (...request) => {
     counted.calls += String(data)
       .split('{"method":"Runtime.bindingCalled"')
       .slice(1)
-      .filter((call) => !/memory|nativeSignals/.test(call)).length;
+      .filter((call) => !/"(memory|memory:sample|tab:nativeSignals)\\\\"/.test(call)).length;
     counted.keys += String(data).split('"payload":"{\\\\"type\\\\":\\\\"key').length - 1;
   });
   return child;

@@ -115,7 +115,7 @@ function markRemovedLines(
   return Decoration.set(blocks, true);
 }
 
-/** Those in view alone, since all lines of a file may be new. */
+/** Added lines in view alone, since all lines of a file may be new. */
 function markAddedLines({ state, viewport }: EditorView): DecorationSet {
   const { hunks, pointedId } = state.field(hunkMarks);
   const lines: Range<Decoration>[] = [];

@@ -18,7 +18,7 @@ import { modifierHoldState } from "./modifier-hold-state.ts";
 import { regionWalk } from "./region-walk.ts";
 import { WindowCommands } from "./window-commands.ts";
 
-/** One without a name is not in the list of shortcuts. */
+/** A key without a name is not in the list of shortcuts. */
 type Binding = [
   key: string,
   name: string | undefined,

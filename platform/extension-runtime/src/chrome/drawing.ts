@@ -1,4 +1,4 @@
-/** One for each size, or one for all. */
+/** One picture for each size, or one for all. */
 export type Drawing = ImageData | Record<string, ImageData>;
 
 /** The largest, as an address that holds it. */

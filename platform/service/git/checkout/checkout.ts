@@ -253,7 +253,7 @@ export class Checkout {
     return signsOfOperations.find(([sign]) => existsSync(join(folder, sign)))?.[1] ?? null;
   }
 
-  /** That of a worktree or a submodule lies elsewhere, and a file names it. */
+  /** The folder of a worktree or a submodule lies elsewhere, and a file names it. */
   private gitFolder(): string {
     const place = join(this.folder, ".git");
     if (!statSync(place, { throwIfNoEntry: false })?.isFile()) return place;

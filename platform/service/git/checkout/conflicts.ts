@@ -187,7 +187,7 @@ export class Conflicts {
     return new Map([...entries].map(([, id = "", path = ""]) => [path, id]));
   }
 
-  /** Those of files as they are now. Of a link git would read the file behind it. */
+  /** The ids of files as they are now. Of a link git would read the file behind it. */
   private async idsOf(paths: readonly string[]): Promise<Map<string, string>> {
     const links = new Map<string, string>();
     for (const path of paths) {

@@ -132,7 +132,7 @@ export class Clones {
     }
   }
 
-  /** That of an app lies on this machine. So git reads it there, and notes its address all the same. */
+  /** The repository of an app lies on this machine. So git reads it there, and notes its address all the same. */
   private async accessTo(url: string, item: SqlRow): Promise<GitOptions> {
     const { codeHost, settings } = this.parts;
     const name = appRepository(String(item.id));

@@ -19,7 +19,7 @@ interface Kept {
   /** Of `today`. */
   day: string;
   today: number;
-  /** The one seen last comes first. */
+  /** The site seen last comes first. */
   sites: readonly AdblockSite[];
 }
 

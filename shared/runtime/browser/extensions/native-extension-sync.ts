@@ -20,7 +20,7 @@ import { tellRestingTabs } from "./resting-tabs.ts";
 import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
-/** One whose files are on their way for longer comes after the others. */
+/** An extension whose files are on their way for longer comes after the others. */
 const fetchMs = 1000;
 
 /** What was written comes back from the database by then. */

@@ -1,16 +1,19 @@
 import { plural, t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
 import { foldLetters } from "../../../fold-letters.ts";
-import { selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
+import { countHistoryUrls, selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
 import type { Query } from "../../../sync/queries/sql.ts";
 import { linkHostname } from "../../../url/web-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import { LatePart } from "../../ground/stores/late-part.ts";
 import { SelectionModel } from "../../ground/stores/selection-model.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import { groupByTime } from "../time-groups.ts";
 import { type HistoryRange, historyClearRange } from "./history-ranges.ts";
-import { RecordedHistory } from "./recorded-history.ts";
-import type { HistoryRow } from "./visited-pages.ts";
+import type { HistorySuggestions, SuggestedPage } from "./history-suggestions.ts";
+import { RecordedHistory, type Visit } from "./recorded-history.ts";
+import { type HistoryRow, VisitedPages } from "./visited-pages.ts";
 
 export type HistoryAction = "open-new-tab" | "copy-url" | "remove";
 
@@ -20,9 +23,10 @@ export type HistoryItem =
   | { kind: "url"; url: HistoryRow; first: boolean; last: boolean; key: string };
 
 const pageSize = 100;
+const shownRecentUrls = 10;
 
 /** The browsing history as a window with web pages has it: with the list in which it is searched and cleared. */
-export class BrowserHistoryStore extends RecordedHistory {
+export class BrowserHistoryStore extends VisitedPages {
   @observable accessor searchQuery = "";
   readonly selection: SelectionModel;
   @observable private accessor pageLimit = pageSize;
@@ -30,15 +34,57 @@ export class BrowserHistoryStore extends RecordedHistory {
   /** What the listed rows answer. */
   @observableRef private accessor answered: Query | null = null;
   private stopList: Disposer | null = null;
+  private readonly total: SpaceRows;
+  private readonly suggestions: LatePart<HistorySuggestions>;
+  private readonly recorded: RecordedHistory;
 
   constructor(runtime: AppRuntime) {
     super(runtime);
+    this.total = new SpaceRows(runtime, (spaceId) => countHistoryUrls(spaceId));
+    this.suggestions = new LatePart(async () => {
+      const { HistorySuggestions } = await import("./history-suggestions.ts");
+      return new HistorySuggestions(runtime);
+    });
+    this.recorded = new RecordedHistory(runtime, this.months, this.suggestions);
     this.selection = new SelectionModel(() => this.filteredUrls.map(({ id }) => id));
   }
 
   override close() {
     this.leaveHistoryPage();
     super.close();
+    this.total.close();
+    this.suggestions.close();
+  }
+
+  @computed get recentUrls(): readonly HistoryRow[] {
+    return this.recentRows.slice(0, shownRecentUrls);
+  }
+
+  get totalUrlCount(): number {
+    this.holdMonths();
+    return Number(this.total.rows[0]?.count ?? 0);
+  }
+
+  suggest(query: string, limit = 8): SuggestedPage[] {
+    const { current } = this.suggestions;
+    if (!current) this.suggestions.open().catch(() => {});
+    return current?.suggest(query, limit) ?? [];
+  }
+
+  recordVisit(visit: Visit): Promise<void> {
+    return this.recorded.recordVisit(visit);
+  }
+
+  renamePage(visit: Visit): Promise<void> {
+    return this.recorded.renamePage(visit);
+  }
+
+  deleteUrl(id: string): Promise<void> {
+    return this.recorded.deleteUrls([id]);
+  }
+
+  clearHistory(from?: number, to?: number): Promise<void> {
+    return this.recorded.clearHistory(from, to);
   }
 
   enterHistoryPage() {
@@ -134,7 +180,7 @@ export class BrowserHistoryStore extends RecordedHistory {
 
   async handleDeleteSelected(): Promise<void> {
     const ids = this.selectedUrlIds;
-    await this.deleteUrls(ids);
+    await this.recorded.deleteUrls(ids);
     this.selection.clear();
     this.runtime.toast.success(
       plural(ids.length, { one: "# item removed", other: "# items removed" }),

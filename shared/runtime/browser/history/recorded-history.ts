@@ -1,5 +1,3 @@
-import { computed } from "mobx";
-import { countHistoryUrls } from "../../../sync/queries/browser-history.ts";
 import {
   deleteHistoryUrl,
   deleteHistoryVisitsForUrl,
@@ -14,11 +12,10 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitWhileUploading } from "../../ground/db/while-uploading.ts";
-import { LatePart } from "../../ground/stores/late-part.ts";
-import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import type { LatePart } from "../../ground/stores/late-part.ts";
 import type { RecentItem } from "../../workspace/recents/recent-item.ts";
-import type { HistorySuggestions, SuggestedPage } from "./history-suggestions.ts";
-import { type HistoryRow, VisitedPages } from "./visited-pages.ts";
+import type { HistoryMonths } from "./history-months.ts";
+import type { HistorySuggestions } from "./history-suggestions.ts";
 
 export type VisitTransition = "link" | "typed" | "reload" | "back_forward";
 
@@ -34,42 +31,13 @@ export interface Visit {
   arrivedAt?: number;
 }
 
-const shownRows = 10;
-
-/** The history as the web pages of a window write it, and as the user takes pages out of it. */
-export class RecordedHistory extends VisitedPages {
-  private readonly total: SpaceRows;
-  private readonly suggestions: LatePart<HistorySuggestions>;
-
-  constructor(runtime: AppRuntime) {
-    super(runtime);
-    this.total = new SpaceRows(runtime, (spaceId) => countHistoryUrls(spaceId));
-    this.suggestions = new LatePart(async () => {
-      const { HistorySuggestions } = await import("./history-suggestions.ts");
-      return new HistorySuggestions(runtime);
-    });
-  }
-
-  override close() {
-    super.close();
-    this.total.close();
-    this.suggestions.close();
-  }
-
-  @computed get recentUrls(): readonly HistoryRow[] {
-    return this.recentRows.slice(0, shownRows);
-  }
-
-  get totalUrlCount(): number {
-    this.holdMonths();
-    return Number(this.total.rows[0]?.count ?? 0);
-  }
-
-  suggest(query: string, limit = 8): SuggestedPage[] {
-    const { current } = this.suggestions;
-    if (!current) this.suggestions.open().catch(() => {});
-    return current?.suggest(query, limit) ?? [];
-  }
+/** The part of the history's store that writes: what the web pages of a window visit, and what the user takes out. */
+export class RecordedHistory {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly months: HistoryMonths,
+    private readonly suggestions: LatePart<HistorySuggestions>,
+  ) {}
 
   /** Only of what lies on the web. */
   async recordVisit(visit: Visit): Promise<void> {
@@ -84,11 +52,6 @@ export class RecordedHistory extends VisitedPages {
   async renamePage(visit: Visit): Promise<void> {
     const record = this.recordOf(visit);
     if (record) await this.runtime.db.execute(...updateHistoryLooks(record));
-  }
-
-  /** With all its visits. */
-  deleteUrl(id: string): Promise<void> {
-    return this.deleteUrls([id]);
   }
 
   /** Done by the service, which alone knows all visits. Without bounds all history of the space goes. */
@@ -107,7 +70,8 @@ export class RecordedHistory extends VisitedPages {
     this.forget(({ timestamp }) => timestamp >= start && timestamp <= end);
   }
 
-  protected async deleteUrls(ids: readonly string[]): Promise<void> {
+  /** With all their visits. */
+  async deleteUrls(ids: readonly string[]): Promise<void> {
     const { db } = this.runtime;
     const pages = await db.getAll(...selectHistoryUrls(ids));
     await writeAll(

@@ -10,7 +10,7 @@ interface SignalsWorld {
 export interface DocumentName {
   id: string;
   isTop: boolean;
-  /** One that began before the top document belongs to a page that is gone. */
+  /** A document that began before the top one belongs to a page that is gone. */
   beganAt: number;
 }
 

@@ -116,7 +116,7 @@ export class FormFilling {
     this.prompts.forget();
   }
 
-  /** One that has just gone on is told again. */
+  /** A page that has just gone on is told again. */
   private run(browserTabId: string, script: string) {
     const { browser } = this.runtime;
     if (browser.viewTabs.get(browserTabId)?.isLive)

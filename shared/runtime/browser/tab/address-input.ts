@@ -91,7 +91,7 @@ export class AddressInput {
     return isFocused || page.navigationGeneration === leftAt || page.url === awaitedUrl;
   }
 
-  /** That it comes is no reason to take back what was typed, but that it goes on is. */
+  /** The page's arrival is no reason to take back what was typed, but its going on is. */
   private awaitPage() {
     const { page } = this;
     const { url } = page;

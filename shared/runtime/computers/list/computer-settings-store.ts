@@ -55,7 +55,7 @@ export class ComputerSettingsStore implements RuntimeModule {
   private readonly browserTabRows: SpaceRows;
   private readonly browserProfileRows: SpaceRows;
   private readonly latePanel: LatePart<ComputerPanel>;
-  /** Those listed last, to be used again. */
+  /** Computers as they were last listed, to be used again. */
   private listed: ReadonlyMap<string, ListedComputer> = new Map();
 
   constructor(private readonly runtime: AppRuntime) {

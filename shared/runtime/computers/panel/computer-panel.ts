@@ -18,7 +18,7 @@ export class ComputerPanel {
   readonly fileTracking: FileTrackingPrompt;
   readonly cloudBrowsers = new CloudBrowsers(this);
   private readonly records = new Map<string, ComputerRecord>();
-  /** Those listed last, to be used again. */
+  /** Cards as they were last listed, to be used again. */
   private listed: ReadonlyMap<string, ComputerCard> = new Map();
 
   constructor(readonly runtime: AppRuntime) {

@@ -66,7 +66,7 @@ export function computerLocation({ id, label, platform, type }: ComputerRow): Te
   };
 }
 
-/** Those chosen last come first. */
+/** Locations chosen last come first. */
 export function terminalLocations(
   computers: readonly ComputerRow[],
   driveRows: readonly SqlRow[],

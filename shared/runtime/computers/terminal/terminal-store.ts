@@ -23,12 +23,12 @@ export class TerminalStore extends EmptyModule {
     super();
   }
 
-  /** The one in the panel at the window's right edge, while that shows. */
+  /** The terminal in the panel at the window's right edge, while that shows. */
   get activeTerminal(): TerminalTab | null {
     return null;
   }
 
-  /** Those on which a terminal can open. */
+  /** Computers on which a terminal can open. */
   get computers(): readonly ComputerRow[] {
     return [];
   }

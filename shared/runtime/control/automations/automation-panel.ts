@@ -30,7 +30,7 @@ export class AutomationPanel {
     return new Map(this.runtime.automations.rows.map((row) => [row.id, row]));
   }
 
-  /** The one changed last comes first. */
+  /** The automation changed last comes first. */
   ofAgent(agentId: string): readonly ListedAutomation[] {
     return this.byAgent.get(agentId) ?? [];
   }

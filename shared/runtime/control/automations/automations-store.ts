@@ -37,7 +37,7 @@ export class AutomationsStore implements RuntimeModule {
     return this.latePanel.open();
   }
 
-  /** The one changed last comes first. */
+  /** The automation changed last comes first. */
   get rows(): readonly AutomationRow[] {
     return this.automations.rows as readonly AutomationRow[];
   }

@@ -43,7 +43,7 @@ export class VaultStore {
     this.collections.close();
   }
 
-  /** The one changed last comes first. */
+  /** The secret changed last comes first. */
   @computed get secrets(): readonly SecretRecord[] {
     return this.rows.rows.map((row) => this.recordOf(row));
   }

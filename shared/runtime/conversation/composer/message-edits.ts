@@ -56,7 +56,7 @@ export class MessageEdits {
     return this.kept.has(messageId);
   }
 
-  /** One whose message is not loaded counts as changed. */
+  /** An edit whose message is not loaded counts as changed. */
   isChanged(messageId: string): boolean {
     const input = this.inputs.get(messageId);
     const message = this.messageOf(messageId);

@@ -193,7 +193,7 @@ export class AudioStore implements RuntimeModule {
 
   protected async warmPlatform(): Promise<void> {}
 
-  /** Those whose text has not come yet. */
+  /** Dictations whose text has not come yet. */
   protected dictations(): Dictation[] {
     return [...this.transcribing];
   }

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observableRef } from "mobx";
+import { action, computed, observable, observableRef } from "mobx";
 import { attempt } from "../../../attempt.ts";
 import { isRecord, recordOf, textOf } from "../../../json.ts";
 import { automationNamesFromToolCall } from "../../../tools/automation-names.ts";
@@ -29,7 +29,11 @@ import {
   primaryButtonOf,
   type RequiredActionAssigneeView,
 } from "../thread/operations/required-action.ts";
-import { isRunningToolCall, type ToolCallSegment } from "../thread/records/segments.ts";
+import {
+  isActiveToolCall,
+  isRunningToolCall,
+  type ToolCallSegment,
+} from "../thread/records/segments.ts";
 import { type AutomationCard, automationCardFor } from "./cards/automation-card.ts";
 import { isFileEditToolCall } from "./cards/file-edit-card.ts";
 import {
@@ -42,6 +46,8 @@ import { type ToolBodyView, type ToolResultView, toolResultView } from "./result
 import { completeTabOpenInput } from "./tab/tab-open-input.ts";
 import { ToolCallImage } from "./tool-call-image.ts";
 
+type ImageCardState = "none" | "generating" | "loading" | "ready" | "error";
+
 /** What a call's store learns from its thread. A transcript without a thread gives only the runtime. */
 export interface ToolCallContext {
   runtime: AppRuntime;
@@ -53,16 +59,21 @@ export interface ToolCallContext {
 }
 
 /** All that the rows of one tool call show. They share it, and keep it up to date by `updateSegment`. */
-export class ToolCallStore extends ToolCallImage {
+export class ToolCallStore {
   /** A row that scrolls out of sight and back within this time finds its picture and live view again. */
   static readonly releaseDelayMs = 5000;
 
   @observableRef accessor tc: ToolCallSegment;
   @observableRef accessor popupAnchor: Element | null = null;
+  @observable accessor imgLoaded = false;
+  @observable accessor imgError = false;
+  @observable accessor retried = false;
+  readonly runtime: AppRuntime;
   readonly formatCtx: ToolLabelContext;
   /** The map that the store leaves when nobody needs it any more. */
   owningMap: Map<string, ToolCallStore> | null = null;
 
+  private readonly image: ToolCallImage;
   private readonly askedAt: Map<string, number>;
   protected userCount = 0;
   private releaseTimer: ReturnType<typeof setTimeout> | undefined;
@@ -72,7 +83,8 @@ export class ToolCallStore extends ToolCallImage {
     tc: ToolCallSegment,
     protected readonly context: ToolCallContext,
   ) {
-    super(context.runtime);
+    this.runtime = context.runtime;
+    this.image = new ToolCallImage(context.runtime, this);
     this.tc = tc;
     this.askedAt = context.askedAt ?? new Map();
     this.formatCtx = Object.assign(spaceLabelContext(context.runtime), {
@@ -151,6 +163,56 @@ export class ToolCallStore extends ToolCallImage {
     const command = terminalCommandOf(tc);
     const text = body.rawDetail ?? "";
     return command || text ? { kind: "result", text, command } : { kind: "none" };
+  }
+
+  get imagePath(): string | undefined {
+    return this.image.path;
+  }
+
+  get imageUrl(): string | undefined {
+    return this.image.url;
+  }
+
+  get imageSourceUrl(): string | undefined {
+    return this.image.sourceUrl;
+  }
+
+  @computed get imageCardState(): ImageCardState {
+    if (!this.imagePath) return "none";
+    if (this.imageUrl && this.imgLoaded) return "ready";
+    if (isActiveToolCall(this.tc)) return "generating";
+    return this.imgError || this.image.isMissing ? "error" : "loading";
+  }
+
+  get imageCardPlaceholder(): { label: string; shimmer: boolean } | null {
+    const state = this.imageCardState;
+    if (state === "generating") return { label: t`Generating preview…`, shimmer: true };
+    if (state === "loading") return { label: t`Loading preview…`, shimmer: true };
+    return state === "error" ? { label: t`Preview unavailable`, shimmer: false } : null;
+  }
+
+  get shouldRenderImageCard(): boolean {
+    return this.imageCardState !== "none";
+  }
+
+  ensureImageUrls() {
+    this.image.ensureUrl();
+  }
+
+  @action handleImageLoad() {
+    this.imgLoaded = true;
+  }
+
+  /** An address may have run out, so the first failure gets a new one. */
+  @action handleImageError() {
+    this.imgError = this.retried;
+    if (this.retried) return;
+    this.retried = true;
+    this.image.renewUrl();
+  }
+
+  @action retryImage() {
+    this.imgLoaded = this.imgError = this.retried = false;
   }
 
   get isRequiredAction(): boolean {

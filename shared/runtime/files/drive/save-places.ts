@@ -46,7 +46,7 @@ export function fsPlaceOf({ items }: DriveTree, placeId: string): FsPlace | null
   return storage ? { containerId: storage.id, path: "" } : null;
 }
 
-/** One with a free name. Answers its id among the places; null when nobody can tell which names are free. */
+/** A folder with a free name. Answers its id among the places; null when nobody can tell which names are free. */
 export async function createFolderIn(
   { drive, fs, toast }: AppRuntime,
   tree: DriveTree,

@@ -1,6 +1,6 @@
 import type { Disposer } from "./disposers.ts";
 
-/** Those who want to hear of something. A message goes to all who listened when it was sent. */
+/** Whoever wants to hear of something. A message goes to all who listened when it was sent. */
 export class Listeners<Message = void> {
   private readonly listeners = new Set<(message: Message) => void>();
 

@@ -145,7 +145,7 @@ export class SyncCacheEntry {
   private replaceSubscriptions(next: Promise<SyncStreamSubscription>[]) {
     const previous = this.subscriptions;
     this.subscriptions = Promise.all(next);
-    // Those who wait for the first sync tell of a failure.
+    // Whoever waits for the first sync tells of a failure.
     this.subscriptions.catch(() => {});
     previous.then(
       (subscriptions) => {

@@ -185,7 +185,7 @@ export class PaneStore implements RuntimeModule {
     return shownTabs.some((tab) => tab && tab.id === tabId) && !isHidden;
   }
 
-  /** Those whose page is in view. */
+  /** Tabs whose page is in view. */
   @computed get shownPageTabs(): BrowserTab[] {
     return this.all.flatMap(({ activeTab: tab }) =>
       tab?.type === "browser" && tab.showsPage && this.isTabShown(tab.id) ? tab : [],

@@ -49,7 +49,7 @@ export class DeployHistory {
     return this.jobs.find(isOpenJob) ?? null;
   }
 
-  /** Those before the newest that show. */
+  /** Releases before the newest, as far as they show. */
   get earlier(): readonly DeployJob[] {
     return this.jobs.slice(1, this.visibleCount);
   }

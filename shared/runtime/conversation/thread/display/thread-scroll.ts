@@ -91,7 +91,7 @@ export class ThreadScroll {
 
   /** Goes to the end, and follows it from then on. */
   @action requestPinToLatest() {
-    // Those that lead up to the end stay: they would come back at once, when they fill the pane.
+    // Pages that lead up to the end stay: they would come back at once, when they fill the pane.
     this.thread?.history.releaseBeforeGaps();
     this.followUnpinned = this.isEndFarBelow = false;
     this.place = null;

@@ -82,7 +82,7 @@ export class RowMoves {
     this.tellRefusals(refusals);
   }
 
-  /** Those whose names are free in the folder, with their new paths. */
+  /** Paths whose names are free in the folder, with the new ones. */
   private async free(paths: readonly string[], folder: FsPlace): Promise<Map<string, string>> {
     const { fs } = this.runtime.drive.cache;
     const entries = (await fs.readCachedEntries(folder.containerId, folder.path)) ?? [];

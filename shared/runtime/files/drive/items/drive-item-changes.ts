@@ -34,7 +34,7 @@ export class DriveItemChanges {
     private readonly warning: RowWarning,
   ) {}
 
-  /** One with a free name; the empty path is the top. */
+  /** A folder with a free name; the empty path is the top. */
   createFolder(folderPath: string): Promise<{ id: string; name: string } | null> {
     return this.change(async (places, transaction) => {
       const path = places.freePath(joinFsPath(normalizeFsPath(folderPath), t`New Folder`));

@@ -35,7 +35,7 @@ export class ItemIndex {
     return items;
   }
 
-  /** Those with this path above theirs, and those that lie in the item itself. */
+  /** Items with this path above theirs, and those that lie in the item itself. */
   itemsIn(parentPath: string, parentItemId: string): readonly DriveItem[] {
     const inItem = this.byParentItem.get(parentItemId) ?? [];
     return [...inItem, ...(this.byParentPath.get(parentPath) ?? [])];

@@ -38,7 +38,7 @@ export class ItemLevel extends TreeLevel {
     return (
       this.tree.items
         .itemsIn(this.parentPath, this.parentItemId)
-        // Those without a path have no place, and the pinned ones have theirs above the tree.
+        // Items without a path have no place, and the pinned ones have theirs above the tree.
         .filter(({ id, path }) => normalizeFsPath(path) && !this.tree.isPinned(id))
     );
   }

@@ -37,7 +37,7 @@ export class DriveUploads {
   /** The file that is on its way. */
   @observableRef private accessor current: FsPlace | null = null;
   @observable private accessor waitingCount = 0;
-  /** Those with files that have not been sent. */
+  /** Batches with files that have not been sent. */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
   /** Why the service has refused the last one that it did not take. */

@@ -11,7 +11,7 @@ export interface UploadPlace extends FsPlace {
  * still to come.
  */
 export class UploadBatch {
-  /** Those known to be there, by the paths that they had at first. */
+  /** Folders known to be there, by the paths that they had at first. */
   private readonly folders: Set<string>;
   private readonly moves: FsMove[] = [];
   private readonly gone = new Set<string>();

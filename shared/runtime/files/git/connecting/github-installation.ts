@@ -76,7 +76,7 @@ async function fetchInstallUrl({ api }: AppRuntime, spaceId: string): Promise<st
   return (await readJsonResponse<{ url: string }>(response)).url;
 }
 
-/** Those since the address was asked for. A refusal is no reason to stop waiting. */
+/** Installations since the address was asked for. A refusal is no reason to stop waiting. */
 async function findInstallations({ api }: AppRuntime, spaceId: string) {
   const response = await api.rpc.post("/spaces/:spaceId/git/github/sync-installations", {
     param: { spaceId },
