@@ -129,6 +129,9 @@ test("who is writing when a page asks gives it no answer", ({ onTestFinished }) 
     false,
     ["ok"],
   ]);
+  ask("prompt");
+  const answered = [isTakenAfter(300, "a"), isTakenAfter(300, " "), isTakenAfter(300, "Enter")];
+  expect([answered, answers]).toEqual([[false, false, true], ["ok"]]);
 });
 
 test("a press agrees to nothing that the program has only just asked there", ({

@@ -164,14 +164,15 @@ export function installQuestionCards() {
       seenAt = Math.max(seenAt, pressedAt);
     });
     declining.addEventListener("click", () => layer.close());
-    // It may open in the middle of a word, and the next blank or Enter is meant for the page.
+    // It may open in the middle of a word, and the next blank or Enter is meant for the page. A frame of an advertisement
+    // could ask for the end of a password.
     const leaveOutTyping = (pressed: KeyboardEvent) => {
       const { key, repeat, timeStamp: pressedAt } = pressed;
       const isEnter = key === "Enter";
-      const isTyping = fields.length === 0 && pressedAt - seenAt < unseenMs;
+      const isTyping = type !== "sign-in" && pressedAt - seenAt < unseenMs;
       if (!isTyping && !(repeat && isEnter)) return;
       if (key.length === 1 || isEnter) seenAt = Math.max(seenAt, pressedAt);
-      if (key !== " " && !isEnter) return;
+      if (!isEnter && (key !== " " || fields.length > 0)) return;
       pressed.preventDefault();
       pressed.stopImmediatePropagation();
     };
