@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { chromium } from "playwright-core";
 import { findChromium } from "../helpers/chromium.ts";
 import { startService } from "../helpers/service-process.ts";
@@ -202,6 +203,7 @@ const counted: Subjects = {
   "local-film": () => measureLocalFilm(service),
 };
 const countedAtOnce = 4;
+const longestSubjectMs = 600_000;
 
 const subjects = { ...timed, ...counted };
 
@@ -218,16 +220,30 @@ try {
   await service.stop();
   rmSync(data, { recursive: true });
 }
+// One that took too long may still be waiting for something.
+process.exit();
 
 /** Until none is left. A subject that fails says so, and the others go on. */
 async function measureNext(names: string[]) {
   for (let name = names.shift(); name; name = names.shift()) {
     try {
-      for (const figure of (await subjects[name]?.()) ?? []) print(figure);
+      for (const figure of await measure(name)) print(figure);
     } catch (error) {
       process.exitCode = 1;
       console.error(`${name} failed: ${(error as Error).stack}`);
     }
+  }
+}
+
+async function measure(name: string): Promise<Figure[]> {
+  const given = new AbortController();
+  const tooLong = wait(longestSubjectMs, null, { signal: given.signal }).then(() => {
+    throw new Error("It takes too long.");
+  });
+  try {
+    return (await Promise.race([subjects[name]?.(), tooLong])) ?? [];
+  } finally {
+    given.abort();
   }
 }
 
