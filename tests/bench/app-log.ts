@@ -26,6 +26,7 @@ export async function measureAppLog(url: string): Promise<Figure[]> {
     const page = await profile.openAs("release-reader");
     const appId = await askForApp(page);
     await page.route("**/deploy-jobs/*/logs", (route) => route.continue({ url: log.url }));
+    await page.waitForFunction(isSeatFree);
     await openReleaseLog(page, appId);
     const stream = await log.opened;
 
@@ -80,6 +81,12 @@ function linesFrom(first: number, end: number): string {
     }))
     .map((line) => `data: ${JSON.stringify(line)}\n\n`)
     .join("");
+}
+
+/** Beside a running reply the log would come over the page's socket. */
+async function isSeatFree() {
+  const { held = [] } = await navigator.locks.query();
+  return !held.some(({ name }) => name === "tovane-reply-stream");
 }
 
 function openReleaseLog(page: Page, appId: string) {

@@ -21,6 +21,7 @@ export function installEscapeKey(panels: OpenPanels, layer: HTMLElement): Dispos
     if (top.kind !== "menu" && layer.querySelector(openInnerLayer)) return;
     event.preventDefault();
     event.stopPropagation();
+    panels.relay?.giveUp();
     panels.dismiss(top.id, "escape");
   };
   window.addEventListener("keydown", onKeyDown, { capture: true });

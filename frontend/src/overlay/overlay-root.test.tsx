@@ -163,16 +163,18 @@ test("a press that comes after the last dialog is for what lies below, unless it
   await draw({ inline: false });
   const presses: OverlayEvent[] = [];
   bridge.shell.onEvent((event) => event.type === "panel:press" && presses.push(event));
-  const press = (target: Element | null) =>
+  const press = (target: Element | null, detail = 1) =>
     during(() =>
       target?.dispatchEvent(
-        new PointerEvent("pointerdown", { clientX: 3, clientY: 5, bubbles: true }),
+        new MouseEvent("mousedown", { clientX: 3, clientY: 5, detail, bubbles: true }),
       ),
     );
   await open(widget("toast"), dialog("question"));
   await press(document.body);
   await during(() => bridge.shell.closePanel("question"));
   await press(document.querySelector("button"));
+  // Of a double click on what has closed the dialog.
+  await press(document.body, 2);
   expect(presses).toEqual([]);
   await press(document.body);
   expect(presses).toEqual([{ type: "panel:press", x: 3, y: 5, isLate: true }]);
@@ -204,6 +206,10 @@ test("a choice has the letters after it wait until the client has acted, or anot
   bridgeOfKeys.ask.mockClear();
   await settle();
   expect(bridgeOfKeys.ask).toHaveBeenCalledWith(true);
+  document.querySelector("button")?.click();
+  expect(isKept()).toBe(true);
+  await during(pressEscape);
+  expect(bridgeOfKeys.drop).toHaveBeenCalled();
 });
 
 test.each([

@@ -90,14 +90,16 @@ function tellPress(event: PointerEvent, panels: OpenPanels) {
 
 /** The view that has filled the window takes presses for a moment longer, on a busy machine a long one. */
 function passOnLatePresses(panels: OpenPanels): Disposer {
-  const onPress = ({ button, clientX: x, clientY: y, target }: globalThis.PointerEvent) => {
+  const onPress = ({ button, clientX: x, clientY: y, detail, target }: MouseEvent) => {
     const isOnPanel = target !== document.documentElement && target !== document.body;
     if (panels.host.inline || isOnPanel || button !== 0 || !panels.fillsWindow) return;
+    // The second press of a double click was meant for the panel that the first has closed.
+    if (detail > 1) return;
     const isOpen = panels.list.some(({ spec }) => isInteractivePanel(spec));
     if (!isOpen) panels.emit({ type: "panel:press", x, y, isLate: true });
   };
-  window.addEventListener("pointerdown", onPress, { capture: true });
-  return () => window.removeEventListener("pointerdown", onPress, { capture: true });
+  window.addEventListener("mousedown", onPress, { capture: true });
+  return () => window.removeEventListener("mousedown", onPress, { capture: true });
 }
 
 function keepPageFromScrolling(): Disposer {

@@ -114,19 +114,24 @@ test("who is writing when a page asks gives it no answer", ({ onTestFinished }) 
   onTestFinished(() => void vi.useRealTimers());
   const { answers, ask } = addPage();
   ask();
-  const isTakenAfter = (ms: number, key: string) => {
+  const isTakenAfter = (ms: number, key: string, repeat = false) => {
     vi.advanceTimersByTime(ms);
-    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+    const event = new KeyboardEvent("keydown", { key, repeat, bubbles: true, cancelable: true });
     document.querySelector(".ask")?.dispatchEvent(event);
     return event.defaultPrevented;
   };
   const typed = [isTakenAfter(300, "a"), isTakenAfter(300, " "), isTakenAfter(300, "Enter")];
   expect([typed, answers]).toEqual([[false, true, true], []]);
+  // Held since before the question came.
+  expect([isTakenAfter(600, "Enter", true), answers]).toEqual([true, []]);
   expect([isTakenAfter(600, " "), isTakenAfter(0, "Enter"), answers]).toEqual([
     false,
     false,
     ["ok"],
   ]);
+  ask("prompt");
+  const answered = [isTakenAfter(300, "a"), isTakenAfter(300, " "), isTakenAfter(300, "Enter")];
+  expect([answered, answers]).toEqual([[false, false, true], ["ok"]]);
 });
 
 test("a press agrees to nothing that the program has only just asked there", ({
@@ -154,7 +159,12 @@ test("a press agrees to nothing that the program has only just asked there", ({
   place("-100000px");
   vi.advanceTimersByTime(1000);
   place("0px");
-  expect([pressAfter(300), pressAfter(300), pressAfter(500)]).toEqual([1, 1, 2]);
+  expect([pressAfter(300), pressAfter(300)]).toEqual([1, 1]);
+  // A press of before that has only come now.
+  const late = new MouseEvent("click", { bubbles: true });
+  vi.advanceTimersByTime(1000);
+  buttons().at(-1)?.dispatchEvent(late);
+  expect([answers.length, pressAfter(0)]).toEqual([1, 2]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {

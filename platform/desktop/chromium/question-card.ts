@@ -158,18 +158,21 @@ export function installQuestionCards() {
       },
     };
     if (asked) open.add(asked);
-    agreeing.addEventListener("click", () => {
-      const pressedAt = performance.now();
+    // A busy page can hold a press back until long after it was made.
+    agreeing.addEventListener("click", ({ timeStamp: pressedAt }) => {
       if (!isByButton || pressedAt - seenAt >= unseenMs) return agree();
-      seenAt = pressedAt;
+      seenAt = Math.max(seenAt, pressedAt);
     });
     declining.addEventListener("click", () => layer.close());
-    // It may open in the middle of a word, and the next blank or Enter is meant for the page.
+    // It may open in the middle of a word, and the next blank or Enter is meant for the page. A frame of an advertisement
+    // could ask for the end of a password.
     const leaveOutTyping = (pressed: KeyboardEvent) => {
-      const pressedAt = performance.now();
-      if (fields.length > 0 || pressedAt - seenAt >= unseenMs) return;
-      if (pressed.key.length === 1) seenAt = pressedAt;
-      if (pressed.key !== " " && pressed.key !== "Enter") return;
+      const { key, repeat, timeStamp: pressedAt } = pressed;
+      const isEnter = key === "Enter";
+      const isTyping = type !== "sign-in" && pressedAt - seenAt < unseenMs;
+      if (!isTyping && !(repeat && isEnter)) return;
+      if (key.length === 1 || isEnter) seenAt = Math.max(seenAt, pressedAt);
+      if (!isEnter && (key !== " " || fields.length > 0)) return;
       pressed.preventDefault();
       pressed.stopImmediatePropagation();
     };

@@ -77,6 +77,20 @@ test("lets no other member catch the calls of a computer", async () => {
   expect((await callTool()).status).toBe(409);
 });
 
+test("answers what a page asks for to read it as it comes, and says so where it does not", async () => {
+  const page = await openPage();
+  const headers = { Authorization: `Bearer ${anna.token}` };
+  const answerTo = async (path: string) => {
+    page.send({ ch: "request", type: "ask", id: path, method: "GET", path, headers });
+    for (let frame = await page.next(); ; frame = await page.next())
+      if (frame.id === path) return frame.status ?? frame.type;
+  };
+  expect(await answerTo("/chat/models")).toBe(200);
+  expect(await answerTo("/apps/unknown/logs/board?follow=true")).toBe(404);
+  expect(await answerTo("/apps/unknown/deploy-jobs/one/logs")).toBe(404);
+  expect(await answerTo("/apps/unknown/delete")).toBe("cut");
+});
+
 test("gives up a call after a minute", async () => {
   const page = await openPage();
   const call = callTool();

@@ -1,13 +1,17 @@
 import { z } from "zod";
+import { recordOf, textOf } from "#shared/json.ts";
 import { type RequestChannelMessage, requestChannel } from "#shared/types/realtime.ts";
 import type { MuxPage } from "./tool-channel.ts";
+
+/** Replies and the logs of apps stream for as long as they are read. */
+const streamedPath = /^\/(chat|apps\/[^/]+\/(logs|deploy-jobs))\//;
 
 const pageMessage = z.discriminatedUnion("type", [
   z.object({
     type: z.literal("ask"),
     id: z.string(),
     method: z.string(),
-    path: z.string().startsWith("/chat/"),
+    path: z.string().regex(streamedPath),
     headers: z.record(z.string(), z.string()),
     body: z.string().optional(),
   }),
@@ -30,6 +34,8 @@ export class RequestChannel {
     const { data: message } = pageMessage.safeParse(frame);
     if (message?.type === "ask") void this.carry(page, message);
     else if (message) this.open.get(page)?.get(message.id)?.abort();
+    // Without an answer the page would wait for ever.
+    else void page.send(requestChannel, { type: "cut", id: textOf(recordOf(frame)?.id) ?? "" });
   }
 
   /** Its socket has closed. */

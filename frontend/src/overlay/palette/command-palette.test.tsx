@@ -17,20 +17,25 @@ function startPanel(results = [row("a"), row("b")]) {
     vi.unstubAllGlobals();
   });
   const heard: PaletteEvent[] = [];
-  act(() =>
-    root.render(
-      <CommandPalette
-        {...{ query: "", placeholder: "", isPicker: false, pickerTitle: null }}
-        {...{ contentSearchStatus: null, emptyMessage: null }}
-        results={results}
-        selectedIndex={0}
-        onAction={(event) => heard.push(event)}
-        onDismiss={() => {}}
-      />,
-    ),
-  );
-  return { container, heard };
+  const draw = (results: PaletteRowView[], selectedIndex = 0) =>
+    act(() =>
+      root.render(
+        <CommandPalette
+          {...{ query: "", placeholder: "", isPicker: false, pickerTitle: null }}
+          {...{ contentSearchStatus: null, emptyMessage: null, results, selectedIndex }}
+          onAction={(event) => heard.push(event)}
+          onDismiss={() => {}}
+        />,
+      ),
+    );
+  draw(results);
+  return { container, heard, draw };
 }
+
+const press = (key: string) =>
+  act(() => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+  });
 
 test("an Enter that ends an input method's word runs no row", () => {
   const { heard } = startPanel();
@@ -46,12 +51,20 @@ test.each([
   ["nothing where nothing is listed", "", []],
 ])("an Enter means %s", (_, ids, chosen) => {
   const { heard } = startPanel([...ids].map(row));
-  for (const key of ["ArrowDown", "ArrowDown", "Enter", "ArrowUp", "Enter"])
-    act(() => {
-      const event = new KeyboardEvent("keydown", { key, bubbles: true });
-      document.activeElement?.dispatchEvent(event);
-    });
+  for (const key of ["ArrowDown", "ArrowDown", "Enter", "ArrowUp", "Enter"]) press(key);
   expect(heard.flatMap((event) => (event.type === "select" ? event.id : []))).toEqual(chosen);
+});
+
+test("an Enter means the row that the arrow keys chose, also when more is found meanwhile", () => {
+  const { heard, draw } = startPanel();
+  press("ArrowDown");
+  draw([row("a"), row("b"), row("c")]);
+  press("Enter");
+  draw([row("a"), row("b"), row("c")], 1);
+  // A shorter list, or a press elsewhere, has led the selection back.
+  draw([row("a"), row("b"), row("c")], 0);
+  press("Enter");
+  expect(heard.filter(({ type }) => type === "select")).toMatchObject([{ id: "b" }, { id: "a" }]);
 });
 
 test("an Enter that is quicker than the list says what was typed", () => {

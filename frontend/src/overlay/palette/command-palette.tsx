@@ -70,12 +70,13 @@ export function CommandPalette(props: CommandPaletteProps) {
   /** The pointer's choice is in view already, and scrolling would pull another row under it. */
   const isPointing = useRef(false);
   const pointerAt = useRef<string | null>(null);
+  /** Where the arrow keys have led, until the selection is there. More may be found before that. */
+  const aimedIndex = useRef<number | null>(null);
   const [text, type] = useTypedText(query, (value) => {
     isPointing.current = false;
+    aimedIndex.current = null;
     onAction({ type: "query", value });
   });
-  /** Where the arrow keys have led; the selection comes there a moment later. */
-  let aimedIndex = selectedIndex;
   const selectedId = results[selectedIndex]?.id ?? null;
   const elementIdOf = (rowId: string) => `${listId}${encodeURIComponent(rowId)}`;
 
@@ -87,19 +88,25 @@ export function CommandPalette(props: CommandPaletteProps) {
     else list.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
   }, [selectedIndex, query]);
 
+  useLayoutEffect(() => {
+    const aimed = aimedIndex.current;
+    if (aimed === selectedIndex || !results[aimed ?? -1]) aimedIndex.current = null;
+  }, [selectedIndex, results]);
+
   const onKeyDown = (event: KeyboardEvent) => {
     const { key, nativeEvent } = event;
+    const index = aimedIndex.current ?? selectedIndex;
     if (isComposingKey(nativeEvent)) return;
     if (key === "Backspace" && !text) return onAction({ type: "back" });
     if (key === "ArrowDown" || key === "ArrowUp") {
       isPointing.current = false;
-      const next = aimedIndex + (key === "ArrowDown" ? 1 : -1);
-      if (results[next]) aimedIndex = next;
+      const next = index + (key === "ArrowDown" ? 1 : -1);
+      if (results[next]) aimedIndex.current = next;
       onAction({ type: key === "ArrowDown" ? "move-down" : "move-up" });
     } else if (key === "Enter") {
-      const row = results[aimedIndex];
+      const row = results[index];
       if (text !== query) onAction({ type: "run", query: text });
-      else if (row) onAction({ type: "select", index: aimedIndex, id: row.id });
+      else if (row) onAction({ type: "select", index, id: row.id });
     } else if (shortcutKeyFromEvent(nativeEvent) === normalizeShortcutKey(toggleKey)) {
       props.onDismiss();
     } else return;
@@ -110,6 +117,7 @@ export function CommandPalette(props: CommandPaletteProps) {
     const id = (target as Element).closest<HTMLElement>("[data-row-id]")?.dataset.rowId;
     if (!id || (type === "hover" && id === selectedId)) return;
     isPointing.current = true;
+    aimedIndex.current = null;
     onAction({ type, id, index: results.findIndex((row) => row.id === id) });
   };
 

@@ -125,6 +125,11 @@ export class KeyRelay {
     this.bridge.drop();
   }
 
+  /** What takes too long is left by an Escape, and nobody else gets what was typed for that. */
+  giveUp() {
+    if (this.isActing || (!this.isOpen && this.page.isBusy?.())) this.drop();
+  }
+
   private get isReady(): boolean {
     const { page, isLeftAlone, isClosing, isPressed } = this;
     const isWaiting = isClosing || isPressed || page.isBusy?.();
