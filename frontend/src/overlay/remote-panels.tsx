@@ -3,7 +3,10 @@ import { observer } from "mobx-react-lite";
 import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
-import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import {
+  getOverlayClient,
+  type OverlayClient,
+} from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { noteKeysInOrder } from "#shared/runtime/ground/page/first-words.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { buttons } from "#shared/runtime/ground/page/writing-place.ts";
@@ -11,6 +14,7 @@ import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortc
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
 import type { OverlayEvent } from "#shared/types/overlay.ts";
 import { openLink } from "../components/links/open-link.ts";
+import { useFirstEscape } from "../components/shortcut/use-first-escape.ts";
 import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
 import { runtime } from "../runtime.ts";
 
@@ -21,7 +25,9 @@ const noticeNames = /^(toast-host-panel$|autofill-banner-)/;
 export const RemotePanels = observer(function RemotePanels() {
   const client = getOverlayClient();
   const [noticeIds, setNoticeIds] = useState<readonly string[]>([]);
-  useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
+  const onEscape = () => client !== null && closeBystander(client);
+  useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, { Escape: onEscape });
+  useFirstEscape(onEscape, [client]);
 
   useEffect(() => {
     if (!client) return;
@@ -45,6 +51,10 @@ export const RemotePanels = observer(function RemotePanels() {
       borrowedKeyboard.expect();
       window.tovane?.focus?.borrow(key);
     });
+    // As in a browser, where the focus tells of it.
+    const stopViews = window.tovane?.focus?.onView(() => {
+      if (client.bystander?.kind === "popover") closeBystander(client);
+    });
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && noticeNames.test(event.panelId)) {
@@ -60,6 +70,7 @@ export const RemotePanels = observer(function RemotePanels() {
     return () => {
       borrowedKeyboard.relay = client.keyboard = null;
       stopLoans?.();
+      stopViews?.();
       stopEvents();
       stopRelay();
     };
@@ -84,6 +95,12 @@ function WayToNotices({ panelId }: { panelId: string }) {
 }
 
 const unseen = { width: 1, height: 1, opacity: 0, pointerEvents: "none" } as const;
+
+function closeBystander(client: OverlayClient): boolean {
+  const { bystander } = client;
+  if (bystander) void client.closePanel(bystander.id, "escape");
+  return bystander !== undefined;
+}
 
 function carryOut(event: OverlayEvent) {
   if (event.type === "panel:link") openLink(event.url);

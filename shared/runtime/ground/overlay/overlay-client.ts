@@ -57,6 +57,14 @@ export class OverlayClient implements OverlayBridge {
     return this.comingId !== null || specs.some((spec) => spec && takesKeyboard(spec));
   }
 
+  /** Lies above the whole page, and yet has left the keyboard where it was: no key comes there that could close it. */
+  get bystander(): PanelSpec | undefined {
+    return [...this.openSpecs.values()].findLast((spec) => {
+      const isLarge = spec.kind === "modal" || (spec.kind === "popover" && !spec.hostBounds);
+      return isLarge && !takesKeyboard(spec);
+    });
+  }
+
   /** The page has lost the keyboard, or its user has pressed something in it. */
   noteKeyboardSettled() {
     this.comingId = null;
