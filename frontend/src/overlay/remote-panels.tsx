@@ -2,11 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
-import {
-  getOverlayClient,
-  type OverlayClient,
-} from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { noteKeysInOrder } from "#shared/runtime/ground/page/first-words.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { buttons } from "#shared/runtime/ground/page/writing-place.ts";
@@ -14,8 +10,7 @@ import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortc
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
 import type { OverlayEvent } from "#shared/types/overlay.ts";
 import { openLink } from "../components/links/open-link.ts";
-import { useFirstEscape } from "../components/shortcut/use-first-escape.ts";
-import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
+import { useShortcut, useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
 import { runtime } from "../runtime.ts";
 
 /** They come by themselves, and leave the keyboard where it is. */
@@ -25,16 +20,15 @@ const noticeNames = /^(toast-host-panel$|autofill-banner-)/;
 export const RemotePanels = observer(function RemotePanels() {
   const client = getOverlayClient();
   const [noticeIds, setNoticeIds] = useState<readonly string[]>([]);
-  const onEscape = () => client !== null && closeBystander(client);
-  useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, { Escape: onEscape });
-  useFirstEscape(onEscape, [client]);
+  useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
+  // Before the thread's own Escape, which would refuse what the agent is asking.
+  useShortcut("Escape", closeBystander, { global: true, priority: 4000 });
 
   useEffect(() => {
     if (!client) return;
     const { borrowedKeyboard } = runtime.shortcut;
     const relay = runtime.relayKeys({
       isForHere: () => !client.isTypingForPanel && !borrowedKeyboard.isUndecided,
-      isReady: () => !tabAwaitingField(runtime),
       takesChords: () => !client.isTypingForPanel,
       onStray: (key) => borrowedKeyboard.noteStray(key),
       onSettled: () => {
@@ -52,9 +46,7 @@ export const RemotePanels = observer(function RemotePanels() {
       window.tovane?.focus?.borrow(key);
     });
     // As in a browser, where the focus tells of it.
-    const stopViews = window.tovane?.focus?.onView(() => {
-      if (client.bystander?.kind === "popover") closeBystander(client);
-    });
+    const stopViews = window.tovane?.focus?.onView(closeBystander);
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && noticeNames.test(event.panelId)) {
@@ -96,10 +88,12 @@ function WayToNotices({ panelId }: { panelId: string }) {
 
 const unseen = { width: 1, height: 1, opacity: 0, pointerEvents: "none" } as const;
 
-function closeBystander(client: OverlayClient): boolean {
-  const { bystander } = client;
-  if (bystander) void client.closePanel(bystander.id, "escape");
-  return bystander !== undefined;
+/** Answers false when there is none. */
+function closeBystander(): boolean {
+  const client = getOverlayClient();
+  const { id } = client?.bystander ?? {};
+  if (id) void client?.closePanel(id, "escape");
+  return id !== undefined;
 }
 
 function carryOut(event: OverlayEvent) {

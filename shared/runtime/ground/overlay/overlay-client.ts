@@ -57,11 +57,11 @@ export class OverlayClient implements OverlayBridge {
     return this.comingId !== null || specs.some((spec) => spec && takesKeyboard(spec));
   }
 
-  /** Lies above the whole page, and yet has left the keyboard where it was: no key comes there that could close it. */
+  /** A popover that has left the keyboard where it was: no key comes there that could close it. */
   get bystander(): PanelSpec | undefined {
-    return [...this.openSpecs.values()].findLast((spec) => {
-      const isLarge = spec.kind === "modal" || (spec.kind === "popover" && !spec.hostBounds);
-      return isLarge && !takesKeyboard(spec);
+    const specs = [...this.openSpecs.values()];
+    return specs.find((spec) => {
+      return spec.kind === "popover" && !spec.hostBounds && !takesKeyboard(spec);
     });
   }
 
