@@ -65,7 +65,7 @@ function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): 
   return {
     signedIn: addressesOf(startModules.signedIn),
     signedOut: addressesOf(startModules.signedOut),
-    desktop: addressesOf(startModules.desktop),
+    desktop: addressesOf([...startModules.desktop, ...startModules.desktopViews]),
     databaseWorker: address(worker),
     catalogs: Object.fromEntries(catalogs),
   };

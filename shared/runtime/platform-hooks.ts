@@ -59,7 +59,7 @@ export class PlatformHooks extends StoreHolder {
   }
 
   /** Takes along what is typed while the keyboard goes to a page beside this one. Null where all is in one page. */
-  relayKeys(_page: RelayedPage): KeyRelay | null {
+  relayKeys(_page: Omit<RelayedPage, "isReady">): KeyRelay | null {
     return null;
   }
 

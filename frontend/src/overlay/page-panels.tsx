@@ -14,11 +14,17 @@ import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { ToastView } from "#shared/runtime/ground/toasts/toast-view.ts";
 import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
+import { onDemand } from "../components/on-demand.tsx";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { EarlyText, takesText } from "./early-text.ts";
-import { RemotePanels } from "./remote-panels.tsx";
 
 const noteMs = 5000;
+
+/** The desktop program asks for it ahead, and a browser never. */
+const RemotePanels = onDemand(
+  async () => (await import("./remote-panels.tsx")).RemotePanels,
+  () => true,
+);
 
 /** Toasts are panels too: without their code this tells what they say, or that panels are missing. */
 const Notice = styled.div`

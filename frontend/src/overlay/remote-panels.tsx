@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { noteKeysInOrder } from "#shared/runtime/ground/page/first-words.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
@@ -11,7 +10,7 @@ import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortc
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
 import type { OverlayEvent } from "#shared/types/overlay.ts";
 import { openLink } from "../components/links/open-link.ts";
-import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
+import { useShortcut, useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
 import { runtime } from "../runtime.ts";
 
 /** They come by themselves, and leave the keyboard where it is. */
@@ -22,13 +21,14 @@ export const RemotePanels = observer(function RemotePanels() {
   const client = getOverlayClient();
   const [noticeIds, setNoticeIds] = useState<readonly string[]>([]);
   useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
+  // Before the thread's own Escape, which would refuse what the agent is asking.
+  useShortcut("Escape", closeBystander, { global: true, priority: 4000 });
 
   useEffect(() => {
     if (!client) return;
     const { borrowedKeyboard } = runtime.shortcut;
     const relay = runtime.relayKeys({
       isForHere: () => !client.isTypingForPanel && !borrowedKeyboard.isUndecided,
-      isReady: () => !tabAwaitingField(runtime),
       takesChords: () => !client.isTypingForPanel,
       onStray: (key) => borrowedKeyboard.noteStray(key),
       onSettled: () => {
@@ -45,6 +45,8 @@ export const RemotePanels = observer(function RemotePanels() {
       borrowedKeyboard.expect();
       window.tovane?.focus?.borrow(key);
     });
+    // As in a browser, where the focus tells of it.
+    const stopViews = window.tovane?.focus?.onView(closeBystander);
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && noticeNames.test(event.panelId)) {
@@ -60,6 +62,7 @@ export const RemotePanels = observer(function RemotePanels() {
     return () => {
       borrowedKeyboard.relay = client.keyboard = null;
       stopLoans?.();
+      stopViews?.();
       stopEvents();
       stopRelay();
     };
@@ -84,6 +87,14 @@ function WayToNotices({ panelId }: { panelId: string }) {
 }
 
 const unseen = { width: 1, height: 1, opacity: 0, pointerEvents: "none" } as const;
+
+/** Answers false when there is none. */
+function closeBystander(): boolean {
+  const client = getOverlayClient();
+  const { id } = client?.bystander ?? {};
+  if (id) void client?.closePanel(id, "escape");
+  return id !== undefined;
+}
 
 function carryOut(event: OverlayEvent) {
   if (event.type === "panel:link") openLink(event.url);

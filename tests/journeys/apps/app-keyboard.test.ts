@@ -53,12 +53,24 @@ journey(
     await keyboard.type("!");
     await expect.poll(() => field.inputValue()).toBe("to the app as before!");
 
+    // A panel that leaves the keyboard to the app closes when the user presses Escape, or writes on.
+    await button(page, "Publish").click();
+    await panels.getByRole("button", { name: "Publish" }).click();
+    const sharing = panels.getByText("Public access");
+    for (const key of ["Escape", "!"]) {
+      await button(page, "Share").click();
+      await sharing.waitFor();
+      await keyboard.press(key);
+      await sharing.waitFor({ state: "detached" });
+    }
+    await expect.poll(() => field.inputValue()).toBe("to the app as before!!");
+
     // What a key of the program opens gets the keyboard.
     await keyboard.press("Control+i");
     await expect.poll(() => textIn(box)).toContain("Improve yourself");
     await keyboard.type("learn");
     await expect.poll(() => textIn(box)).toContain("learn");
-    expect(await field.inputValue()).toBe("to the app as before!");
+    expect(await field.inputValue()).toBe("to the app as before!!");
     keyboard.close();
   },
 );

@@ -63,6 +63,7 @@ export function SearchField(props: SearchFieldProps) {
         placeholder={placeholder}
         aria-label={placeholder}
         spellCheck={false}
+        data-search=""
         onChange={({ target }) => onChange(target.value)}
         onKeyDown={onKeyDown}
       />

@@ -14,6 +14,8 @@ export const startModules = {
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
   desktop: ["shared/runtime/platforms/desktop/desktop-app-runtime.ts"],
+  /** Unlike that runtime, they wait for the page's own views. */
+  desktopViews: ["frontend/src/overlay/remote-panels.tsx"],
 };
 
 /** Modules that a page fetches by itself when it is idle after a signed-in start, by the file that holds them. */

@@ -57,6 +57,14 @@ export class OverlayClient implements OverlayBridge {
     return this.comingId !== null || specs.some((spec) => spec && takesKeyboard(spec));
   }
 
+  /** A popover that has left the keyboard where it was: no key comes there that could close it. */
+  get bystander(): PanelSpec | undefined {
+    const specs = [...this.openSpecs.values()];
+    return specs.find((spec) => {
+      return spec.kind === "popover" && !spec.hostBounds && !takesKeyboard(spec);
+    });
+  }
+
   /** The page has lost the keyboard, or its user has pressed something in it. */
   noteKeyboardSettled() {
     this.comingId = null;

@@ -40,7 +40,12 @@ export async function catchWordsFor<Made>(
  * Hands them to the next field of a place that takes the keyboard once it is there. What none has taken when the user rests
  * is typed again. Without a place all is for nobody until then. A place that was still to come may be given up meanwhile.
  */
-export function leadFirstWords(findPlace: () => string | null, typeAgain: (text: string) => void) {
+export function leadFirstWords(
+  findPlace: () => string | null,
+  typeAgain: (text: string) => void,
+  /** Stood in that field when the page went. */
+  before = "",
+) {
   const field = findFirstWords();
   if (!field) return;
   const take = reserveFirstWords();
@@ -53,9 +58,9 @@ export function leadFirstWords(findPlace: () => string | null, typeAgain: (text:
       const place = findPlace();
       const isForPlace = place !== null && (!next || next.closest(place) !== null);
       take((words) => {
+        const text = before + withoutCommands(words);
         // Even no words at all would replace what is selected there.
-        if (!words || !isForPlace) return;
-        const text = withoutCommands(words);
+        if (!text || !isForPlace) return;
         if (next?.matches(textFields)) insertOnFocus(next, text);
         else typeAgain(text);
       });

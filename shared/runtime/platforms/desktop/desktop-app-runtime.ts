@@ -6,6 +6,7 @@ import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
+import { tabAwaitingField } from "../../browser/tab/tab-awaiting-field.ts";
 import { webPageStores } from "../../browser/web-page-stores.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
@@ -76,9 +77,10 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
-  override relayKeys(page: RelayedPage): KeyRelay | null {
+  override relayKeys(page: Omit<RelayedPage, "isReady">): KeyRelay | null {
     const typedKeys = bridge().overlay?.typedKeys;
-    return typedKeys ? new KeyRelay(typedKeys, page) : null;
+    const isReady = () => !tabAwaitingField(this);
+    return typedKeys ? new KeyRelay(typedKeys, { ...page, isReady }) : null;
   }
 
   override async confirm(options: ConfirmOptions): Promise<boolean> {

@@ -62,10 +62,14 @@ test.each([400, 500])(
 
 test.each([
   ["", []],
+  ["", ["a search"], "a search"],
+  [" goes on", ["a search goes on"], "a search"],
   ["ls\n", ["ls "]],
   // As a web page may have put them into the clipboard: the first of them runs a line.
   ["ls\x0f\x1b[A", ["ls [A"]],
-])("%j comes into the field that it was for as %j", (words, inserted) => {
+])("%j comes into the field that it was for as %j", (words, inserted, search = "") => {
+  document.body.innerHTML = `<input data-search value="${search}">`;
+  document.querySelector("input")?.focus();
   const { tabs } = reloadWhileWriting(words);
   const insert = vi.fn();
   Object.assign(document, { execCommand: insert });

@@ -17,7 +17,8 @@ const storageKey = "tovane:writing-in";
 /** As the page goes, with the tab in which the user is writing; null for a place that does not come back, such as a dialog. */
 export function storeWriting(tab: OpenTab | null) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
-  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, ...view }));
+  const search = document.querySelector<HTMLInputElement>("[data-search]:focus")?.value;
+  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, search, ...view }));
 }
 
 export function forgetWriting() {
@@ -44,7 +45,7 @@ export function resumeWriting(
       const tab = findTab();
       return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
     };
-    leadFirstWords(findPlace, (text) => typeAgain(text, keyboard));
+    leadFirstWords(findPlace, (text) => typeAgain(text, keyboard), stored.search as string);
   }
   return tab !== null;
 }
