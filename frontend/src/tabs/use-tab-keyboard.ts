@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffectEvent, useLayoutEffect } from "react";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { runtime } from "../runtime.ts";
 
@@ -8,7 +8,8 @@ export function useTabKeyboard(tabId: string, takesKeys: boolean, focusContent: 
     if (document.hasFocus()) focusContent();
   });
 
-  useEffect(() => {
+  // As it is drawn: a letter in between would go to the message.
+  useLayoutEffect(() => {
     if (!takesKeys) return;
     // The menu from which the tab was opened may have the keyboard, and is late to give it back.
     let isWaiting = !document.hasFocus();

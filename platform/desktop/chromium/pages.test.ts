@@ -281,7 +281,13 @@ test("what is typed after a crash waits for the page to come back", async () => 
   page.debugger.attach();
   page.debugger.send("Page.crash").catch(() => {});
   await isGone;
-  window.keepKeys();
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  // An earlier wait ends meanwhile.
+  for (const _ of ["earlier", "this"]) {
+    window.keepKeys();
+    vi.advanceTimersByTime(6000);
+  }
+  vi.useRealTimers();
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await (window as ChromiumWindow).link["session"];
   for (const key of "milk") {

@@ -65,6 +65,7 @@ export class ChromiumWindow implements Window {
   private tellPointer = () => {};
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
+  private keepTimer: ReturnType<typeof setTimeout> | undefined;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   /** Before the window was maximised. */
   private normalBounds: Rect;
@@ -140,7 +141,8 @@ export class ChromiumWindow implements Window {
   keepKeys() {
     this.keepsKeys = true;
     this.link.call("keepKeys");
-    setTimeout(() => this.keepsKeys && this.page.focus(), longestKeepMs).unref();
+    clearTimeout(this.keepTimer);
+    this.keepTimer = setTimeout(() => this.keepsKeys && this.page.focus(), longestKeepMs).unref();
   }
 
   /** Before the user's next keys, the page gets all that came until then. */
