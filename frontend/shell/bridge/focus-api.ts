@@ -1,10 +1,17 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
-import type { FocusBridge } from "#shared/types/focus.ts";
+import type { FocusBridge, FocusReport } from "#shared/types/focus.ts";
 import { request, subscribe } from "./calls.ts";
 
 export function createFocusApi(transport: BridgeTransport): FocusBridge {
+  let pressCount = 0;
+  subscribe<Pick<FocusReport, "pressCount">>(transport, "focus:view", (press) => {
+    pressCount = press.pressCount;
+  });
   return {
-    reportState: (state) => transport.message("focus:reportState", state),
+    reportState: (state) => {
+      const report: FocusReport = { ...state, pressCount };
+      transport.message("focus:reportState", report);
+    },
     settle: (isTaken) => transport.message("focus:settle", isTaken),
     borrow: (key) => transport.message("focus:borrow", key),
     onLent: (listener) => subscribe(transport, "focus:lent", listener),
