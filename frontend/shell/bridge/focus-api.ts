@@ -14,7 +14,12 @@ export function createFocusApi(transport: BridgeTransport): FocusBridge {
     },
     settle: (isTaken) => transport.message("focus:settle", isTaken),
     borrow: (key) => transport.message("focus:borrow", key),
-    onLent: (listener) => subscribe(transport, "focus:lent", listener),
+    onLent: (listener) => {
+      const stop = subscribe(transport, "focus:lent", listener);
+      // Keys may have come while the page was loading.
+      transport.message("focus:awaitLent");
+      return stop;
+    },
     onFocusOmnibox: (listener) => subscribe(transport, "tovane:focus-omnibox", listener),
     onView: (listener) => subscribe(transport, "focus:view", listener),
     writeOn: (view) => request(transport, "focus:writeOn", view),

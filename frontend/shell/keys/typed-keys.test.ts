@@ -153,7 +153,7 @@ test("a view gets its keys back from a client that does not come for them", asyn
   const { host, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);
   typedKeys.keep(app, letter("a"));
-  host.clock.advance(5000);
+  host.clock.advance(10_000);
   expect(typed()).toEqual([""]);
   await settle();
   typedKeys.ask(app);

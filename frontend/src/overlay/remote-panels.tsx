@@ -41,10 +41,6 @@ export const RemotePanels = observer(function RemotePanels() {
     const stopRelay = relay.start();
     borrowedKeyboard.relay = relay;
     client.keyboard = borrowedKeyboard;
-    const stopLoans = window.tovane?.focus?.onLent((key) => {
-      borrowedKeyboard.expect();
-      window.tovane?.focus?.borrow(key);
-    });
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && noticeNames.test(event.panelId)) {
@@ -59,7 +55,6 @@ export const RemotePanels = observer(function RemotePanels() {
     });
     return () => {
       borrowedKeyboard.relay = client.keyboard = null;
-      stopLoans?.();
       stopEvents();
       stopRelay();
     };
