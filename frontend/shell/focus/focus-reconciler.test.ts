@@ -106,6 +106,18 @@ test("what is typed before a page has come is for that", async () => {
   expect(reconciler.writeOn("browserPage:next")).toBe(true);
 });
 
+test("an app that was dragged here gets the keyboard once it is made", async () => {
+  const { host, window, reconciler, report } = await openWindow();
+  const app = "appPreview:dragged";
+  expect(reconciler.writeOn(app)).toBe(false);
+  report({ activeTabKind: "app", previewId: "dragged" });
+  expect(reconciler.writeOn(app)).toBe(true);
+  const { page } = host.windows.createView(window, { role: "guest" });
+  reconciler.registerOwner(app, { page });
+  reconciler.reapply("view-shown");
+  expect(host.windows.focusedPage()).toBe(page);
+});
+
 test("who has pressed something in the client writes on in the view, or in that which shows now", async () => {
   const { host, pages, hidden, reconciler, report, owner } = await openWindow();
   report(showsBoard);

@@ -100,6 +100,9 @@ export class FocusReconciler {
       this.workIn(place, { force: true });
       this.controller.tellPress(place);
     }
+    const isComingApp = view === this.namedOwner && view?.startsWith("appPreview:");
+    // One that was dragged here is made anew.
+    if (view && isComingApp && !this.controller.pageOf(view)) this.workplace = view;
     return place !== undefined || this.comingView !== null;
   }
 
