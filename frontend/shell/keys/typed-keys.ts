@@ -75,11 +75,13 @@ export class TypedKeys {
     for (const letGo of this.holds.splice(0)) letGo(until);
   }
 
-  /** The user goes on in another window. What is still pressed in this one comes there, before all else. */
+  /** The user goes on in another window. What this one has kept, and is still pressed here, comes there before all else. */
   leadTo(next: TypedKeys) {
+    const { page } = this.window;
     if (next === this || !this.window.isFocused()) return;
     this.next = next;
-    next.stretchOf(this.window.page);
+    const { keys } = next.stretchOf(page);
+    for (const kept of this.row) if (kept.page === page) keys.push(...kept.keys.splice(0));
   }
 
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
