@@ -13,6 +13,11 @@ export interface RendererFocusState {
   visibleAppPreviewIds: string[];
 }
 
+export interface FocusReport extends RendererFocusState {
+  /** How many presses in views the page has heard of. After more of them it names a place that the user has left. */
+  pressCount: number;
+}
+
 /** Only the shell can give a page the keyboard. The client says where it belongs. */
 export interface FocusBridge {
   reportState(state: RendererFocusState): void;

@@ -1,5 +1,5 @@
 import { listOf } from "#shared/json.ts";
-import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { FocusReport } from "#shared/types/focus.ts";
 import type { Clock } from "../clock.ts";
 import type { ViewManager } from "../views/view-manager.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
@@ -22,7 +22,7 @@ export class ReportedViews {
     private readonly clock: Clock,
   ) {}
 
-  syncBrowserVisibilityFromRendererState(state: RendererFocusState) {
+  syncBrowserVisibilityFromRendererState(state: FocusReport) {
     const { browserTabs, appTabs, browserSidePanel, focusReconciler } = this.shellWindow;
     const { views, visibleTabIds, boundsByTabId } = browserTabs;
     const coming = listOf(state.visibleBrowserTabIds)
@@ -48,7 +48,7 @@ export class ReportedViews {
     this.stopTimer?.();
   }
 
-  private hideOthers({ browserTabId, ...state }: RendererFocusState) {
+  private hideOthers({ browserTabId, ...state }: FocusReport) {
     const { browserTabs, appTabs, browserSidePanel } = this.shellWindow;
     // The client hides the active one itself when something covers it.
     const active = state.activeTabKind === "browser" ? [browserTabId] : [];

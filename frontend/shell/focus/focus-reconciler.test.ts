@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { FocusReport } from "#shared/types/focus.ts";
 import { argumentsOf, servingShell } from "../testing.ts";
 import type { FocusOwnerKey } from "./window-focus-controller.ts";
 
@@ -27,9 +27,9 @@ async function openWindow() {
     [board]: add(board),
     [site]: add(site),
   };
-  const report = (state: Partial<RendererFocusState>) => {
+  const report = (state: Partial<FocusReport>) => {
     const nothing = { activeTabKind: null, browserTabId: null, previewId: null };
-    const unseen = { visibleBrowserTabIds: [], visibleAppPreviewIds: [] };
+    const unseen = { visibleBrowserTabIds: [], visibleAppPreviewIds: [], pressCount: 1000 };
     reconciler.setRendererState({ ...nothing, ...unseen, omniboxFocused: false, ...state });
   };
   const owner = () => {
@@ -77,8 +77,22 @@ test("a field for addresses is focused once more when it gets the keyboard", asy
   expect(argumentsOf(host, "send").slice(1)).toEqual([["tovane:focus-omnibox", "site"]]);
 });
 
+test("a report from before a press in a view takes the keyboard from nobody there", async () => {
+  const { pages, report, owner } = await openWindow();
+  report({ ...showsSite, pressCount: 0 });
+  pages[site].focus();
+  for (const [pressCount, last] of [site, "tovaneApp"].entries()) {
+    report({ ...showsSite, pressCount });
+    report({ activeTabKind: "thread", pressCount });
+    expect(owner()).toBe(last);
+  }
+});
+
 const told = (host: Parameters<typeof argumentsOf>[0]) =>
-  argumentsOf(host, "send").flatMap(([channel, told]) => (channel === "focus:view" ? [told] : []));
+  argumentsOf(host, "send").flatMap(([channel, told]) => {
+    const { view, isComing } = told as { view: string; isComing: boolean };
+    return channel === "focus:view" ? [{ view, isComing }] : [];
+  });
 
 test("what is typed before a page has come is for that", async () => {
   const { host, pages, reconciler, report, owner } = await openWindow();
@@ -90,6 +104,18 @@ test("what is typed before a page has come is for that", async () => {
     { view: "browserPage:next", isComing: true },
   ]);
   expect(reconciler.writeOn("browserPage:next")).toBe(true);
+});
+
+test("an app that was dragged here gets the keyboard once it is made", async () => {
+  const { host, window, reconciler, report } = await openWindow();
+  const app = "appPreview:dragged";
+  expect(reconciler.writeOn(app)).toBe(false);
+  report({ activeTabKind: "app", previewId: "dragged" });
+  expect(reconciler.writeOn(app)).toBe(true);
+  const { page } = host.windows.createView(window, { role: "guest" });
+  reconciler.registerOwner(app, { page });
+  reconciler.reapply("view-shown");
+  expect(host.windows.focusedPage()).toBe(page);
 });
 
 test("who has pressed something in the client writes on in the view, or in that which shows now", async () => {

@@ -1,5 +1,5 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
-import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { FocusReport } from "#shared/types/focus.ts";
 import type { FocusTrace } from "./focus-trace.ts";
 import {
   type FocusOwner,
@@ -25,7 +25,9 @@ export class FocusReconciler {
     },
     () => this.reapply("owner-gone"),
   );
-  private rendererState: RendererFocusState | null = null;
+  private rendererState: FocusReport | null = null;
+  /** In views. */
+  private pressCount = 0;
   /** The panels, while they want the keyboard. */
   private topPopup: FocusOwnerKey | null = null;
   /** At the button of an extension. It has the keyboard until the user turns to something else, and goes with it. */
@@ -98,6 +100,9 @@ export class FocusReconciler {
       this.workIn(place, { force: true });
       this.controller.tellPress(place);
     }
+    const isComingApp = view === this.namedOwner && view?.startsWith("appPreview:");
+    // One that was dragged here is made anew.
+    if (view && isComingApp && !this.controller.pageOf(view)) this.workplace = view;
     return place !== undefined || this.comingView !== null;
   }
 
@@ -109,6 +114,7 @@ export class FocusReconciler {
   /** Who was in a view goes on there, and the client hears of it once that shows again. */
   noteReload() {
     this.rendererState = null;
+    this.pressCount = 0;
     this.isClientNew = true;
     this.isUnseen = this.workplace !== client && this.ownerKey === this.workplace;
     this.extensionPopup?.close();
@@ -121,7 +127,7 @@ export class FocusReconciler {
     this.reapply("client-shown");
   }
 
-  setRendererState(state: RendererFocusState) {
+  setRendererState(state: FocusReport) {
     const lastNamed = this.namedOwner;
     // Control+L leads out of panels that stay open, such as the find bar.
     if (state.omniboxFocused && !this.rendererState?.omniboxFocused) this.topPopup = null;
@@ -130,8 +136,8 @@ export class FocusReconciler {
     const isBack = shown.some((id) => this.workplace.endsWith(`:${id}`));
     if (state.activeTabKind && !isBack) this.leaveUnseen();
     const named = this.namedOwner;
-    // Reports that are still under way when a view is pressed name the last one, and change nothing.
-    if (named === lastNamed) return;
+    // One that was under way when a view was pressed says where the user was before.
+    if (named === lastNamed || state.pressCount < this.pressCount) return;
     this.trace?.("renderer-state", { state, currentOwnerKey: this.ownerKey });
     // A field that had the keyboard before the popup may tell late that it has lost it.
     if (named !== `browserPage:${this.extensionPopup?.browserTabId}`) this.extensionPopup?.close();
@@ -226,6 +232,8 @@ export class FocusReconciler {
   private notePress(ownerKey: FocusOwnerKey) {
     this.trace?.("wc-focus", { ownerKey });
     this.isClientNew = this.isLent = false;
+    // The client hears of those that come after its first word.
+    if (viewKey.test(ownerKey) && this.rendererState) this.pressCount++;
     this.tellOfView(ownerKey);
     const isPanel = ownerKey.startsWith("popup:");
     this.topPopup = isPanel ? ownerKey : null;
@@ -236,7 +244,8 @@ export class FocusReconciler {
 
   /** The client leads what is typed there back to the view. */
   private tellOfView(view: FocusOwnerKey, isComing = false) {
-    const { page } = this;
-    if (viewKey.test(view) && !page.isDestroyed()) page.send("focus:view", { view, isComing });
+    const { page, pressCount } = this;
+    if (!viewKey.test(view) || page.isDestroyed()) return;
+    page.send("focus:view", { view, isComing, pressCount });
   }
 }

@@ -1,10 +1,10 @@
-import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { FocusReport } from "#shared/types/focus.ts";
 import type { Shell } from "../shell.ts";
 import type { FocusOwnerKey } from "./window-focus-controller.ts";
 
 /** By which the client's page says where the keyboard belongs. */
 export function registerFocusRoutes({ calls }: Shell) {
-  calls.registerWindowIpcOneWay<RendererFocusState>(
+  calls.registerWindowIpcOneWay<FocusReport>(
     "focus:reportState",
     ({ reportedViews }, _, state) =>
       state && reportedViews.syncBrowserVisibilityFromRendererState(state),

@@ -103,6 +103,19 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   expect(window.page.isFocused()).toBe(true);
 });
 
+test("a chord of a view acts once, as soon as the client has loaded", async () => {
+  const { host, tovane, view } = await openWindow("app");
+  const forwarded: string[] = [];
+  tovane.onShortcutForward(({ key }) => forwarded.push(key));
+  tovane.syncShortcutKeys(["ctrl+t"]);
+  press(host, view.page, ["t", control]);
+  for (const _ of ["this document", "the next one"]) {
+    takeKeyboard(tovane);
+    await settle();
+    expect(forwarded).toEqual(["t"]);
+  }
+});
+
 test("a change of one window's keys concerns no page of another", async () => {
   const serving = servingShell();
   const [first, second] = [await openWindow("app", serving), await openWindow("app", serving)];

@@ -43,6 +43,7 @@ export function registerPageKeys(shell: Shell) {
     pageActions[action]?.(page, shellWindow);
   });
 
+  calls.registerWindowIpcOneWay("focus:awaitLent", ({ typedKeys }) => typedKeys.announceAgain());
   calls.registerWindowIpcOneWay<ForwardedShortcut>(
     "focus:borrow",
     ({ focusReconciler, typedKeys }, _, key) => {
@@ -93,18 +94,12 @@ function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
   const isInClient = pressed.sourceSurface === "shell-iframe";
   if (isInClient) shellWindow.window.page.send("shortcut:forward", pressed);
-  else announce(shellWindow, page, pressed);
+  else shellWindow.typedKeys.announce(page, pressed);
 }
 
 function leadToAddress(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
-  announce(shellWindow, page, { ...pressed, isForAddress: true });
-}
-
-/** The client expects the keyboard first. */
-function announce({ typedKeys, window }: ShellWindow, view: WebContents, key: ForwardedShortcut) {
-  typedKeys.hold(view);
-  window.page.send("focus:lent", key);
+  shellWindow.typedKeys.announce(page, { ...pressed, isForAddress: true });
 }
 
 function hold(shellWindow: ShellWindow, page: WebContents, key: KeyPress, chord: string) {

@@ -153,7 +153,7 @@ test("a view gets its keys back from a client that does not come for them", asyn
   const { host, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);
   typedKeys.keep(app, letter("a"));
-  host.clock.advance(5000);
+  host.clock.advance(10_000);
   expect(typed()).toEqual([""]);
   await settle();
   typedKeys.ask(app);
@@ -162,15 +162,16 @@ test("a view gets its keys back from a client that does not come for them", asyn
 
 test("what is still typed in a window that the user leaves comes first in the next one", async () => {
   const [last, next] = [await openWindow(), await openWindow()];
+  last.typedKeys.keep(last.client, letter("a"));
   last.typedKeys.leadTo(next.typedKeys);
   next.typedKeys.ask(next.client);
   next.typedKeys.keep(next.client, letter("c"));
   await settle();
-  expect(next.typed()).toEqual([]);
-  for (const key of "ab") last.typedKeys.keep(last.client, letter(key));
+  expect(next.typed()).toEqual(["a"]);
+  last.typedKeys.keep(last.client, letter("b"));
   last.typedKeys.noteLeft(last.client);
-  next.typedKeys.ask(next.client);
-  expect(next.typed()).toEqual(["ab", "c"]);
+  for (let asked = 0; asked < 2; asked++) next.typedKeys.ask(next.client);
+  expect(next.typed()).toEqual(["a", "b", "c"]);
 
   last.typedKeys.keep(last.client, letter("d"));
   await settle();

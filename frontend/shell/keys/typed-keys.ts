@@ -23,7 +23,7 @@ const longestLeaveMs = 5000;
 const longestHoldMs = 1000;
 
 /** A client that is still loading asks for no keyboard. */
-const longestBorrowMs = 5000;
+const longestBorrowMs = 10_000;
 
 /**
  * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
@@ -51,6 +51,8 @@ export class TypedKeys {
   private lent: Stretch | null = null;
   /** Of the window to which the user goes on, until the keyboard has left this one. */
   private next: TypedKeys | null = null;
+  /** Chords of views that the client has not come for yet. */
+  private readonly announced = new Set<ForwardedShortcut>();
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -73,11 +75,13 @@ export class TypedKeys {
     for (const letGo of this.holds.splice(0)) letGo(until);
   }
 
-  /** The user goes on in another window. What is still pressed in this one comes there, before all else. */
+  /** The user goes on in another window. What this one has kept, and is still pressed here, comes there before all else. */
   leadTo(next: TypedKeys) {
+    const { page } = this.window;
     if (next === this || !this.window.isFocused()) return;
     this.next = next;
-    next.stretchOf(this.window.page);
+    const { keys } = next.stretchOf(page);
+    for (const kept of this.row) if (kept.page === page) keys.push(...kept.keys.splice(0));
   }
 
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
@@ -87,13 +91,26 @@ export class TypedKeys {
     this.lent = stretch;
     this.clock.after(longestBorrowMs, () => {
       stretch.isLent = false;
+      this.announced.clear();
       if (this.lent === stretch) this.lent = null;
       if (!stretch.isOver && this.asking.size === 0) this.type([]);
     });
   }
 
+  /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
+  announce(view: WebContents, shortcut: ForwardedShortcut) {
+    this.hold(view);
+    this.announced.add(shortcut);
+    this.window.page.send("focus:lent", shortcut);
+  }
+
+  announceAgain() {
+    for (const shortcut of this.announced) this.window.page.send("focus:lent", shortcut);
+  }
+
   /** It acts before all that was pressed after it. */
   sendShortcut(shortcut: ForwardedShortcut) {
+    this.announced.clear();
     this.shortcuts.push(shortcut);
     if (this.has(this.window.page)) this.sendShortcuts();
   }

@@ -41,10 +41,6 @@ export const RemotePanels = observer(function RemotePanels() {
     const stopRelay = relay.start();
     borrowedKeyboard.relay = relay;
     client.keyboard = borrowedKeyboard;
-    const stopLoans = window.tovane?.focus?.onLent((key) => {
-      borrowedKeyboard.expect();
-      window.tovane?.focus?.borrow(key);
-    });
     // As in a browser, where the focus tells of it.
     const stopViews = window.tovane?.focus?.onView(closeBystander);
     const stopEvents = client.onEvent((event) => {
@@ -61,7 +57,6 @@ export const RemotePanels = observer(function RemotePanels() {
     });
     return () => {
       borrowedKeyboard.relay = client.keyboard = null;
-      stopLoans?.();
       stopViews?.();
       stopEvents();
       stopRelay();

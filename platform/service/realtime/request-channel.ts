@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { recordOf, textOf } from "#shared/json.ts";
 import { type RequestChannelMessage, requestChannel } from "#shared/types/realtime.ts";
 import type { MuxPage } from "./tool-channel.ts";
 
@@ -11,7 +10,7 @@ const pageMessage = z.discriminatedUnion("type", [
     type: z.literal("ask"),
     id: z.string(),
     method: z.string(),
-    path: z.string().regex(streamedPath),
+    path: z.string(),
     headers: z.record(z.string(), z.string()),
     body: z.string().optional(),
   }),
@@ -34,8 +33,6 @@ export class RequestChannel {
     const { data: message } = pageMessage.safeParse(frame);
     if (message?.type === "ask") void this.carry(page, message);
     else if (message) this.open.get(page)?.get(message.id)?.abort();
-    // Without an answer the page would wait for ever.
-    else void page.send(requestChannel, { type: "cut", id: textOf(recordOf(frame)?.id) ?? "" });
   }
 
   /** Its socket has closed. */
@@ -50,6 +47,7 @@ export class RequestChannel {
     const readings = this.open.get(page) ?? new Map();
     this.open.set(page, readings.set(id, reading));
     try {
+      if (!streamedPath.test(path)) throw new Error(`No stream: ${path}`);
       const { status, body } = await this.answer(new Request(`http://service${path}`, init), page);
       await send({ type: "answer", id, status });
       const texts = body?.pipeThrough(new TextDecoderStream(), { signal: reading.signal });

@@ -44,6 +44,7 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     followModifiers(modifierHoldState),
     keepEarlyTyping(runtime),
     followAddressKey(runtime),
+    runtime.shortcut.actForViews(),
   );
   return () => disposers.dispose();
 }

@@ -148,6 +148,18 @@ test("a press that brings the keyboard is told before anything is asked for", ()
   expect(told).toEqual(["field", "ready"]);
 });
 
+test("what is typed after a press into a field is for that, also when another press comes before the answer", () => {
+  const { field, fire, keys, type, typed } = openPage();
+  const press = (target: Node) => target.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  for (const place of [field, document.body]) {
+    fire("focus");
+    press(place);
+    type("ab");
+    fire("blur");
+  }
+  expect([typed(), keys.join("")]).toEqual(["ab", "ab"]);
+});
+
 test("a letter after a dead key is kept as it would have been written", () => {
   const { page, keys, type, fire } = openPage();
   fire("focus");

@@ -55,6 +55,8 @@ export class KeyRelay {
   private isActing = false;
   /** What a press opens, and where it leads the keyboard, shows only with its click. */
   private isPressed = false;
+  /** What is typed is for the field that the user has pressed, even if another press comes before the answer. */
+  private isForField = false;
   /** After a dead key only the `keypress` of a letter says what it writes. */
   private isAccented = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
@@ -91,7 +93,7 @@ export class KeyRelay {
   /** What is typed after an Escape is not for the panel that this closes, in a moment. */
   expectClose(limitMs = closingMs) {
     if (!this.hasKeyboard || !this.page.isForHere()) return;
-    this.isOpen = false;
+    this.isOpen = this.isForField = false;
     this.isClosing = true;
     this.wait(limitMs);
   }
@@ -130,6 +132,10 @@ export class KeyRelay {
     if (this.isActing || (!this.isOpen && this.page.isBusy?.())) this.drop();
   }
 
+  private get takesKeys(): boolean {
+    return (this.isOpen || this.isForField) && this.page.isForHere();
+  }
+
   private get isReady(): boolean {
     const { page, isLeftAlone, isClosing, isPressed } = this;
     const isWaiting = isClosing || isPressed || page.isBusy?.();
@@ -137,8 +143,10 @@ export class KeyRelay {
   }
 
   private onPress({ target }: Event) {
+    const isField = isInField(target);
     this.page.onSettled?.();
-    this.bridge.press(isInField(target));
+    this.bridge.press(isField);
+    this.isForField = isField && !this.hasKept;
     if (!this.hasKeyboard) return;
     this.isPressed = true;
     this.hold();
@@ -160,7 +168,7 @@ export class KeyRelay {
       this.awaitNext(longestHoldMs);
       return;
     }
-    if (!isTypedAgain && this.isOpen && this.page.isForHere()) {
+    if (!isTypedAgain && this.takesKeys) {
       if (event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !event.repeat) this.hold();
       return;
     }
@@ -188,14 +196,14 @@ export class KeyRelay {
   private onKeyPress(event: KeyboardEvent) {
     if (isAgain(event)) return;
     this.isAccented = false;
-    if (event.key === "Enter" || (this.isOpen && this.page.isForHere())) return;
+    if (event.key === "Enter" || this.takesKeys) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     this.keep(new KeyboardEvent("keydown", { key: event.key }), false);
   }
 
   private keep(event: KeyboardEvent, isTypedAgain: boolean) {
-    this.isOpen = false;
+    this.isOpen = this.isForField = false;
     this.hasKept = true;
     if (isTypedAgain) this.asked = null;
     const { key, code, keyCode, shiftKey: shift, metaKey: meta } = event;
@@ -223,6 +231,7 @@ export class KeyRelay {
     // An answer that comes unasked tells of a page that hung, and left something after all.
     const isLate = this.asked === null;
     this.asked = null;
+    this.isForField = false;
     this.isOpen = !isLate && !this.hasKept && this.isReady;
     if (this.isOpen) this.bridge.settle(true);
     this.replay();
@@ -245,7 +254,7 @@ export class KeyRelay {
   }
 
   private leave() {
-    this.hasKeyboard = this.isPressed = false;
+    this.hasKeyboard = this.isPressed = this.isForField = this.hasKept = false;
     this.isOpen = true;
     this.asked = null;
     this.bridge.leave();

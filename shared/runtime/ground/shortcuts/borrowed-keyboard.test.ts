@@ -104,8 +104,11 @@ test("what is typed for a page that is on its way is for nobody when that does n
   place?.setAttribute("tabindex", "-1");
 
   keyboard.awaitPage();
-  place?.focus();
-  place?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  // Nothing has the focus after a tab was dragged here.
+  for (const focus of [() => {}, () => place?.focus()]) {
+    focus();
+    place?.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  }
   vi.advanceTimersByTime(9000);
   expect([keyboard.isUndecided, keyboard.awaitsPage]).toEqual([true, true]);
   window.dispatchEvent(new Event("blur"));

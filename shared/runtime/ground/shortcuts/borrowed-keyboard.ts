@@ -1,6 +1,6 @@
 import type {} from "../../../types/shell-bridge.ts";
 import type { KeyRelay } from "../overlay/key-relay.ts";
-import { isPagePlace } from "../page/focus.ts";
+import { isFocusNowhere, isPagePlace } from "../page/focus.ts";
 import { placeOfPage } from "../page/writing-place.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { isAgain, shortcutKeyFromEvent } from "./shortcut-keys.ts";
@@ -106,8 +106,9 @@ export class BorrowedKeyboard {
     });
     const end = () => this.stopWatching === stop && this.keep();
     const onPress = ({ target }: Event) => {
-      const isAwaited = placeOfPage(target)?.contains(document.activeElement);
-      if (!(this.awaitsPage && isAwaited)) end();
+      const place = this.awaitsPage && placeOfPage(target);
+      const isAwaited = place && (isFocusNowhere() || place.contains(document.activeElement));
+      if (!isAwaited) end();
     };
     const stopFollowing = followFocus(end);
     window.addEventListener("pointerdown", onPress, { capture: true });

@@ -155,6 +155,7 @@ test("goes on to the next handler when one fails", () => {
 test("tells the shell its keys once a turn, and only when they change", async () => {
   const syncShortcutKeys = vi.fn();
   window.tovane = { syncShortcutKeys };
+  store.actForViews();
   const unregister = Array.from({ length: 500 }, (_, index) =>
     store.register(`alt+f${index}`, note("key")),
   );

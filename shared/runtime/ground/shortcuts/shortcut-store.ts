@@ -89,8 +89,10 @@ export class ShortcutStore implements RuntimeModule {
   private readonly attachedDocs = new Set<Document>();
   private readonly disposers = new Disposers();
 
+  private isForViews = false;
+
   private readonly syncKeys = oncePerTurn(() => {
-    globalThis.window?.tovane?.syncShortcutKeys?.(this.registeredKeys);
+    if (this.isForViews) globalThis.window?.tovane?.syncShortcutKeys?.(this.registeredKeys);
   });
 
   constructor(private readonly options: ShortcutStoreOptions) {}
@@ -110,6 +112,20 @@ export class ShortcutStore implements RuntimeModule {
   close() {
     for (const page of this.attachedDocs) this.detachFromDocument(page);
     this.disposers.dispose();
+  }
+
+  /**
+   * To be called once the window's own keys are bound. Until then native views keep what the page before this one has
+   * bound, and what is pressed there waits.
+   */
+  actForViews(): Disposer | undefined {
+    this.isForViews = true;
+    this.syncKeys();
+    const { focus } = window.tovane ?? {};
+    return focus?.onLent((key) => {
+      this.borrowedKeyboard.expect();
+      focus.borrow(key);
+    });
   }
 
   attachToDocument(page: Document) {

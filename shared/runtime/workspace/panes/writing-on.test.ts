@@ -139,15 +139,25 @@ test("a file that was dragged to where its editor is goes on in that", () => {
   expect(document.querySelector("textarea")).toBeNull();
 });
 
-test("a web page that a new window was opened for gets what was typed there before it came", () => {
-  const { runtime, tabs } = startPanes();
-  const tab = tabs.openBrowserTab({ browserTabId: "page", url: "https://site.example/" });
-  const steps: string[] = [];
-  const sendOn = ({ key }: KeyboardEvent) => void steps.push(key);
-  runtime.shortcut.borrowedKeyboard.relay = { sendOn, drop() {}, replay() {} };
-  vi.spyOn(runtime.browser, "focusPage").mockImplementation((id) => void steps.push(id));
-  writeEarly("Hi");
-  goOnIn(tab, runtime);
-  expect(steps).toEqual(["H", "i", "page"]);
-  expect(runtime.shortcut.borrowedKeyboard.awaitsPage).toBe(true);
-});
+test.each([
+  { type: "browser", browserTabId: "page", url: "https://site.example/" } as const,
+  { type: "app", appId: "board", appName: "Board", spaceId: "s" } as const,
+])(
+  "the page of a tab ($type) that was dragged here gets what was typed before it came",
+  (config) => {
+    const { runtime, tabs } = startPanes();
+    const tab = tabs.openTab(config);
+    const steps: string[] = [];
+    const writeOn = async (view: string | null) => steps.push(view ?? "") > 0;
+    vi.stubGlobal("tovane", { focus: { writeOn } });
+    onTestFinished(() => void vi.unstubAllGlobals());
+    const sendOn = ({ key }: KeyboardEvent) => void steps.push(key);
+    runtime.shortcut.borrowedKeyboard.relay = { sendOn, drop() {}, replay() {} };
+    vi.spyOn(runtime.browser, "focusPage").mockImplementation((id) => void steps.push(id));
+    writeEarly("Hi");
+    goOnIn(tab, runtime);
+    const page = config.type === "app" ? `appPreview:${tab.id}` : "page";
+    expect(steps).toEqual(["H", "i", page]);
+    expect(runtime.shortcut.borrowedKeyboard.awaitsPage).toBe(true);
+  },
+);

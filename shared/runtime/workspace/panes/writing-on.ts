@@ -9,7 +9,6 @@ import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
-import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
@@ -61,14 +60,15 @@ export function goOnIn(tab: OpenTab, runtime: Pick<AppRuntime, "browser" | "shor
   if (tab.type === "file" && tab.placeToShow && !tab.readPlace) {
     catchFirstWords();
     tab.takeEarlyWords = reserveFirstWords();
-  } else if (tab.type === "browser") {
+  } else if (tab.type === "browser" || (tab.type === "app" && tab.viewMode === "preview")) {
     const { browser, shortcut } = runtime;
     shortcut.borrowedKeyboard.awaitPage();
     takeFirstWords((words) => typeAgain(words, shortcut.borrowedKeyboard));
+    if (tab.type === "app") return void window.tovane?.focus?.writeOn(`appPreview:${tab.id}`);
     browser.ensureBrowserTab(tab.browserTabId);
     browser.focusPage(tab.browserTabId);
-  } else if (isWebContentTabType(tab.type)) {
-    // An app can't be given what came before it.
+  } else if (tab.type === "app") {
+    // It shows what it is made of, and that can't be given what came before it.
     takeFirstWords(() => {});
   }
 }
