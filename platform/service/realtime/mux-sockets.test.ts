@@ -89,6 +89,7 @@ test("answers what a page asks for to read it as it comes, and says so where it 
   expect(await answerTo("/apps/unknown/logs/board?follow=true")).toBe(404);
   expect(await answerTo("/apps/unknown/deploy-jobs/one/logs")).toBe(404);
   expect(await answerTo("/apps/unknown/delete")).toBe("cut");
+  expect(await answerTo("/chat/../spaces")).toBe("cut");
 });
 
 test("gives up a call after a minute", async () => {

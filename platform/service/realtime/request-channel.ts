@@ -47,8 +47,11 @@ export class RequestChannel {
     const readings = this.open.get(page) ?? new Map();
     this.open.set(page, readings.set(id, reading));
     try {
-      if (!streamedPath.test(path)) throw new Error(`No stream: ${path}`);
-      const { status, body } = await this.answer(new Request(`http://service${path}`, init), page);
+      const request = new Request(`http://service${path}`, init);
+      // An address can lead back out of its own beginning.
+      if (!streamedPath.test(new URL(request.url).pathname)) throw new Error(`No stream: ${path}`);
+      request.headers.delete("Host");
+      const { status, body } = await this.answer(request, page);
       await send({ type: "answer", id, status });
       const texts = body?.pipeThrough(new TextDecoderStream(), { signal: reading.signal });
       for await (const text of texts ?? []) await send({ type: "text", id, text });

@@ -1,10 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { fetchCode, MissingCodeError } from "../../ground/page/fetch-code.ts";
 import { AudioStore, type Dictation } from "./audio-store.ts";
 import type { Microphone } from "./microphone.ts";
 
-const loadMicrophone = () => import("./microphone.ts");
+const loadMicrophone = () => fetchCode(() => import("./microphone.ts"));
 
 interface Recording extends Dictation {
   microphone: Microphone;
@@ -50,9 +51,13 @@ export class MicrophoneAudioStore extends AudioStore {
     this.isPending = true;
     const dictation = { ownerId: this.activeOwnerId, target };
     this.opening = dictation;
-    const microphone = await this.open().catch(() => null);
-    if (this.opening === dictation) this.record(dictation, microphone);
-    else microphone?.release();
+    try {
+      const microphone = await this.open();
+      if (this.opening === dictation) this.record(dictation, microphone);
+      else microphone.release();
+    } catch (error) {
+      if (this.opening === dictation) this.refuse(error);
+    }
   }
 
   @action override stop() {
@@ -88,10 +93,16 @@ export class MicrophoneAudioStore extends AudioStore {
     return super.dictations().concat(this.recording ?? this.opening ?? []);
   }
 
-  @action private record(dictation: Dictation, microphone: Microphone | null) {
+  @action private refuse(error: unknown) {
     this.opening = null;
     this.isPending = false;
-    if (!microphone) return this.setError(t`Microphone access denied`);
+    const isMissing = error instanceof MissingCodeError;
+    this.setError(isMissing ? error.message : t`Microphone access denied`);
+  }
+
+  @action private record(dictation: Dictation, microphone: Microphone) {
+    this.opening = null;
+    this.isPending = false;
     const draft = this.draftOf(dictation.ownerId);
     const recordingId = draft === undefined ? undefined : crypto.randomUUID();
     try {

@@ -144,7 +144,7 @@ export class AppLog {
         const { deployJobId, runId } = this.tab.config;
         // Only a run or a deployment ends. The log of a part breaks off, with its computer for one.
         const isOver = failure === null && (runId ?? deployJobId) !== undefined;
-        if (!this.follow || isOver) return;
+        if (!(this.follow || deployJobId) || isOver) return;
         this.retry = setTimeout(() => this.startLiveStream(), retryDelayMs(++this.failures));
       }),
     };
