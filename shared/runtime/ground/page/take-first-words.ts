@@ -43,7 +43,7 @@ export async function catchWordsFor<Made>(
 export function leadFirstWords(
   findPlace: () => string | null,
   typeAgain: (text: string) => void,
-  /** Stood in that field when the page went. */
+  /** Stood in the place's search when the page went. */
   before = "",
 ) {
   const field = findFirstWords();
@@ -58,7 +58,7 @@ export function leadFirstWords(
       const place = findPlace();
       const isForPlace = place !== null && (!next || next.closest(place) !== null);
       take((words) => {
-        const text = before + withoutCommands(words);
+        const text = (next?.matches("[data-search]") ? before : "") + withoutCommands(words);
         // Even no words at all would replace what is selected there.
         if (!text || !isForPlace) return;
         if (next?.matches(textFields)) insertOnFocus(next, text);

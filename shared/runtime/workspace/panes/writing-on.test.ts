@@ -75,7 +75,9 @@ test.each([
   Object.assign(document, { execCommand: insert });
   const layer = document.body.appendChild(document.createElement("div"));
   Object.assign(layer.dataset, { tabContent: "true", tabId: tabs.activeTab?.id });
-  layer.appendChild(document.createElement("textarea")).focus();
+  const field = layer.appendChild(document.createElement("input"));
+  field.toggleAttribute("data-search", search !== "");
+  field.focus();
   expect(insert.mock.calls.map(([, , text]) => text)).toEqual(inserted);
 });
 
