@@ -160,5 +160,7 @@ journey("a failure is told, and keeps the message", async ({ page, ownService, e
   await page.keyboard.press("Escape");
   await dialog(page).waitFor({ state: "detached" });
   await chip(page, "website", "Commit 1 modified file").click();
-  expect(await messageField(page).inputValue()).toBe("Take the style away");
+  await messageField(page).waitFor();
+  await page.keyboard.type("!");
+  expect(await messageField(page).inputValue()).toBe("Take the style away!");
 });

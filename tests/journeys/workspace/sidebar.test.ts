@@ -76,6 +76,15 @@ threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   await shownThread(page, "Untitled").waitFor();
   // The Escape was no answer to the agent's question.
   expect(await button(page, "Skip").isVisible()).toBe(true);
+
+  await chooseInChatMenu(page, "Untitled", "Rename");
+  await nameField(page).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("Half");
+  // The window has lost the keyboard.
+  await nameField(page).dispatchEvent("focusout");
+  await page.keyboard.type(" a name");
+  await page.reload();
+  await chatRow(page, "Half a name").waitFor();
 });
 
 journey(

@@ -34,6 +34,11 @@ interface ChangesSideProps {
   onAbort(): void;
 }
 
+/** A message that was begun earlier goes on there. */
+function placeCaretAtEnd(field: HTMLTextAreaElement | null) {
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
 /** What has changed, and below it the commit that is being written. */
 export function ChangesSide(props: ChangesSideProps) {
   const { view, filterField, message, error, operation, isCommitting, canCommit } = props;
@@ -47,6 +52,7 @@ export function ChangesSide(props: ChangesSideProps) {
       <Footer>
         {operation === "rebase" && <RebaseNote />}
         <MessageField
+          ref={placeCaretAtEnd}
           value={message}
           placeholder={t`Commit message (required)`}
           aria-label={t`Commit message (required)`}

@@ -16,7 +16,9 @@ const storageKey = "tovane:writing-in";
 /** As the page goes, with the tab in which the user is writing; null for a place that does not come back, such as a dialog. */
 export function storeWriting(tab: OpenTab | null) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
-  const search = document.querySelector<HTMLInputElement>("[data-search]:focus")?.value;
+  // The window may have taken the keyboard already.
+  const { activeElement: field } = document;
+  const search = field?.matches("[data-search]") ? (field as HTMLInputElement).value : undefined;
   safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, search, ...view }));
 }
 

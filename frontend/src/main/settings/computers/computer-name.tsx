@@ -75,7 +75,8 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
       maxLength={maxNameLength}
       value={draft}
       onChange={({ target }) => setDraft(target.value)}
-      onBlur={() => end(draft.trim(), false)}
+      // Who looks at another window goes on in the name.
+      onBlur={({ target }) => target !== document.activeElement && end(draft.trim(), false)}
       onKeyDown={onKeyDown}
     />
   );

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useEffect } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
@@ -23,6 +24,10 @@ const Input = styled.input`
 export const ThreadRenameInput = observer(function ThreadRenameInput() {
   const { frame } = runtime;
   useFirstEscape(() => frame.stopEditingThread());
+  useEffect(() => {
+    window.addEventListener("pagehide", commitRename);
+    return () => window.removeEventListener("pagehide", commitRename);
+  }, []);
   return (
     <Input
       ref={takeKeyboard}
@@ -33,7 +38,8 @@ export const ThreadRenameInput = observer(function ThreadRenameInput() {
       onKeyDown={({ key, nativeEvent }) =>
         key === "Enter" && !isComposingKey(nativeEvent) && commitRename()
       }
-      onBlur={commitRename}
+      // Who looks at another window goes on in the name.
+      onBlur={({ target }) => target !== document.activeElement && commitRename()}
     />
   );
 });

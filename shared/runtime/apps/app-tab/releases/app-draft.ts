@@ -154,9 +154,11 @@ export class AppDraft {
   /** With what other repositories have, which also ask and tell what is needed. */
   async withGit(work: (git: GitStore, itemId: string) => unknown): Promise<void> {
     const { appId, runtime } = this.app;
-    const git = await runtime.drive.openGit().catch((error) => {
-      runtime.toast.error(failureText(error));
-    });
+    const open = () =>
+      runtime.drive.openGit().catch((error) => {
+        runtime.toast.error(failureText(error));
+      });
+    const git = runtime.drive.git ?? (await open());
     if (!git) return;
     runInAction(() => {
       this.saveFailure = null;

@@ -38,8 +38,12 @@ export function openCommitDialog(runtime: AppRuntime, itemId: string): Promise<v
 
 /** A toast tells when the code for it can't come. */
 async function withGit(runtime: AppRuntime, act: (git: GitStore) => unknown): Promise<void> {
-  const git = await runtime.drive.openGit().catch((error) => {
-    runtime.toast.error(toError(error).message);
-  });
+  const { drive, toast } = runtime;
+  const open = () =>
+    drive.openGit().catch((error) => {
+      toast.error(toError(error).message);
+    });
+  // At once if it is there, since what is typed next may be for the dialog that opens.
+  const git = drive.git ?? (await open());
   if (git) await act(git);
 }
