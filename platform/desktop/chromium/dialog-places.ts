@@ -13,6 +13,7 @@ export interface DialogPlaces {
 /** Runs in the host page, before `installPageDialogs`. */
 export function installDialogPlaces() {
   const places = new WeakMap<HTMLElement, HTMLElement>();
+  const pressMs = 100;
 
   const isSeen = ({ style }: HTMLElement) => {
     const [left = 0, top = 0, width = 0, height = 0] = [
@@ -114,7 +115,24 @@ export function installDialogPlaces() {
     follow();
     frame.addEventListener("placed", follow);
     frame.addEventListener("take-keys", offerKeys);
-    place.addEventListener("focusin", () => frame.dispatchEvent(new Event("answering")));
+    let pressedAt = Number.NEGATIVE_INFINITY;
+    const isPressed = () => performance.now() - pressedAt < pressMs;
+    place.addEventListener("pointerdown", () => {
+      pressedAt = performance.now();
+    });
+    place.addEventListener("keydown", () => {
+      pressedAt = Number.NEGATIVE_INFINITY;
+    });
+    place.addEventListener("focusin", () =>
+      frame.dispatchEvent(new CustomEvent("answering", { detail: isPressed() })),
+    );
+    // The press takes the keyboard from a frame, to which Chromium may give it back before the first key.
+    place.addEventListener("focusout", ({ target }) =>
+      setTimeout(() => {
+        const isLost = !place.contains(document.activeElement);
+        if (isLost && isPressed()) (target as HTMLElement).focus();
+      }),
+    );
     place.addEventListener("empty", () => {
       frame.removeEventListener("placed", follow);
       frame.removeEventListener("take-keys", offerKeys);

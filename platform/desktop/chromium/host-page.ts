@@ -58,7 +58,7 @@ export type HostPageReport =
   /** The document that was refused comes once it is loaded anew. */
   | { type: "signed-in"; id: number }
   /** What the frame asks has the keyboard. */
-  | { type: "answering"; id: number }
+  | { type: "answering"; id: number; isPressed: boolean }
   /** What it asks takes its turn in the frame's place. */
   | { type: "turn"; id: number; action: string; key: KeyPress }
   | { type: "audible"; id: number; isAudible: boolean }
@@ -267,7 +267,10 @@ export function runHostPage() {
         key: { type: "keyDown", ...typedKeyOf(pressed), ...place },
       });
     });
-    on("answering", () => report({ type: "answering", id }));
+    on("answering", (event) => {
+      const isPressed = (event as Event as CustomEvent<boolean>).detail;
+      report({ type: "answering", id, isPressed });
+    });
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;

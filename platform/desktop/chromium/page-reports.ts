@@ -200,6 +200,7 @@ export class PageReports {
       case "answering":
         // After a press there, which no page hears of.
         this.takeKeyboard();
+        if (report.isPressed) page.place.window.noteAnswering();
         break;
       case "turn": {
         const { action, key } = report;

@@ -309,6 +309,13 @@ export class ChromiumWindow implements Window {
     return true;
   }
 
+  /** What a page asks has the keyboard by now, and takes keys as they come. */
+  noteAnswering() {
+    this.heldUntil = null;
+    this.pointer.toldAt = Date.now();
+    this.tellPointer();
+  }
+
   leavePage(page: ChromiumPage) {
     this.host.focus.leavePage(this, page);
   }
