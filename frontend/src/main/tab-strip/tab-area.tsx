@@ -11,8 +11,9 @@ import styled from "styled-components";
 import { slideEasing, slideMs } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 import { AddButton, AddSlot, addButtonRoom, offeredAdditions } from "./add-button.tsx";
-import { Slot, TabSlot } from "./chips/tab-chip.tsx";
+import { TabSlot } from "./chips/tab-chip.tsx";
 import { AreaScroll } from "./slots/area-scroll.ts";
+import { markLines } from "./slots/mark-lines.ts";
 import { ScrollingRow } from "./slots/scrolling-row.ts";
 import { StripSlots } from "./slots/strip-slots.ts";
 import { useTabCloseMode } from "./slots/use-tab-close-mode.ts";
@@ -21,8 +22,6 @@ import { dropGapWidth, slotGap } from "./strip-metrics.ts";
 
 /** So many slots have their least width on any screen; a share that stays the same restyles none. */
 const crowdedSlotCount = 80;
-
-const resting = `:not([data-marked="true"], [data-state="exiting"], [data-lifted], :hover)`;
 
 const Area = styled(ScrollingRow)`
   flex: 1;
@@ -40,7 +39,7 @@ const Area = styled(ScrollingRow)`
     transform: translateX(${dropGapWidth}px);
   }
 
-  &:not([data-sorting]) > ${Slot}${resting} + :is(${Slot}, ${AddSlot})${resting}::before {
+  &:not([data-sorting]) > [data-line]::before {
     content: "";
     position: absolute;
     top: calc(50% - 6px);
@@ -61,6 +60,11 @@ export const TabArea = observer(function TabArea() {
   const { singleTab } = runtime;
   const { sidebarColumnVisible } = runtime.frame;
   useLayoutEffect(() => list.start(), [list]);
+
+  // Whatever is drawn anew may have to do with them.
+  useLayoutEffect(() => {
+    if (scroll.area) markLines(scroll.area);
+  });
 
   // Whoever closes one tab after the other stays where these are.
   const reveal = useEffectEvent(() => {
@@ -92,7 +96,11 @@ export const TabArea = observer(function TabArea() {
       data-sort-list="tabs"
       style={{ "--slot-share": share } as CSSProperties}
       onPointerDown={scroll.stopRevealing}
-      onPointerLeave={leave}
+      onPointerOver={({ currentTarget }) => markLines(currentTarget)}
+      onPointerLeave={({ currentTarget }) => {
+        markLines(currentTarget);
+        leave();
+      }}
     >
       {list.slots.map(({ id, tab, state }) => (
         <TabSlot

@@ -10,7 +10,7 @@ const keepInViewMs = 240;
 
 /** Scrolls a row of chips, and marks its element with what the styles need to know of that. */
 export class AreaScroll {
-  private area: HTMLElement | null = null;
+  area: HTMLElement | null = null;
   private hasRevealed = false;
   private readonly settleTimer = new Timer();
   private readonly followTimer = new Timer();
