@@ -50,3 +50,15 @@ test("a search that was begun early gives the keyboard back, also when a tab has
   expect(document.activeElement).not.toBe(field);
   expect([takeFirstSearch(), document.activeElement]).toEqual(["", field]);
 });
+
+test("a press beside all fields and buttons does not end the catching", () => {
+  document.body.innerHTML = "<p>Logo</p><button>Retry</button>";
+  catchFirstWords();
+  const press = (name: string) => {
+    const event = new MouseEvent("mousedown", { bubbles: true, cancelable: true });
+    return document.querySelector(name)?.dispatchEvent(event);
+  };
+  expect([press("p"), press("button")]).toEqual([false, true]);
+  reserveFirstWords();
+  expect(press("p")).toBe(true);
+});

@@ -33,7 +33,16 @@ export function catchFirstWords(words = "") {
   field.addEventListener("compositionend", () => field.removeAttribute(composing));
   field.addEventListener("keydown", (event) => isPaletteKey(event) && catchFirstSearch(event));
   if (window.tovane) putInOrder(field);
+  document.addEventListener("mousedown", keepKeyboard);
   field.focus();
+}
+
+/** A press on what has no use for the keyboard, such as the logo, would lose all that is written after it. */
+function keepKeyboard(event: MouseEvent) {
+  const isWriting = document.activeElement?.id === fieldId;
+  const takesKeyboard = "a, button, iframe, input, textarea, [contenteditable], [tabindex]";
+  const isTaken = event.target instanceof Element && event.target.closest(takesKeyboard);
+  if (isWriting && !isTaken) event.preventDefault();
 }
 
 /** For a page that has just opened: what was written in the last one is still to be taken. */

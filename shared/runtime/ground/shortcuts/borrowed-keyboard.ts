@@ -115,8 +115,8 @@ export class BorrowedKeyboard {
   }
 
   /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
-  awaitPage() {
-    this.awaitLeave(longestLoadMs);
+  awaitPage(limitMs = longestLoadMs) {
+    this.awaitLeave(limitMs);
     this.awaitsPage = true;
   }
 

@@ -13,6 +13,9 @@ import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
 
+/** No server has to answer for a page that comes from another window, so it does come, however busy the machine is. */
+const longestMoveMs = 60_000;
+
 /** As the page goes, with the tab in which the user is writing; null for a place that does not come back, such as a dialog. */
 export function storeWriting(tab: OpenTab | null) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
@@ -64,7 +67,7 @@ export function goOnIn(tab: OpenTab, runtime: Pick<AppRuntime, "browser" | "shor
     tab.takeEarlyWords = reserveFirstWords();
   } else if (tab.type === "browser" || (tab.type === "app" && tab.viewMode === "preview")) {
     const { browser, shortcut } = runtime;
-    shortcut.borrowedKeyboard.awaitPage();
+    shortcut.borrowedKeyboard.awaitPage(longestMoveMs);
     takeFirstWords((words) => typeAgain(words, shortcut.borrowedKeyboard));
     if (tab.type === "app") return void window.tovane?.focus?.writeOn(`appPreview:${tab.id}`);
     browser.ensureBrowserTab(tab.browserTabId);
