@@ -97,7 +97,7 @@ export class BorrowedKeyboard {
   }
 
   /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
-  awaitLeave(limitMs = longestExpectMs) {
+  awaitLeave(limitMs = longestExpectMs, isForDialog = false) {
     this.stopWatching?.();
     const stop = this.waitForLeave(limitMs, () => {
       stopFollowing();
@@ -109,13 +109,16 @@ export class BorrowedKeyboard {
       const isAwaited = placeOfPage(target)?.contains(document.activeElement);
       if (!(this.awaitsPage && isAwaited)) end();
     };
-    const stopFollowing = followFocus(end);
+    const stopFollowing = followFocus(() => (isForDialog && !isInDialog()) || end());
     window.addEventListener("pointerdown", onPress, { capture: true });
   }
 
-  /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
-  awaitPage() {
-    this.awaitLeave(longestLoadMs);
+  /**
+   * The user has opened a web page, or a dialog that may lie in this one. What is typed from now on is for that alone, and
+   * for nobody if it doesn't come.
+   */
+  awaitPage(isDialog = false) {
+    this.awaitLeave(longestLoadMs, isDialog);
     this.awaitsPage = true;
   }
 
@@ -134,11 +137,11 @@ export class BorrowedKeyboard {
     this.awaitPage();
   }
 
-  /** What has been typed is for this page after all. */
+  /** What has been typed is for this page after all, or for the dialog that was awaited and has opened here. */
   private keep() {
-    const { awaitsPage } = this;
+    const isForNobody = this.awaitsPage && !isInDialog();
     this.stopWatching?.();
-    if (awaitsPage) this.relay?.drop();
+    if (isForNobody) this.relay?.drop();
     this.relay?.replay();
   }
 
@@ -167,6 +170,8 @@ export class BorrowedKeyboard {
     return stop;
   }
 }
+
+const isInDialog = () => document.activeElement?.closest("[role=dialog]") != null;
 
 /** Also when the element gets the focus that has it already, of which the page hears nothing. */
 function followFocus(onFocus: () => void): Disposer {
