@@ -121,6 +121,11 @@ export function takesKeyboard({ kind, focusOnOpen }: PanelSpec): boolean {
   return kind !== "tooltip" && kind !== "switcher" && focusOnOpen !== false;
 }
 
+/** A menu has a use of its own for letters. */
+export function takesText(spec: PanelSpec): boolean {
+  return takesKeyboard(spec) && (spec.kind === "modal" || spec.kind === "popover");
+}
+
 export type PanelKind = PanelSpec["kind"];
 export const PanelKind = { POPOVER: "popover", WIDGET: "widget" } as const;
 

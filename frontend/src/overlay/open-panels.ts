@@ -1,6 +1,7 @@
 import { action, computed, observableRef } from "mobx";
 import type { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
 import { MissingCodeError } from "#shared/runtime/ground/page/fetch-code.ts";
+import { typeIntoDialog } from "#shared/runtime/ground/page/type-into-dialog.ts";
 import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import {
   type OverlayEvent,
@@ -10,6 +11,7 @@ import {
   PanelContentKey,
   type PanelPatch,
   type PanelSpec,
+  takesText,
 } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { getPanelContent, renewPanelContent } from "./panel-content.ts";
@@ -140,6 +142,9 @@ export class OpenPanels {
       return;
     }
     if (spec.kind !== "tooltip") this.closeTooltips();
+    // In the page itself that begins before this code is there.
+    if (!this.host.inline && takesText(spec) && !this.find(spec.id))
+      typeIntoDialog(() => this.find(spec.id) !== undefined);
     this.lastOpenNumber++;
     const others = this.list.filter((panel) => panel.spec.id !== spec.id);
     this.setList([...others, { spec, openNumber: this.lastOpenNumber }]);

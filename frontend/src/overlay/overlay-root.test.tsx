@@ -76,6 +76,7 @@ beforeEach(() => {
 });
 
 afterEach(async () => {
+  await act(async () => void bridge.shell.closeAll());
   await act(async () => root.unmount());
   vi.unstubAllGlobals();
   vi.restoreAllMocks();

@@ -9,7 +9,6 @@ import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
-import { EarlyText, takesText } from "./early-text.ts";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
 import { type OpenPanel, OpenPanels } from "./open-panels.ts";
@@ -76,7 +75,7 @@ function ComingPanel({ panel, panels }: { panel: OpenPanel; panels: OpenPanels }
   useEffect(() => {
     if (!panels.host.inline) panels.emit({ type: "panel:opened", panelId: spec.id });
   }, [openNumber]);
-  return takesText(spec) && <EarlyText />;
+  return null;
 }
 
 function tellPress(event: PointerEvent, panels: OpenPanels) {

@@ -16,7 +16,6 @@ import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/typ
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
 import { onDemand } from "../components/on-demand.tsx";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
-import { EarlyText, takesText } from "./early-text.ts";
 
 const noteMs = 5000;
 
@@ -54,15 +53,12 @@ interface Missing {
 export function PagePanels() {
   const [Host, setHost] = useState<ComponentType | null>(null);
   const [missing, setMissing] = useState<Missing | null>(null);
-  const [awaitsText, setAwaitsText] = useState(false);
 
   useEffect(() => {
     if (Host || window.tovane?.overlay) return;
     const bridge = getInlineOverlayBridge();
     const stopWatching = closeMenusThatComeTooLate(bridge);
     const stopLoading = bridge.onNeedHost(() => {
-      // The panel is noted right after this.
-      queueMicrotask(() => setAwaitsText(bridge.waitingPanels().some(takesText)));
       fetchCode(() => import("./inline-overlay-host.tsx")).then(
         ({ InlineOverlayHost }) => setHost(() => InlineOverlayHost),
         (error: MissingCodeError) => {
@@ -89,27 +85,8 @@ export function PagePanels() {
     return () => clearTimeout(timer);
   }, [missing]);
 
-  useEffect(() => {
-    if (!awaitsText) return;
-    const end = () => setAwaitsText(false);
-    const onFocus = () => document.activeElement?.matches("[role=dialog] *") && end();
-    window.addEventListener("focusin", onFocus, { capture: true });
-    const stop = getInlineOverlayBridge().shell.onEvent(
-      ({ type }) => type === "panel:close" && end(),
-    );
-    return () => {
-      window.removeEventListener("focusin", onFocus, { capture: true });
-      stop();
-    };
-  }, [awaitsText]);
-
   if (window.tovane?.overlay) return <RemotePanels />;
-  return (
-    <>
-      {awaitsText && <EarlyText />}
-      {Host ? <Host /> : missing && <MissingPanels {...missing} />}
-    </>
-  );
+  return Host ? <Host /> : missing && <MissingPanels {...missing} />;
 }
 
 function MissingPanels({ remedy, news }: Missing) {

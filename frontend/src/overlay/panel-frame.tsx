@@ -1,6 +1,5 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { EarlyText, takesText } from "./early-text.ts";
 import { MenuPanelFrame } from "./frames/menu-panel-frame.tsx";
 import { ModalPanelFrame } from "./frames/modal-panel-frame.tsx";
 import { PopoverPanelFrame } from "./frames/popover-panel-frame.tsx";
@@ -35,7 +34,7 @@ export const PanelFrame = observer(function PanelFrame(props: {
   if (!Content) return null;
   if (spec.kind === "widget")
     return <WidgetPanelFrame spec={spec} panels={panels} Content={Content} />;
-  if (!hadRoom) return takesText(spec) && <EarlyText />;
+  if (!hadRoom) return null;
   switch (spec.kind) {
     case "menu":
       return <MenuPanelFrame spec={spec} panels={panels} Content={Content} />;

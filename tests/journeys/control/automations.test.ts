@@ -76,6 +76,23 @@ threadJourney("the agent's calls say when an automation runs, and lead there", a
   await transcript(page).getByText("Is there anything new in these notes?").waitFor();
 });
 
+journey("what is typed before the form is there stands in it", async ({ expect, page }) => {
+  await signIn(page);
+  let letGo = () => {};
+  const isTyped = new Promise<void>((resolve) => {
+    letGo = resolve;
+  });
+  await page.route("**/assets/automation-panel*", async (route) => {
+    await isTyped;
+    await route.continue();
+  });
+  await openAssistant(page);
+  await page.getByText("New automation").click();
+  await page.keyboard.type("Daily standup");
+  letGo();
+  await expect.poll(() => field(page, "Name").inputValue()).toBe("Daily standup");
+});
+
 threadJourney("what had the keyboard hands it on when it goes", async ({ expect, page }) => {
   await openAssistant(page);
   await page.getByText("New automation").click();

@@ -50,7 +50,7 @@ journey(
 );
 
 journey(
-  "what is typed while the first dialog is on its way stands in its field",
+  "what is typed while the first dialog is on its way acts as if that were there",
   async ({ page }) => {
     await signIn(page);
     await page.route("**/assets/inline-overlay-host*", async (route) => {
@@ -59,8 +59,7 @@ journey(
     });
     await page.goto("/ref/settings/databases");
     await page.getByRole("button", { name: "Create database", exact: true }).first().click();
-    await page.keyboard.type("shop", { delay: 20 });
-    const dialog = page.getByRole("dialog", { name: "Create database" });
-    await dialog.locator("input").and(page.locator('[value="shop"]')).waitFor();
+    await page.keyboard.type("shop\n", { delay: 20 });
+    await page.getByText("shop", { exact: true }).waitFor();
   },
 );

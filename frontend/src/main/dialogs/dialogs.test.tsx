@@ -19,11 +19,18 @@ function screen() {
   const { shell, host } = createInlineOverlayBridge();
   installMemoryBridge({ overlay: shell });
   const panel = {} as ModalPanel;
-  host.onOpenPanel((spec) => Object.assign(panel, spec));
+  const opened = new Set<string>();
+  host.onOpenPanel((spec) => {
+    Object.assign(panel, spec);
+    opened.add(spec.id);
+  });
   host.onUpdatePanel((patch) => Object.assign(panel, patch));
   const root = createRoot(document.createElement("div"));
+  const close = (panelId: string) =>
+    act(() => host.emit({ type: "panel:close", panelId, reason: "escape" }));
   onTestFinished(() => {
     act(() => root.unmount());
+    for (const id of opened) close(id);
     vi.unstubAllGlobals();
     vi.useRealTimers();
   });
@@ -32,8 +39,7 @@ function screen() {
     draw: (view: ReactElement) => act(() => root.render(view)),
     press: (type: string) =>
       act(() => host.emit({ type: "panel:action", panelId: panel.id, action: { type } })),
-    dismiss: () =>
-      act(() => host.emit({ type: "panel:close", panelId: panel.id, reason: "escape" })),
+    dismiss: () => close(panel.id),
   };
 }
 

@@ -9,7 +9,6 @@ import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/groun
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
-import { useEarlyKeys } from "../../components/overlay/use-early-keys.ts";
 import { useShortcutLayer } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
@@ -33,10 +32,6 @@ const OpenPalette = observer(function OpenPalette() {
   const close = () => actions.closePalette();
   useShortcutLayer("command-palette", { escape: close, "mod+k": close });
   useLayoutEffect(borrowKeyboard, []);
-  useEarlyKeys(
-    () => actions.query,
-    (text) => actions.setQuery(text),
-  );
 
   return (
     <OverlayModal

@@ -4,7 +4,6 @@ import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { MentionSearchResponse, ReportAction, ReportView } from "#shared/types/report.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
-import { useEarlyKeys } from "../../components/overlay/use-early-keys.ts";
 import { runtime } from "../../runtime.ts";
 
 export const ReportIssueHost = observer(function ReportIssueHost() {
@@ -15,10 +14,6 @@ const OpenReport = observer(function OpenReport() {
   const { mentions, support } = runtime;
   const [mentionSearchResponse, setResponse] = useState<MentionSearchResponse | null>(null);
   useEffect(() => closePanelsWithReport, []);
-  useEarlyKeys(
-    () => support.reportBody,
-    (text) => support.setReportBody(text),
-  );
 
   const search = async (query: string, requestId: number) => {
     const results = await mentions.search(query).catch(() => []);

@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
+import { awaitDialog } from "../../ground/page/await-dialog.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
@@ -165,7 +166,8 @@ export class AgentPage {
 
   async newAutomation(): Promise<void> {
     const { automations } = this.runtime;
-    const panel = await fetchCommandCode(this.runtime, () => automations.openPanel());
+    const opening = fetchCommandCode(this.runtime, () => automations.openPanel());
+    const panel = await awaitDialog(this.runtime, opening);
     panel?.editor.openNew(this.agentId);
   }
 

@@ -1,6 +1,12 @@
 import { observable, runInAction } from "mobx";
-import { isInteractivePanel, type OverlayEvent, type PanelSpec } from "../../../types/overlay.ts";
+import {
+  isInteractivePanel,
+  type OverlayEvent,
+  type PanelSpec,
+  takesText,
+} from "../../../types/overlay.ts";
 import { type FocusPlace, focusPlace, isFocusNowhere, returnFocusTo } from "../page/focus.ts";
+import { typeIntoDialog } from "../page/type-into-dialog.ts";
 
 /** Marks the layer in which a page draws its own panels. */
 export const inlineLayerAttribute = "data-inline-overlay-host";
@@ -41,7 +47,10 @@ export class InlineKeyboard {
   }
 
   noteOpen(spec: PanelSpec) {
-    if (isInteractivePanel(spec)) runInAction(() => this.interactiveIds.add(spec.id));
+    const { interactiveIds } = this;
+    if (!isInteractivePanel(spec) || interactiveIds.has(spec.id)) return;
+    runInAction(() => interactiveIds.add(spec.id));
+    if (takesText(spec)) typeIntoDialog(() => interactiveIds.has(spec.id));
   }
 
   noteEvent(event: OverlayEvent) {

@@ -88,6 +88,26 @@ test("letters wait for what is chosen in a menu, however long that is open", () 
   expect(keyboard.isUndecided).toBe(false);
 });
 
+test("what is typed for a dialog that is on its way waits until that has the keyboard", () => {
+  const keyboard = new BorrowedKeyboard();
+  const relay = { drop: vi.fn(), sendOn: vi.fn(), replay: vi.fn() };
+  keyboard.relay = relay;
+  const [other, dialog] = ["input", "div"].map((name) =>
+    document.body.appendChild(document.createElement(name)),
+  );
+  onTestFinished(() => {
+    for (const element of [other, dialog]) element?.remove();
+  });
+  dialog?.setAttribute("role", "dialog");
+  const field = dialog?.appendChild(document.createElement("input"));
+  keyboard.awaitDialog();
+  other?.focus();
+  expect([keyboard.isUndecided, relay.replay.mock.calls.length]).toEqual([true, 0]);
+  field?.focus();
+  expect([keyboard.isUndecided, relay.replay.mock.calls.length]).toEqual([false, 1]);
+  expect(relay.drop).not.toHaveBeenCalled();
+});
+
 test("what is typed for a page that is on its way is for nobody when that does not come", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

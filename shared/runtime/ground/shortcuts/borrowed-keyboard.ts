@@ -97,7 +97,7 @@ export class BorrowedKeyboard {
   }
 
   /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
-  awaitLeave(limitMs = longestExpectMs) {
+  awaitLeave(limitMs = longestExpectMs, isForDialog = false) {
     this.stopWatching?.();
     const stop = this.waitForLeave(limitMs, () => {
       stopFollowing();
@@ -110,14 +110,19 @@ export class BorrowedKeyboard {
       const isAwaited = place && (isFocusNowhere() || place.contains(document.activeElement));
       if (!isAwaited) end();
     };
-    const stopFollowing = followFocus(end);
+    const stopFollowing = followFocus(() => (isForDialog && !isInDialog()) || end());
     window.addEventListener("pointerdown", onPress, { capture: true });
   }
 
   /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
-  awaitPage(limitMs = longestLoadMs) {
-    this.awaitLeave(limitMs);
+  awaitPage(limitMs = longestLoadMs, isDialog = false) {
+    this.awaitLeave(limitMs, isDialog);
     this.awaitsPage = true;
+  }
+
+  /** The same for a dialog, which may lie in this page. */
+  awaitDialog() {
+    this.awaitPage(longestLoadMs, true);
   }
 
   /** It doesn't come. */
@@ -135,11 +140,11 @@ export class BorrowedKeyboard {
     this.awaitPage();
   }
 
-  /** What has been typed is for this page after all. */
+  /** What has been typed is for this page after all, or for the dialog that was awaited and has opened here. */
   private keep() {
-    const { awaitsPage } = this;
+    const isForNobody = this.awaitsPage && !isInDialog();
     this.stopWatching?.();
-    if (awaitsPage) this.relay?.drop();
+    if (isForNobody) this.relay?.drop();
     this.relay?.replay();
   }
 
@@ -168,6 +173,8 @@ export class BorrowedKeyboard {
     return stop;
   }
 }
+
+const isInDialog = () => document.activeElement?.closest("[role=dialog]") != null;
 
 /** Also when the element gets the focus that has it already, of which the page hears nothing. */
 function followFocus(onFocus: () => void): Disposer {

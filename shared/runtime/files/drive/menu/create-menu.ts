@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { askForApp } from "../../../apps/catalog/ask-for-app.ts";
+import { awaitDialog } from "../../../ground/page/await-dialog.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
 import { pickFiles } from "../../../ground/page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
@@ -28,7 +29,8 @@ export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
 
 async function connectRepo(runtime: AppRuntime): Promise<void> {
   const load = () => import("../../git/connecting/connect-repo-store.ts");
-  (await fetchCommandCode(runtime, load))?.openConnectRepo(runtime);
+  const code = await awaitDialog(runtime, fetchCommandCode(runtime, load));
+  code?.openConnectRepo(runtime);
 }
 
 /** They go where everything lies that has no other place. */

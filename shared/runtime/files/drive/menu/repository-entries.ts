@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../../to-error.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { awaitDialog } from "../../../ground/page/await-dialog.ts";
 import type { GitStore } from "../../git/git-store.ts";
 import type { DriveItem } from "../drive-items.ts";
 import type { MenuEntry } from "./menu-entry.ts";
@@ -25,25 +26,26 @@ export function repositoryEntries(runtime: AppRuntime, item: DriveItem): MenuEnt
     entry("gitFetch", t`Check for updates`, (git) => git.fetch(id)),
     ...(commitsBehind > 0 ? [entry("gitPull", t`Pull`, (git) => git.pull(id))] : []),
     ...(uncommittedCount > 0 || gitOperation
-      ? [entry("gitCommit", t`Commit`, (git) => git.openCommitModal(id))]
+      ? [{ id: "gitCommit", label: t`Commit`, run: () => void openCommitDialog(runtime, id) }]
       : []),
     ...(commitsAhead > 0 ? [entry("gitPush", t`Push`, push)] : []),
     entry("gitBranch", t`Switch branch`, (git) => git.loadBranches(id)),
   ];
 }
 
-export function openCommitDialog(runtime: AppRuntime, itemId: string): Promise<void> {
-  return withGit(runtime, (git) => git.openCommitModal(itemId));
+export async function openCommitDialog(runtime: AppRuntime, itemId: string): Promise<void> {
+  (await awaitDialog(runtime, openGit(runtime)))?.openCommitModal(itemId);
+}
+
+async function withGit(runtime: AppRuntime, act: (git: GitStore) => unknown): Promise<void> {
+  const git = await openGit(runtime);
+  if (git) await act(git);
 }
 
 /** A toast tells when the code for it can't come. */
-async function withGit(runtime: AppRuntime, act: (git: GitStore) => unknown): Promise<void> {
-  const { drive, toast } = runtime;
-  const open = () =>
-    drive.openGit().catch((error) => {
-      toast.error(toError(error).message);
-    });
-  // At once if it is there, since what is typed next may be for the dialog that opens.
-  const git = drive.git ?? (await open());
-  if (git) await act(git);
+function openGit({ drive, toast }: AppRuntime): Promise<GitStore | null> {
+  return drive.openGit().catch((error) => {
+    toast.error(toError(error).message);
+    return null;
+  });
 }
