@@ -46,7 +46,9 @@ export class DesktopKeyboard {
   async down(chord: string) {
     const [key = "", ...held] = chord.split("+").reverse();
     const modifiers = held.reduce((bits, name) => bits + (modifierBits[name] ?? 0), 0);
-    const text = key.length === 1 && !modifiers ? key : undefined;
+    // A form is sent by the character, and not by the key.
+    const character = key === "Enter" ? "\r" : key;
+    const text = character.length === 1 && !modifiers ? character : undefined;
     await this.send({ type: text ? "keyDown" : "rawKeyDown", text, modifiers, ...describe(key) });
   }
 

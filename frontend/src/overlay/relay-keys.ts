@@ -7,6 +7,9 @@ import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposer
 import { takesKeyboard } from "#shared/types/overlay.ts";
 import type { OpenPanels } from "./open-panels.ts";
 
+/** Has the keyboard while its dialog does what was chosen. A field can't be disabled meanwhile, as it would lose that. */
+const busyControl = "[aria-busy=true], [readonly][aria-disabled=true]";
+
 /** Where panels have a page of their own, what is typed there for the client goes to that, and so do its chords. */
 export function relayKeys(panels: OpenPanels): Disposer | null {
   const { typedKeys } = panels.host;
@@ -15,7 +18,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   const relay = new KeyRelay(typedKeys, {
     isForHere,
     isReady: () => document.activeElement?.closest("[role=dialog], [role=menu], iframe") != null,
-    isBusy: () => document.activeElement?.ariaBusy === "true",
+    isBusy: () => document.activeElement?.matches(busyControl) === true,
     onStray: () => panels.emit({ type: "panel:yield-focus", panelId: "" }),
   });
   const onKeyDown = (event: KeyboardEvent) => {
@@ -46,7 +49,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   window.addEventListener("focus", enterNotices);
 
   const busy = new MutationObserver(() => relay.replay());
-  busy.observe(document.body, { subtree: true, attributeFilter: ["aria-busy"] });
+  busy.observe(document.body, { subtree: true, attributeFilter: ["aria-busy", "aria-disabled"] });
 
   const disposers = new Disposers();
   disposers.add(

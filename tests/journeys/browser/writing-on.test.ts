@@ -55,13 +55,18 @@ journey(
 
     // What has been chosen in a menu may not be there yet.
     await button(page, "Bookmark this page").click();
-    await button(page, "Guest book – One").click({ button: "right" });
-    await desktop.chooseFromMenu("Edit");
-    await keyboard.type("name");
-    const name = (await panelsOf(page)).getByRole("dialog").getByRole("textbox").first();
-    await expect.poll(() => name.inputValue()).toBe("name");
-    await keyboard.press("Escape");
-    await writeOn("eight");
+    for (const [key, word] of [
+      ["Escape", "eight"],
+      ["Enter", "nine"],
+    ] as const) {
+      await button(page, "Guest book – One").click({ button: "right" });
+      await desktop.chooseFromMenu("Edit");
+      await keyboard.type("name");
+      const name = (await panelsOf(page)).getByRole("dialog").getByRole("textbox").first();
+      await expect.poll(() => name.inputValue()).toBe("name");
+      await keyboard.press(key);
+      await writeOn(word);
+    }
 
     // No tab opens behind a dialog.
     const asking = page.evaluate(() =>

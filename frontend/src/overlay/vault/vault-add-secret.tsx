@@ -79,6 +79,7 @@ export const VaultAddSecret = observer(function VaultAddSecret(props: VaultAddSe
         maxLength={maxNameLength}
         value={name}
         readOnly={submitting}
+        aria-disabled={submitting}
         placeholder={t`Name`}
         aria-label={t`Name`}
         onChange={({ target }) => setName(target.value)}
