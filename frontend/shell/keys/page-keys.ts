@@ -43,7 +43,7 @@ export function registerPageKeys(shell: Shell) {
     pageActions[action]?.(page, shellWindow);
   });
 
-  calls.registerWindowIpcOneWay("focus:awaitLent", ({ typedKeys }) => typedKeys.announceAgain());
+  calls.registerWindowIpcOneWay("focus:awaitLent", ({ typedKeys }) => typedKeys.noteClient(true));
   calls.registerWindowIpcOneWay<ForwardedShortcut>(
     "focus:borrow",
     ({ focusReconciler, typedKeys }, _, key) => {

@@ -152,8 +152,13 @@ test("a page that tells late of a press elsewhere, and has left nothing, stops n
 test("a view gets its keys back from a client that does not come for them", async () => {
   const { host, app, typedKeys, typed } = await openWindow();
   typedKeys.lend(app);
+  host.clock.advance(9_000);
+  // Another chord takes it anew.
+  typedKeys.lend(app);
   typedKeys.keep(app, letter("a"));
-  host.clock.advance(10_000);
+  host.clock.advance(9_000);
+  expect(typed()).toEqual([]);
+  host.clock.advance(1_000);
   expect(typed()).toEqual([""]);
   await settle();
   typedKeys.ask(app);

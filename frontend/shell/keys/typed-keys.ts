@@ -12,6 +12,7 @@ interface Stretch {
   isOver: boolean;
   /** The keys are for the client, also when a new document of the same page asks for them. False after a while. */
   isLent?: boolean;
+  stopLoan?(): void;
   /** The first of several letters that were typed here leads the keyboard elsewhere, and the others come back too. */
   givesBack?: boolean;
 }
@@ -53,6 +54,8 @@ export class TypedKeys {
   private next: TypedKeys | null = null;
   /** Chords of views that the client has not come for yet. */
   private readonly announced = new Set<ForwardedShortcut>();
+  /** The client is there to hear of them. */
+  private isHeard = false;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -89,9 +92,9 @@ export class TypedKeys {
     const stretch = this.stretchOf(view);
     stretch.isLent = true;
     this.lent = stretch;
-    this.clock.after(longestBorrowMs, () => {
+    stretch.stopLoan?.();
+    stretch.stopLoan = this.clock.after(longestBorrowMs, () => {
       stretch.isLent = false;
-      this.announced.clear();
       if (this.lent === stretch) this.lent = null;
       if (!stretch.isOver && this.asking.size === 0) this.type([]);
     });
@@ -101,10 +104,13 @@ export class TypedKeys {
   announce(view: WebContents, shortcut: ForwardedShortcut) {
     this.hold(view);
     this.announced.add(shortcut);
-    this.window.page.send("focus:lent", shortcut);
+    this.clock.after(longestBorrowMs, () => this.announced.delete(shortcut));
+    if (this.isHeard) this.window.page.send("focus:lent", shortcut);
   }
 
-  announceAgain() {
+  noteClient(isThere: boolean) {
+    this.isHeard = isThere;
+    if (!isThere) return;
     for (const shortcut of this.announced) this.window.page.send("focus:lent", shortcut);
   }
 

@@ -249,6 +249,7 @@ export class ShellWindow {
       }
     };
     this.focusReconciler.noteReload();
+    this.typedKeys.noteClient(false);
     this.stopWaiting();
     this.stopWaiting = this.shell.clock.after(longestLoadMs, () =>
       this.focusReconciler.leaveUnseen(),
