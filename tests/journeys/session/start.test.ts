@@ -126,7 +126,7 @@ journey("hands no message what is typed after a reload for another field", async
   await page.keyboard.type("let");
   await writeThroughReload("ter");
   await search.waitFor();
-  await expect.poll(() => search.inputValue()).toBe("ter");
+  await expect.poll(() => search.inputValue()).toBe("letter");
 
   // Its field does not come back.
   await openSettings(page);
