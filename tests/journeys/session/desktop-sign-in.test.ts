@@ -72,6 +72,8 @@ journey("signs in with Google in the system's browser", async ({ desktop, page, 
   const refused = page.waitForEvent("requestfailed");
   await signInAt(page, await addressWithSpace("Abandoned"));
   expect((await refused).url()).toContain("/google-sign-in?");
+  // Else this would come in the way of the next address.
+  await page.waitForURL(/^chrome-error:/);
 
   await button(form, "Back").click();
   await leaveFor("Google", form, page, desktop);

@@ -16,6 +16,9 @@ test("from fifty on, the changes that wait are counted, and listed by kind with 
   const panel = {} as PanelSpec;
   host.onOpenPanel((spec) => Object.assign(panel, spec));
   host.onUpdatePanel((patch) => Object.assign(panel, patch));
+  host.onClosePanel(({ panelId }) =>
+    host.emit({ type: "panel:close", panelId, reason: "request" }),
+  );
   const { syncStatus } = runtime;
   const tables = ["spaces", "threads", "messages", "threads", "browser_tabs"];
   vi.spyOn(syncStatus, "fetchPendingChanges").mockImplementation(async () =>
