@@ -1,4 +1,5 @@
 import { textFields } from "./text-fields.ts";
+import { isInField } from "./writing-place.ts";
 
 /**
  * A dialog or popover is on its way, perhaps with its code. What is typed until it has the keyboard is for the field that it
@@ -6,6 +7,7 @@ import { textFields } from "./text-fields.ts";
  */
 export function typeIntoDialog(isComing: () => boolean) {
   let text = "";
+  let isElsewhere = false;
   const findDialog = () => document.activeElement?.closest("[role=dialog]");
   const opener = findDialog();
   const isThere = () => ![null, undefined, opener].includes(findDialog());
@@ -20,7 +22,7 @@ export function typeIntoDialog(isComing: () => boolean) {
     if (!isComing()) return listening.abort();
     if (isThere()) return handOver();
     const { key } = event;
-    if (event.ctrlKey || event.metaKey || event.defaultPrevented) return;
+    if (isElsewhere || event.ctrlKey || event.metaKey || event.defaultPrevented) return;
     if (key === "Backspace") text = text.slice(0, -1);
     else if (key?.length === 1) text += key;
     else if (key !== "Enter") return;
@@ -29,6 +31,11 @@ export function typeIntoDialog(isComing: () => boolean) {
     event.preventDefault();
     event.stopPropagation();
   };
+  // Who presses into another field meanwhile writes there.
+  const notePress = ({ target }: Event) => {
+    isElsewhere ||= isInField(target);
+  };
+  window.addEventListener("pointerdown", notePress, options);
   window.addEventListener("keydown", take, options);
   // A field in it may take the keyboard right after the dialog itself.
   window.addEventListener("focusin", () => void setTimeout(handOver), options);
