@@ -28,7 +28,10 @@ export interface PointerPress {
   pressedAt: number;
 }
 
-type Request = { window: number; grabs: Grab[]; number: number } | { done: number };
+type Request =
+  | { window: number; grabs: Grab[]; number: number }
+  | { holdNow: number; number: number }
+  | { done: number };
 type Answer = HeldPress | PointerPress | { number: number; areFree: boolean };
 
 /**
@@ -54,6 +57,14 @@ export class KeyHolder {
     const number = ++this.lastRequest;
     tell(this.process, { window, grabs, number });
     return new Promise((resolve) => this.answers.set(number, resolve));
+  }
+
+  /** As after a press in the window. Resolves when no key reaches it any more. */
+  async holdNow(window: number) {
+    if (!this.process?.connected) return;
+    const number = ++this.lastRequest;
+    tell(this.process, { holdNow: window, number });
+    await new Promise((resolve) => this.answers.set(number, resolve));
   }
 
   private start(): ChildProcess {
@@ -212,7 +223,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         else if (found?.child) findBelow(found.child);
       });
     /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
-    const holdAfterPress = (window = below) => {
+    const holdAfterPress = (window = below, pressedAt = Date.now()) => {
       if (!window || isAwaited) return;
       const isHeld = pressed !== 0;
       pressed = window;
@@ -223,7 +234,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {
         if (!isHeld) keptBack.clear();
       });
-      process.send?.({ number: ++lastPress, window: pressed, pressedAt: Date.now() });
+      process.send?.({ number: ++lastPress, window: pressed, pressedAt });
       waitForProgram();
     };
     /**
@@ -351,6 +362,11 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         if (request.done !== lastPress) return;
         isAwaited = false;
         return settle();
+      }
+      if ("holdNow" in request) {
+        holdAfterPress(request.holdNow, 0);
+        const { number } = request;
+        return tell("GetInputFocus", () => process.send?.({ number, areFree: true }));
       }
       const { window, grabs, number } = request;
       if (window !== root && !windows.has(window)) {

@@ -84,8 +84,11 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const policyRule = paused.resourceType === "Document" ? session?.policyRule : null;
+    const isAwaited = isPageDocument(paused, owner) && isAwaitedByOpener(owner);
     if (paused.responseErrorReason) return browser.tell("Fetch.continueRequest", { requestId });
     if (paused.responseStatusCode !== undefined) {
+      const leadsOn = Math.floor(paused.responseStatusCode / 100) === 3;
+      if (isAwaited && !leadsOn) await owner.page.place.window.holdKeysForDocument(owner.page);
       const { changeAnswer } = page ? await this.changesOf(paused, page, owner) : {};
       const changed = changeAnswer && toEntries(changeAnswer(toMap(paused.responseHeaders ?? [])));
       const answer = changed ? { ...paused, responseHeaders: changed } : paused;
@@ -137,7 +140,8 @@ export class Requests {
         })
       : undefined;
     const headers = changeHeaders ? changeHeaders(usual ?? asked) : (usual ?? (form && asked));
-    const interceptResponse = isSaved || !!changeAnswer || !!policyRule?.concerns(url);
+    const interceptResponse =
+      isSaved || isAwaited || !!changeAnswer || !!policyRule?.concerns(url);
     const usualWay = {
       requestId,
       ...form?.content,
@@ -244,6 +248,11 @@ function isPageDocument(
   owner: FrameOwner | null,
 ): owner is FrameOwner {
   return resourceType === "Document" && owner?.isMainFrame === true;
+}
+
+/** The user may type already for what is to take the place of the blank document. */
+function isAwaitedByOpener({ page, url }: FrameOwner): boolean {
+  return page.target.isFilled && originOf(url) === null;
 }
 
 /** Whoever may ask for the first address may go on to the second. */

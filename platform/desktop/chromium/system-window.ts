@@ -33,6 +33,8 @@ export interface SystemWindow {
    * pointer. Missing without a display.
    */
   holdKeys?(press: PressHeldKey, settle: SettlePointer): void;
+  /** As if the pointer had been pressed. Resolves when none comes any more. Missing without a display. */
+  holdKeysNow?(): Promise<void>;
 }
 
 export interface SystemWindowState {

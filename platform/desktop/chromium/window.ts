@@ -138,6 +138,15 @@ export class ChromiumWindow implements Window {
     this.heldUntil = until;
   }
 
+  /** What is typed while a document takes the place of the page's last one would reach neither. */
+  async holdKeysForDocument(page: ChromiumPage) {
+    if (this.host.focus.page !== page) return;
+    const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
+    this.heldUntil = Promise.all([this.heldUntil, hasCome]);
+    await (await this.systemWindow()).holdKeysNow?.();
+    await Promise.race([page.target.keys.settle(), wait(longestTellMs, null, { ref: false })]);
+  }
+
   keepKeys() {
     this.keepsKeys = true;
     this.link.call("keepKeys");

@@ -69,6 +69,11 @@ export class XChords {
     void this.grab(window, browserChords);
   }
 
+  /** Until the window's pointer has settled. */
+  holdNow(window: number): Promise<void> {
+    return this.holder.holdNow(window);
+  }
+
   /** In whatever program it is pressed. Answers what gives it back; null when another program has it. */
   async take(accelerator: string, press: () => unknown): Promise<(() => void) | null> {
     const chord = chordOfAccelerator(accelerator);

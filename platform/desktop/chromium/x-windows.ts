@@ -352,6 +352,10 @@ class XWindow implements SystemWindow {
     this.openChords().then((chords) => chords.hold(this.nativeId, press, settle));
   }
 
+  async holdKeysNow() {
+    await (await this.openChords()).holdNow(this.nativeId);
+  }
+
   private sendIcon() {
     this.iconChanges++;
     this.setProperty("_NET_WM_ICON", "CARDINAL", 32, this.icon);
