@@ -140,8 +140,7 @@ export class Requests {
         })
       : undefined;
     const headers = changeHeaders ? changeHeaders(usual ?? asked) : (usual ?? (form && asked));
-    const interceptResponse =
-      isSaved || isAwaited || !!changeAnswer || !!policyRule?.concerns(url);
+    const interceptResponse = isSaved || isAwaited || !!changeAnswer || !!policyRule?.concerns(url);
     const usualWay = {
       requestId,
       ...form?.content,
