@@ -161,6 +161,8 @@ export class PageReports {
 
   /** By a press of the user. */
   private takeKeyboard() {
+    // It may tell of that once the program has closed it.
+    if (this.page.isDestroyed()) return;
     const { window } = this.page.place;
     window.keyboardPage = this.page;
     this.host.focus.givePage(window, this.page);
