@@ -179,8 +179,10 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // A press that were still stopped then would be older than what the server hands out.
       pointer.UngrabButton?.(root, firstButton, allModifiers);
       pointer.GetInputFocus?.(() => {
+        // The keyboard has been returned already, and a chord may hold it since.
+        if (!stopsPresses) return;
         stopsPresses = false;
-        if (waiting.length === 0) return isAwaited || returnKeys();
+        if (waiting.length === 0) return returnKeys();
         // What was typed since then still waits.
         stopPresses();
         waitForProgram();
