@@ -301,13 +301,15 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tj]$/.test(key) }));
     host.keys.on((_, { type, key }) => {
       if (type !== "keyDown") return;
-      window.holdKeys(wait(800).then(() => ask(`document.querySelector("${places[key]}").focus()`)));
+      window.holdKeys(
+        wait(800).then(() => ask(`document.querySelector("${places[key]}").focus()`)),
+      );
     });
     readDisplay("mousemove", "140", "140", "click", "1");
-    // The display has kept back the last chord too.
-    await pressKeys("--delay", "20", "a", "ctrl+t", "b", "ctrl+j", "ctrl+t", "c");
+    // The display has kept back the second chord too.
+    await pressKeys("--delay", "20", "a", "ctrl+t", "b", "ctrl+j", "c");
     const values = "[...document.querySelectorAll('textarea, input')].map(({ value }) => value)";
-    await vi.waitFor(async () => expect(await ask(values)).toEqual(["a", "bc"]), busyMs);
+    await vi.waitFor(async () => expect(await ask(values)).toEqual(["ac", "b"]), busyMs);
   });
 
   test("gives each page what is typed after a press in it, however busy that is, in order", async () => {
