@@ -4,8 +4,11 @@ import type * as X11 from "x11";
 import { packagePath } from "../packages.ts";
 import { scriptOf } from "./injected.ts";
 
-/** A program that takes longer stands still, and no key waits for it. */
+/** No key waits longer for what another one does. */
 const longestHoldMs = 1000;
+
+/** A program that has not even said so by then stands still. */
+const longestAnswerMs = 1200;
 
 /** Modifiers and the key's code. */
 export type Grab = [modifiers: number, keycode: number];
@@ -68,7 +71,7 @@ export class KeyHolder {
   }
 
   private start(): ChildProcess {
-    const script = scriptOf(runKeyHolder, packagePath("x11"), longestHoldMs);
+    const script = scriptOf(runKeyHolder, packagePath("x11"), longestAnswerMs);
     const child = spawn(process.execPath, ["-e", script], {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     });
@@ -95,8 +98,9 @@ export class KeyHolder {
 
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
   private async receive(child: ChildProcess, press: HeldPress | PointerPress) {
-    const pressing = this.lastPress.then(() => this.press(press)).catch(console.error);
-    this.lastPress = Promise.race([pressing, wait(longestHoldMs)]);
+    this.lastPress = this.lastPress
+      .then(() => Promise.race([this.press(press), wait(longestHoldMs)]))
+      .catch(console.error);
     await this.lastPress;
     tell(child, { done: press.number });
   }
@@ -166,8 +170,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
-    /** Since then the server has not yet handed out all that it had kept back. */
-    let returning = 0;
+    /** What the user has under the fingers, whatever the server still keeps back. */
+    const down = new Set<number>();
     /** The program is done, but what follows from a press may take longer. Another one has to wait for that. */
     const settle = () => {
       if (waiting.length === 0 || hasSettled) return letGo();
@@ -186,8 +190,10 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // A press that were still stopped then would be older than what the server hands out.
       pointer.UngrabButton?.(root, firstButton, allModifiers);
       pointer.GetInputFocus?.(() => {
+        // The keyboard has been returned already, and a chord may hold it since.
+        if (!stopsPresses) return;
         stopsPresses = false;
-        if (waiting.length === 0) return isAwaited || returnKeys();
+        if (waiting.length === 0) return returnKeys();
         // What was typed since then still waits.
         stopPresses();
         waitForProgram();
@@ -198,25 +204,22 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       pressed = 0;
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", now);
-      returning++;
-      tell("GetInputFocus", () => {
-        returning--;
-      });
     };
 
     const waitForProgram = () => {
       clearTimeout(timer);
-      timer = setTimeout(letGo, returning > 0 || hasStopped ? shortHoldMs : longestMs);
-      if (returning === 0 || hasStopped) return;
-      // It was pressed while the keyboard was held, and the release of a key may be kept back already. The server does not
-      // notice that, and would repeat the key, and never stop.
-      const holding = timer;
-      keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, controls?: { repeatDelay: number }) => {
-        if (timer !== holding || !controls) return;
-        clearTimeout(timer);
-        timer = setTimeout(letGo, Math.min(longestMs, controls.repeatDelay / 2));
-      });
+      timer = setTimeout(letGo, hasStopped ? shortHoldMs : longestMs);
     };
+    /**
+     * A key that was let go while the keyboard was held is still down for the server, which keeps the release back. It would
+     * repeat the key, and never stop. Whoever takes the key's right to repeat ends that too.
+     */
+    const endRepeat = () =>
+      keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, found?: { perKeyRepeat: number[] }) => {
+        if (!found) return;
+        keys?.SetRepeats?.(found.perKeyRepeat.map(() => 0));
+        keys?.SetRepeats?.(found.perKeyRepeat);
+      });
     const findBelow = (parent = root) =>
       tell("QueryPointer", parent, (_: unknown, found?: { child: number }) => {
         if (found && windows.has(found.child)) below = found.child;
@@ -321,7 +324,14 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     });
     client.on("event", (event) => {
       const { name, wid: window, detail, mode, keycode, buttons: state } = event;
+      const { deviceId, sourceId } = event;
       if (name === "XIRawKeyRelease" && detail === keyDown) keyDown = 0;
+      // The server repeats them for the keyboard that all devices share, as late as it hands them out.
+      if (/^XIRawKey/.test(name) && deviceId === sourceId) {
+        if (name === "XIRawKeyPress") down.add(detail);
+        else down.delete(detail);
+      }
+      if (name === "KeyPress" && !down.has(keycode)) endRepeat();
       if (name === "EnterNotify") below = window;
       const isLeft = name === "LeaveNotify" && mode === byPointer && detail !== toInside;
       if (isLeft && window === below) below = 0;
@@ -349,6 +359,15 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     });
     client.require("xkb", (_, found) => {
       keys = found;
+      const setRepeats = (perKeyRepeat: number[]) => {
+        const request = Buffer.alloc(100);
+        request.set([Number(found.majorOpcode), 7, request.length / 4, 0]);
+        request.writeUInt16LE(Number(found.UseCoreKbd), 4);
+        request.writeUInt32LE(2 ** 30, 32);
+        request.set(perKeyRepeat, 68);
+        return request;
+      };
+      client.importRequestsFromTemplates?.(found, { SetRepeats: [setRepeats] });
     });
     client.require("xinput", (_, input) =>
       input.XISelectEvents?.(root, [
@@ -359,7 +378,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     );
     process.on("message", (request: Request) => {
       if ("done" in request) {
-        if (request.done !== lastPress) return;
+        // Each has a time of its own.
+        if (request.done !== lastPress) return void (pressed && waitForProgram());
         isAwaited = false;
         return settle();
       }

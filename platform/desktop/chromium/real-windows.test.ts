@@ -297,15 +297,19 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const ask = (script: string) => window.page.executeJavaScript(script);
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     await ask("document.body.append(document.createElement('input'))");
-    host.keys.setRule(({ control, key }) => ({ prevent: control && key === "t" }));
-    host.keys.on((_, { type }) => {
+    const places: Record<string, string> = { t: "input", j: "textarea" };
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tj]$/.test(key) }));
+    host.keys.on((_, { type, key }) => {
       if (type !== "keyDown") return;
-      window.holdKeys(wait(600).then(() => ask("document.querySelector('input').focus()")));
+      window.holdKeys(
+        wait(800).then(() => ask(`document.querySelector("${places[key]}").focus()`)),
+      );
     });
     readDisplay("mousemove", "140", "140", "click", "1");
-    await pressKeys("--delay", "20", "a", "ctrl+t", "b", "c");
+    // The display has kept back the second chord too.
+    await pressKeys("--delay", "20", "a", "ctrl+t", "b", "ctrl+j", "c");
     const values = "[...document.querySelectorAll('textarea, input')].map(({ value }) => value)";
-    await vi.waitFor(async () => expect(await ask(values)).toEqual(["a", "bc"]), busyMs);
+    await vi.waitFor(async () => expect(await ask(values)).toEqual(["ac", "b"]), busyMs);
   });
 
   test("gives each page what is typed after a press in it, however busy that is, in order", async () => {

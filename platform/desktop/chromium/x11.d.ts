@@ -26,6 +26,9 @@ declare module "x11" {
     mode: number;
     /** Of keys pressed anywhere, which key. */
     detail: number;
+    /** The device that tells of it, and the one that the user has pressed it on. */
+    deviceId: number;
+    sourceId: number;
     keycode: number;
     /** What of a keyboard has changed. */
     request: number;
