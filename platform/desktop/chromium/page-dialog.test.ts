@@ -132,7 +132,10 @@ test("who is writing when a page asks gives it no answer", ({ onTestFinished }) 
   const answer = () => ["a", " ", "Enter"].map((key) => isTakenAfter(300, key));
   // The program's own page asks for what the user wants to write.
   ask("prompt");
-  expect([answer(), answers.splice(0)]).toEqual([[false, false, false], ["ok", "ok"]]);
+  expect([answer(), answers.splice(0)]).toEqual([
+    [false, false, false],
+    ["ok", "ok"],
+  ]);
   frame.setAttribute("asks-in-place", "");
   ask("prompt");
   expect([answer(), answers]).toEqual([[false, false, true], []]);
