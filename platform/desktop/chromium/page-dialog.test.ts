@@ -112,7 +112,7 @@ test("what the program asks for a page is agreed to by its own button alone", ({
 test("who is writing when a page asks gives it no answer", ({ onTestFinished }) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const { answers, ask } = addPage();
+  const { frame, answers, ask } = addPage();
   ask();
   const isTakenAfter = (ms: number, key: string, repeat = false) => {
     vi.advanceTimersByTime(ms);
@@ -129,9 +129,16 @@ test("who is writing when a page asks gives it no answer", ({ onTestFinished }) 
     false,
     ["ok"],
   ]);
+  const answer = () => ["a", " ", "Enter"].map((key) => isTakenAfter(300, key));
+  // The program's own page asks for what the user wants to write.
   ask("prompt");
-  const answered = [isTakenAfter(300, "a"), isTakenAfter(300, " "), isTakenAfter(300, "Enter")];
-  expect([answered, answers]).toEqual([[false, false, true], ["ok"]]);
+  expect([answer(), answers.splice(0)]).toEqual([
+    [false, false, false],
+    ["ok", "ok"],
+  ]);
+  frame.setAttribute("asks-in-place", "");
+  ask("prompt");
+  expect([answer(), answers]).toEqual([[false, false, true], []]);
 });
 
 test("a press agrees to nothing that the program has only just asked there", ({

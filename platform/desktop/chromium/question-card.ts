@@ -165,11 +165,12 @@ export function installQuestionCards() {
     });
     declining.addEventListener("click", () => layer.close());
     // It may open in the middle of a word, and the next blank or Enter is meant for the page. A frame of an advertisement
-    // could ask for the end of a password.
+    // could ask for the end of a password. The program's own page asks for a text only when the user wants to write one.
+    const isAwaited = type === "sign-in" || (fields.length > 0 && !place);
     const leaveOutTyping = (pressed: KeyboardEvent) => {
       const { key, repeat, timeStamp: pressedAt } = pressed;
       const isEnter = key === "Enter";
-      const isTyping = type !== "sign-in" && pressedAt - seenAt < unseenMs;
+      const isTyping = !isAwaited && pressedAt - seenAt < unseenMs;
       if (!isTyping && !(repeat && isEnter)) return;
       if (key.length === 1 || isEnter) seenAt = Math.max(seenAt, pressedAt);
       if (!isEnter && (key !== " " || fields.length > 0)) return;

@@ -83,8 +83,13 @@ threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   // The window has lost the keyboard.
   await nameField(page).dispatchEvent("focusout");
   await page.keyboard.type(" a name");
-  await page.reload();
-  await chatRow(page, "Half a name").waitFor();
+  await page.evaluate(() => void setTimeout(() => location.reload()));
+  await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+  await page.keyboard.type(", the");
+  await nameField(page).and(page.locator(":focus")).waitFor();
+  await page.keyboard.type(" other");
+  await page.keyboard.press("Enter");
+  await chatRow(page, "Half a name, the other").waitFor();
 });
 
 journey(

@@ -62,13 +62,15 @@ function followWriting(): WritingPlace {
     const isInWork = document.activeElement?.matches("[data-region=tab] iframe");
     if (isInWork) runtime.panes.setActivePane("work");
   });
-  window.addEventListener("pagehide", () => {
+  const noteWriting = () => {
     const { activePane, appSurfaceOpen, work } = runtime.panes;
     const isPassing = place.isPassing || hasInteractivePanel();
     if (place.isMessage && !isPassing) return forgetWriting();
     const isInWork = !isPassing && !appSurfaceOpen && activePane === work;
-    storeWriting(isInWork ? work.activeTab : null);
-  });
+    storeWriting(isInWork ? work.activeTab : null, runtime.frame.editedChat);
+  };
+  // Before a name that is being typed is taken.
+  window.addEventListener("pagehide", noteWriting, true);
   return place;
 }
 

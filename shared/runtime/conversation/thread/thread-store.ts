@@ -75,7 +75,8 @@ export class ThreadStore implements RuntimeModule {
 
   async promptRename(threadId: string, currentTitle: string): Promise<void> {
     const title = (await this.runtime.prompt(t`Rename thread`, "", currentTitle))?.trim();
-    if (title) await this.renameThread(threadId, title);
+    // Somebody else may have given it another name meanwhile.
+    if (title && title !== currentTitle) await this.renameThread(threadId, title);
   }
 
   deleteThread(threadId: string): Promise<void> {

@@ -367,8 +367,8 @@ export class PaneStore implements RuntimeModule {
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
-    const { borrowedKeyboard } = this.runtime.shortcut;
-    const isWriting = isFirst && resumeWriting(this.work, borrowedKeyboard);
+    const { frame, shortcut } = this.runtime;
+    const isWriting = isFirst && resumeWriting(this.work, shortcut.borrowedKeyboard, frame);
     // A device that works as a computer has no conversation.
     const isInWork = isWriting || this.runtime.session.isLoggedInAsComputer;
     this.setActivePane(isInWork ? "work" : this.activePaneId);

@@ -8,21 +8,28 @@ import { beginInWork } from "../../ground/page/writing-place.ts";
 import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
+import type { EditedChat, FrameStore } from "../frame/frame-store.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
 
+/** Its name is being typed there. */
+const renamedChat = "[data-region=sidebar] li:has(input)";
+
 /** No server has to answer for a page that comes from another window, so it does come, however busy the machine is. */
 const longestMoveMs = 60_000;
 
-/** As the page goes, with the tab in which the user is writing; null for a place that does not come back, such as a dialog. */
-export function storeWriting(tab: OpenTab | null) {
+/**
+ * As the page goes, with the tab in which the user is writing, or the chat that is being renamed. Without both it is a place
+ * that does not come back, such as a dialog.
+ */
+export function storeWriting(tab: OpenTab | null, chat: EditedChat | null = null) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
   // The window may have taken the keyboard already.
   const { activeElement: field } = document;
   const search = field?.matches("[data-search]") ? (field as HTMLInputElement).value : undefined;
-  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, search, ...view }));
+  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, chat, search, ...view }));
 }
 
 export function forgetWriting() {
@@ -33,9 +40,11 @@ export function forgetWriting() {
 export function resumeWriting(
   work: Pick<Pane, "activeTab" | "visible">,
   keyboard: BorrowedKeyboard,
+  frame: FrameStore,
 ): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
+  if (stored.chat) frame.startEditingThread(...(stored.chat as EditedChat));
   const findTab = () => {
     const tab = work.visible ? work.activeTab : null;
     return tab && tab.id === stored.tabId ? tab : null;
@@ -46,6 +55,7 @@ export function resumeWriting(
     tab.takeEarlyWords = reserveFirstWords();
   } else {
     const findPlace = () => {
+      if (stored.chat && frame.editingThreadId) return renamedChat;
       const tab = findTab();
       return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
     };

@@ -27,6 +27,7 @@ export const ChatList = observer(function ChatList() {
   // A field that is scrolled away or hidden has been left, though no event says so.
   const isRenameOutOfSight =
     frame.editingThreadId !== null &&
+    flatChats.length > 0 &&
     (frame.sidebarCollapsed || !rows.some(({ node }) => node.id === frame.editingThreadId));
   useEffect(() => {
     if (isRenameOutOfSight) commitRename();
