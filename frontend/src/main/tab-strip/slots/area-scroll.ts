@@ -29,8 +29,6 @@ export class AreaScroll {
     area.addEventListener("wheel", this.onWheel, options);
     // The chips have other widths, though the area has not.
     area.addEventListener("transitionend", this.onTransitionEnd, options);
-    // A glide ends where the chip lay when it began.
-    area.addEventListener("scrollend", () => this.follow(), options);
     return () => {
       this.area = null;
       sizes.disconnect();
@@ -50,9 +48,9 @@ export class AreaScroll {
   }
 
   /** For when a slot has got another width. */
-  follow() {
+  readonly follow = () => {
     if (this.followTimer.isRunning) this.reveal("instant");
-  }
+  };
 
   /** For while the area changes its width. */
   keepActiveInView() {
@@ -79,13 +77,15 @@ export class AreaScroll {
       const { left, right } = area.getBoundingClientRect();
       const place = chip.getBoundingClientRect();
       const next = chip.nextElementSibling;
-      // Behind the last one lies the "+" button alone, and no fade.
-      const isLast = next !== null && !next.matches("[data-sort-id]");
-      const end = isLast ? next.getBoundingClientRect().right : place.right + edgeFade;
+      // Behind the last one lies the "+" button alone, if anything, and no fade.
+      const isLast = !next?.matches("[data-sort-id]");
+      const end = isLast ? (next ?? chip).getBoundingClientRect().right : place.right + edgeFade;
       const pastRight = end - right;
       const pastLeft = left + edgeFade - place.left;
       if (pastRight > 0.5) area.scrollBy({ left: pastRight, behavior });
       else if (pastLeft > 0.5) area.scrollBy({ left: -pastLeft, behavior });
+      // A glide ends where the chip lay when it began. Slots that shrink end a scroll with each frame.
+      if (behavior === "smooth") area.addEventListener("scrollend", this.follow, { once: true });
     }
     this.markOverflow();
   }
