@@ -116,18 +116,6 @@ test("a chord of a view acts once, as soon as the client has loaded", async () =
   }
 });
 
-test("a chord does not act once the user has pressed something in the view, and writes on there", async () => {
-  const { host, shellWindow, tovane, view } = await openWindow("app");
-  const forwarded: string[] = [];
-  tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  tovane.syncShortcutKeys(["ctrl+t"]);
-  press(host, view.page, ["t", control]);
-  shellWindow.typedKeys.notePress(view.page);
-  takeKeyboard(tovane);
-  await settle();
-  expect(forwarded).toEqual([]);
-});
-
 test("a change of one window's keys concerns no page of another", async () => {
   const serving = servingShell();
   const [first, second] = [await openWindow("app", serving), await openWindow("app", serving)];

@@ -96,14 +96,14 @@ export class TypedKeys {
     stretch.stopLoan = this.clock.after(longestBorrowMs, () => this.endLoan(stretch));
   }
 
-  /** The client has not come for the keys, and no site is to get them. Only later ones are for the view again. */
+  /** What is pressed from now on is for the view again. */
   private endLoan(stretch: Stretch) {
     stretch.stopLoan?.();
     stretch.isLent = false;
-    stretch.keys.length = 0;
     if (this.lent === stretch) {
       this.lent = null;
-      this.announced.clear();
+      // The client has not come for them, and no site is to get them.
+      stretch.keys.length = 0;
     }
     if (!stretch.isOver && this.asking.size === 0) this.type([]);
   }
@@ -200,7 +200,7 @@ export class TypedKeys {
     this.endLead();
     if (!isOwnPage(page)) {
       this.isInField = false;
-      for (const stretch of this.row) if (stretch.isLent) this.endLoan(stretch);
+      if (this.lent) this.endLoan(this.lent);
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
