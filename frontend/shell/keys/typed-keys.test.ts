@@ -150,9 +150,9 @@ test("a page that tells late of a press elsewhere, and has left nothing, stops n
 });
 
 test.each(["a minute", "a press in the view"])(
-  "what is typed for a client that does not come is for no site, and after %s the view has its keyboard again",
+  "what is typed for a client that does not come is for nobody else, and after %s nobody waits for that",
   async (end) => {
-    const { host, app, typedKeys, typed } = await openWindow();
+    const { host, client, app, typedKeys, typed } = await openWindow();
     typedKeys.lend(app);
     host.clock.advance(50_000);
     // Another chord takes it anew.
@@ -162,10 +162,13 @@ test.each(["a minute", "a press in the view"])(
     expect(typed()).toEqual([]);
     if (end === "a minute") host.clock.advance(10_000);
     else typedKeys.notePress(app);
+    await settle();
+    typedKeys.ask(client);
+    expect(typed()).toEqual(["", ""]);
     typedKeys.keep(app, letter("b"));
     await settle();
     typedKeys.ask(app);
-    expect(typed()).toEqual(["", "b"]);
+    expect(typed()).toEqual(["", "", "b"]);
   },
 );
 

@@ -106,6 +106,8 @@ export class TypedKeys {
       stretch.keys.length = 0;
     }
     if (!stretch.isOver && this.asking.size === 0) this.type([]);
+    // The view may have nothing more to tell.
+    stretch.isOver = true;
   }
 
   /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
