@@ -162,9 +162,10 @@ test.each(["a minute", "a press in the view"])(
     expect(typed()).toEqual([]);
     if (end === "a minute") host.clock.advance(10_000);
     else typedKeys.notePress(app);
-    await settle();
     typedKeys.ask(client);
+    await settle();
     expect(typed()).toEqual(["", ""]);
+    typedKeys.noteLeft(client);
     typedKeys.keep(app, letter("b"));
     await settle();
     typedKeys.ask(app);

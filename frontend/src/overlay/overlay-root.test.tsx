@@ -60,7 +60,7 @@ registerPanelContent(askingKey, ({ onAction, guardDismissal }: ModalContentProps
 });
 registerPanelContent(listKey, () => <p {...{ [ownEscapeAttribute]: "" }} />);
 registerPanelContent(busyKey, ({ type }: PanelContentProps & { type?: string }) => (
-  <input autoFocus readOnly aria-disabled type={type} />
+  <input ref={(input) => input?.focus()} readOnly aria-disabled type={type} />
 ));
 registerPanelContent(throwingKey, () => {
   throw new Error("never draws");
@@ -207,12 +207,15 @@ async function drawWithKeys() {
 test.each([
   ["text", true],
   ["password", false],
-])("what is typed in a field (%s) whose dialog is busy waits for the client: %s", async (type, waits) => {
-  const { isKept, settle } = await drawWithKeys();
-  await open(dialog("a", { contentKey: busyKey, contentProps: { type } }));
-  await settle();
-  expect(isKept()).toBe(waits);
-});
+])(
+  "what is typed in a field (%s) whose dialog is busy waits for the client: %s",
+  async (type, waits) => {
+    const { isKept, settle } = await drawWithKeys();
+    await open(dialog("a", { contentKey: busyKey, contentProps: { type } }));
+    await settle();
+    expect(isKept()).toBe(waits);
+  },
+);
 
 test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {
   const { bridgeOfKeys, isKept, settle } = await drawWithKeys();
