@@ -99,6 +99,7 @@ journey(
     await field.dispatchEvent("focusout");
     await page.reload();
     await cardOf(otherPage, "Workshop").card.waitFor();
+    await openSettings(page);
     await cardOf(page, "Workshop").choose("Delete");
     expect(await removeByName(page, "Delete", "Workshop")).toBe(true);
     await otherPage.getByText("This space doesn't have computers.").waitFor();
