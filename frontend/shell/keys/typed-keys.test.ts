@@ -149,21 +149,29 @@ test("a page that tells late of a press elsewhere, and has left nothing, stops n
   expect(typed()).toEqual(["", ""]);
 });
 
-test("a view gets its keys back from a client that does not come for them", async () => {
-  const { host, app, typedKeys, typed } = await openWindow();
-  typedKeys.lend(app);
-  host.clock.advance(9_000);
-  // Another chord takes it anew.
-  typedKeys.lend(app);
-  typedKeys.keep(app, letter("a"));
-  host.clock.advance(9_000);
-  expect(typed()).toEqual([]);
-  host.clock.advance(1_000);
-  expect(typed()).toEqual([""]);
-  await settle();
-  typedKeys.ask(app);
-  expect(typed()).toEqual(["", "a"]);
-});
+test.each(["a minute", "a press in the view"])(
+  "what is typed for a client that does not come is for nobody else, and after %s nobody waits for that",
+  async (end) => {
+    const { host, client, app, typedKeys, typed } = await openWindow();
+    typedKeys.lend(app);
+    host.clock.advance(50_000);
+    // Another chord takes it anew.
+    typedKeys.lend(app);
+    for (const key of ["a", "Enter"]) typedKeys.keep(app, letter(key));
+    host.clock.advance(50_000);
+    expect(typed()).toEqual([]);
+    if (end === "a minute") host.clock.advance(10_000);
+    else typedKeys.notePress(app);
+    typedKeys.ask(client);
+    await settle();
+    expect(typed()).toEqual(["", ""]);
+    typedKeys.noteLeft(client);
+    typedKeys.keep(app, letter("b"));
+    await settle();
+    typedKeys.ask(app);
+    expect(typed()).toEqual(["", "", "b"]);
+  },
+);
 
 test("what is still typed in a window that the user leaves comes first in the next one", async () => {
   const [last, next] = [await openWindow(), await openWindow()];

@@ -10,7 +10,7 @@ interface Stretch {
   page: WebContents | null;
   keys: TypedKey[];
   isOver: boolean;
-  /** The keys are for the client, also when a new document of the same page asks for them. False after a while. */
+  /** The keys are for the client, also when a new document of the same page asks for them. False once that is over. */
   isLent?: boolean;
   stopLoan?(): void;
   /** The first of several letters that were typed here leads the keyboard elsewhere, and the others come back too. */
@@ -23,8 +23,8 @@ const longestLeaveMs = 5000;
 /** By then the display lets go by itself. What leads the keyboard nowhere must not hold the keys after later presses too. */
 const longestHoldMs = 1000;
 
-/** A client that is still loading asks for no keyboard. */
-const longestBorrowMs = 10_000;
+/** A client that is still loading asks for no keyboard. What was typed for it has no other place. */
+const longestBorrowMs = 60_000;
 
 /**
  * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
@@ -93,11 +93,21 @@ export class TypedKeys {
     stretch.isLent = true;
     this.lent = stretch;
     stretch.stopLoan?.();
-    stretch.stopLoan = this.clock.after(longestBorrowMs, () => {
-      stretch.isLent = false;
-      if (this.lent === stretch) this.lent = null;
-      if (!stretch.isOver && this.asking.size === 0) this.type([]);
-    });
+    stretch.stopLoan = this.clock.after(longestBorrowMs, () => this.endLoan(stretch));
+  }
+
+  /** What is pressed from now on is for the view again. */
+  private endLoan(stretch: Stretch) {
+    stretch.stopLoan?.();
+    stretch.isLent = false;
+    if (this.lent === stretch) {
+      this.lent = null;
+      // The client has not come for them, and no site is to get them.
+      stretch.keys.length = 0;
+    }
+    if (!stretch.isOver && this.asking.size === 0) this.type([]);
+    // The view may have nothing more to tell.
+    stretch.isOver = true;
   }
 
   /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
@@ -190,7 +200,10 @@ export class TypedKeys {
   /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
   notePress(page: WebContents) {
     this.endLead();
-    if (!isOwnPage(page)) this.isInField = false;
+    if (!isOwnPage(page)) {
+      this.isInField = false;
+      if (this.lent) this.endLoan(this.lent);
+    }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
     this.answer();

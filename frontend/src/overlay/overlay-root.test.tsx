@@ -32,6 +32,7 @@ const actingKey = "test-acting" as PanelContentKey;
 const askingKey = "test-asking" as PanelContentKey;
 const listKey = "test-list" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
+const busyKey = "test-busy" as PanelContentKey;
 
 interface TextProps extends PanelContentProps {
   text?: string;
@@ -58,6 +59,9 @@ registerPanelContent(askingKey, ({ onAction, guardDismissal }: ModalContentProps
   );
 });
 registerPanelContent(listKey, () => <p {...{ [ownEscapeAttribute]: "" }} />);
+registerPanelContent(busyKey, ({ type }: PanelContentProps & { type?: string }) => (
+  <input ref={(input) => input?.focus()} readOnly aria-disabled type={type} />
+));
 registerPanelContent(throwingKey, () => {
   throw new Error("never draws");
 });
@@ -181,23 +185,42 @@ test("a press that comes after the last dialog is for what lies below, unless it
   expect(presses).toEqual([{ type: "panel:press", x: 3, y: 5, isLate: true }]);
 });
 
-test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {
+/** Panels in a page of their own, which has the keyboard. */
+async function drawWithKeys() {
   const bridgeOfKeys = { keep: vi.fn(), ask: vi.fn(), settle: vi.fn(), drop: vi.fn() };
   vi.spyOn(document, "hasFocus").mockReturnValue(true);
   await draw({ inline: false, typedKeys: { ...bridgeOfKeys, press() {}, leave() {} } });
-  const client = new OverlayClient(bridge.shell);
   const isKept = () => {
     const key = new KeyboardEvent("keydown", { key: "a", bubbles: true, cancelable: true });
     document.body.dispatchEvent(key);
     return key.defaultPrevented;
   };
-  await during(() => client.openPanel(dialog("a", { contentKey: actingKey })));
   // There is nobody to type again what has come before.
   const settle = () =>
     act(async () => {
       await new Promise((resolve) => setTimeout(resolve, 20));
       window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" }));
     });
+  return { bridgeOfKeys, isKept, settle };
+}
+
+test.each([
+  ["text", true],
+  ["password", false],
+])(
+  "what is typed in a field (%s) whose dialog is busy waits for the client: %s",
+  async (type, waits) => {
+    const { isKept, settle } = await drawWithKeys();
+    await open(dialog("a", { contentKey: busyKey, contentProps: { type } }));
+    await settle();
+    expect(isKept()).toBe(waits);
+  },
+);
+
+test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {
+  const { bridgeOfKeys, isKept, settle } = await drawWithKeys();
+  const client = new OverlayClient(bridge.shell);
+  await during(() => client.openPanel(dialog("a", { contentKey: actingKey })));
   await settle();
   expect(isKept()).toBe(false);
   // A browser sets it by itself.

@@ -7,8 +7,11 @@ import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposer
 import { takesKeyboard } from "#shared/types/overlay.ts";
 import type { OpenPanels } from "./open-panels.ts";
 
-/** Has the keyboard while its dialog does what was chosen. A field can't be disabled meanwhile, as it would lose that. */
-const busyControl = "[aria-busy=true], [readonly][aria-disabled=true]";
+/**
+ * Has the keyboard while its dialog does what was chosen. A field can't be disabled meanwhile, as it would lose that. Who
+ * types a password once more means the same field, and nothing else may show it.
+ */
+const busyControl = "[aria-busy=true], [readonly][aria-disabled=true]:not([type=password])";
 
 /** Where panels have a page of their own, what is typed there for the client goes to that, and so do its chords. */
 export function relayKeys(panels: OpenPanels): Disposer | null {

@@ -204,7 +204,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     if (!isTrusted) return;
     hasBeenPressed = true;
     noteDrawn();
-    if (!isAsking) return;
+    if (!(isAsking || isLent)) return;
     awaitsField = false;
     isForPress = !hasKept;
     tell("pressed");

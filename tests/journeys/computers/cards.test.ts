@@ -92,9 +92,16 @@ journey(
       await field.fill(newName);
       await field.press(key);
     }
-    await cardOf(otherPage, "Studio").card.waitFor();
-    await cardOf(page, "Studio").choose("Delete");
-    expect(await removeByName(page, "Delete", "Studio")).toBe(true);
+    await cardOf(page, "Studio").choose("Rename");
+    const field = page.getByRole("textbox", { name: "Computer name" });
+    await field.fill("Workshop");
+    // The window has lost the keyboard, and goes before the user comes back to it.
+    await field.dispatchEvent("focusout");
+    await page.reload();
+    await cardOf(otherPage, "Workshop").card.waitFor();
+    await openSettings(page);
+    await cardOf(page, "Workshop").choose("Delete");
+    expect(await removeByName(page, "Delete", "Workshop")).toBe(true);
     await otherPage.getByText("This space doesn't have computers.").waitFor();
   },
 );

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import styled from "styled-components";
+import { untilWritingRests } from "#shared/runtime/ground/page/writing-pause.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
@@ -22,11 +23,13 @@ interface AutoLoginProps extends PanelContentProps {
   username: string;
   /** The computer tries the password that was submitted. */
   busy: boolean;
+  /** It is the right one, and the dialog closes. */
+  isSaved?: boolean;
   error: string | null;
 }
 
 /** Asks for the password with which a computer starts without anybody at it. */
-export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
+export function AutoLogin({ username, busy, isSaved, error, onAction }: AutoLoginProps) {
   const [password, setPassword] = useState("");
   const field = useRef<HTMLInputElement>(null);
   const canSubmit = password.trim() !== "" && !busy;
@@ -42,6 +45,12 @@ export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
     field.current?.focus();
     field.current?.select();
   }, [busy, error]);
+
+  // Who is typing it once more would go on elsewhere, where it can be read.
+  const closeSoon = useEffectEvent(() => void untilWritingRests().then(close));
+  useEffect(() => {
+    if (isSaved) closeSoon();
+  }, [isSaved]);
 
   return (
     <>

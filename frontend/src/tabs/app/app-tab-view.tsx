@@ -4,6 +4,7 @@ import styled from "styled-components";
 import type { AppTab } from "#shared/runtime/apps/app-tab/app-tab.ts";
 import { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { onDemand } from "../../components/on-demand.tsx";
+import { useMissingPage } from "../native-view/use-missing-page.ts";
 import { AppToolbar } from "./app-toolbar.tsx";
 import { InstalledAppPage } from "./installed-app-page.tsx";
 import { AppManageView } from "./manage/app-manage-view.tsx";
@@ -59,6 +60,7 @@ const ManageSurface = styled(Surface)`
 export const AppTabView = observer(function AppTabView({ tab }: { tab: AppTab }) {
   useLayoutEffect(() => tab.open(OpenApp), [tab]);
   const { content, shownApp: app } = tab;
+  useMissingPage(tab.id, content !== null && content.missingPageReason !== null);
   if (content?.isFromCatalog) return <InstalledAppPage app={content} />;
   const isPreview = tab.viewMode === "preview";
   return (

@@ -1,10 +1,9 @@
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { Button } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { runtime } from "../../runtime.ts";
+import { useMissingPage } from "../native-view/use-missing-page.ts";
 import { PanelText, PanelTitle } from "../panel-text.ts";
 
 const Notice = styled.div`
@@ -22,10 +21,7 @@ const Notice = styled.div`
 /** Why a page can't be shown, and the way to try again. */
 export const PageError = observer(function PageError({ tab }: { tab: BrowserTab }) {
   const error = tab.pageErrorView;
-  const isMissing = error !== null && runtime.panes.isActivePaneTab(tab.id);
-  useEffect(() => {
-    if (isMissing) runtime.shortcut.borrowedKeyboard.noteMissingPage();
-  }, [isMissing]);
+  useMissingPage(tab.id, error !== null);
   if (!error) return null;
   return (
     <Notice role="alert">

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import { tellOfUnstoredWork } from "../../ground/page/unstored-work.ts";
+import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import { installFailure } from "../catalog/app-catalog.ts";
 import type { ConnectionAttempt } from "./connection-attempts.ts";
 import type { ConnectorItem } from "./connector-item.ts";
@@ -77,6 +78,8 @@ export class CredentialsForm {
     try {
       const { connectorId, installationId, api } = attempt;
       const answer = await api.submit(connectorId, installationId, values);
+      // Who is typing a password once more would go on elsewhere, where it can be read.
+      await untilWritingRests();
       if (!attempts.isCurrent(attempt)) return false;
       if (answer.type !== "redirect") {
         const { displayName, descriptor } = answer.identity;

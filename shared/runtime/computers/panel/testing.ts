@@ -26,7 +26,7 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
   const runtime = testRuntime({
     api: { rpc: rpc as never },
     db: {
-      update: vi.fn(async () => ({}) as never),
+      update: vi.fn(async () => ({ rowsAffected: 1 }) as never),
       delete: vi.fn(async () => ({}) as never),
       getAll: vi.fn(async () => [{ id: "membership" }]),
       watchRows: () => () => {},

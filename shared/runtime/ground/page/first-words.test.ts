@@ -51,14 +51,14 @@ test("a search that was begun early gives the keyboard back, also when a tab has
   expect([takeFirstSearch(), document.activeElement]).toEqual(["", field]);
 });
 
-test("a press beside all fields and buttons does not end the catching", () => {
-  document.body.innerHTML = "<p>Logo</p><button>Retry</button>";
+test("a press beside all fields and buttons does not end the catching, but for one in the work area", () => {
+  document.body.innerHTML = `<p>Logo</p><button>Retry</button><main data-region="tab"><i>A file</i></main>`;
   catchFirstWords();
   const press = (name: string) => {
     const event = new MouseEvent("mousedown", { bubbles: true, cancelable: true });
     return document.querySelector(name)?.dispatchEvent(event);
   };
-  expect([press("p"), press("button")]).toEqual([false, true]);
+  expect([press("p"), press("button"), press("i")]).toEqual([false, true, true]);
   reserveFirstWords();
   expect(press("p")).toBe(true);
 });

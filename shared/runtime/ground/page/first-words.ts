@@ -37,10 +37,14 @@ export function catchFirstWords(words = "") {
   field.focus();
 }
 
-/** A press on what has no use for the keyboard, such as the logo, would lose all that is written after it. */
+/**
+ * A press on what has no use for the keyboard, such as the logo, would lose all that is written after it. Who presses in the
+ * work area goes on there.
+ */
 function keepKeyboard(event: MouseEvent) {
   const isWriting = document.activeElement?.id === fieldId;
-  const takesKeyboard = "a, button, iframe, input, textarea, [contenteditable], [tabindex]";
+  const takesKeyboard =
+    "a, button, iframe, input, textarea, [contenteditable], [tabindex], [data-region=tab]";
   const isTaken = event.target instanceof Element && event.target.closest(takesKeyboard);
   if (isWriting && !isTaken) event.preventDefault();
 }

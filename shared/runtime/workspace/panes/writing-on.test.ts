@@ -163,3 +163,13 @@ test.each([
     expect(runtime.shortcut.borrowedKeyboard.awaitsPage).toBe(true);
   },
 );
+
+test("an empty page that was dragged here gets it into its address, after what was typed there before", () => {
+  const { runtime, tabs } = startPanes();
+  const tab = tabs.openBrowserTab({ browserTabId: "page", url: "about:blank" });
+  tab.takeOverTypedAddress("site.");
+  writeEarly("example");
+  goOnIn(tab, runtime);
+  const { awaitsPage } = runtime.shortcut.borrowedKeyboard;
+  expect([tab.inputUrl, tab.addressBarFocused, awaitsPage]).toEqual(["site.example", true, false]);
+});

@@ -3,7 +3,11 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { FileView } from "../../files/open-file/tab/file-tab.ts";
 import { catchFirstWords, reserveFirstWords } from "../../ground/page/first-words.ts";
-import { leadFirstWords, takeFirstWords } from "../../ground/page/take-first-words.ts";
+import {
+  leadFirstWords,
+  takeFirstWords,
+  withoutCommands,
+} from "../../ground/page/take-first-words.ts";
 import { beginInWork } from "../../ground/page/writing-place.ts";
 import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
@@ -75,6 +79,12 @@ export function goOnIn(tab: OpenTab, runtime: Pick<AppRuntime, "browser" | "shor
   if (tab.type === "file" && tab.placeToShow && !tab.readPlace) {
     catchFirstWords();
     tab.takeEarlyWords = reserveFirstWords();
+  } else if (tab.type === "browser" && tab.isEmptyPage) {
+    tab.setAddressBarFocused(true);
+    takeFirstWords((words) => {
+      const typed = tab.isAddressTyped ? tab.inputUrl : "";
+      if (words) tab.setInputUrl(typed + withoutCommands(words));
+    });
   } else if (tab.type === "browser" || (tab.type === "app" && tab.viewMode === "preview")) {
     const { browser, shortcut } = runtime;
     shortcut.borrowedKeyboard.awaitPage(longestMoveMs);

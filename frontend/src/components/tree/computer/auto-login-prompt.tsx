@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { runtime } from "../../../runtime.ts";
@@ -18,6 +18,7 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
   onClose,
 }: AutoLoginPromptProps) {
   const { isRunning, error, setError, run } = useAsyncAction();
+  const [isSaved, setSaved] = useState(false);
   const isClosed = useRef(false);
   const close = () => {
     isClosed.current = true;
@@ -26,7 +27,7 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
   const submit = async (password: string) => {
     const { setup } = card.panel.actions;
     const isConfigured = await run(() => setup.configureAutoLogin(card.id, password));
-    if (isConfigured) return isClosed.current || onClose();
+    if (isConfigured) return setSaved(true);
     const isRefused = isConfigured === false;
     const reason = isRefused
       ? t`Failed to configure. Check the password and try again.`
@@ -43,7 +44,7 @@ export const AutoLoginPrompt = observer(function AutoLoginPrompt({
     <OverlayModal
       open
       contentKey={PanelContentKey.AutoLogin}
-      contentProps={{ username: card.osUsername, busy: isRunning, error }}
+      contentProps={{ username: card.osUsername, busy: isRunning || isSaved, isSaved, error }}
       maxWidth={400}
       onAction={onAction}
       onOpenChange={close}

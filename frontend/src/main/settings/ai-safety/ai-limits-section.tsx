@@ -7,6 +7,7 @@ import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts"
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { type AiLimitCounter, aiLimitCounters } from "#shared/types/tool-policy.ts";
 import { TextInput } from "../../../components/field/text-input.ts";
+import { usePageEnd } from "../../../components/field/use-page-end.ts";
 import { Card } from "../../../components/page/card.ts";
 import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
@@ -92,6 +93,7 @@ function ThresholdField({ label, threshold, onChange }: ThresholdFieldProps) {
     const value = Number.parseInt(text ?? "", 10);
     if (value > 0 && value !== threshold) onChange(value);
   };
+  usePageEnd(commit);
   const onKeyDown = ({ key, nativeEvent, currentTarget }: KeyboardEvent<HTMLInputElement>) => {
     if (key === "Enter" && !isComposingKey(nativeEvent)) currentTarget.blur();
   };

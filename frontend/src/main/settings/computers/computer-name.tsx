@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
+import { usePageEnd } from "../../../components/field/use-page-end.ts";
 import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { oneLine } from "../../../components/tokens/one-line.ts";
@@ -61,6 +62,7 @@ function NameField({ name, onEnd }: Omit<ComputerNameProps, "isEditing">) {
     onEnd(newName && newName !== before && newName !== name ? newName : null, byKey);
   };
   useFirstEscape(() => end(before, true));
+  usePageEnd(() => end(draft.trim(), false));
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || isComposingKey(event.nativeEvent)) return;
     // It would also press the button that gets the keyboard now.

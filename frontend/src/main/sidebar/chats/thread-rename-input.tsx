@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
+import { usePageEnd } from "../../../components/field/use-page-end.ts";
 import { useFirstEscape } from "../../../components/shortcut/use-first-escape.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { runtime } from "../../../runtime.ts";
@@ -24,10 +24,7 @@ const Input = styled.input`
 export const ThreadRenameInput = observer(function ThreadRenameInput() {
   const { frame } = runtime;
   useFirstEscape(() => frame.stopEditingThread());
-  useEffect(() => {
-    window.addEventListener("pagehide", commitRename);
-    return () => window.removeEventListener("pagehide", commitRename);
-  }, []);
+  usePageEnd(commitRename);
   return (
     <Input
       ref={takeKeyboard}

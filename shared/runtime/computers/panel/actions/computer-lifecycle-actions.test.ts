@@ -110,6 +110,11 @@ test("a name of blanks changes nothing", async () => {
   const rename = (label: string) => panel.actions.lifecycle.renameComputer("c", label);
   expect([await rename("  "), await rename(" Green ")]).toEqual([false, true]);
   expect(vi.mocked(runtime.db.update).mock.calls).toEqual([
-    ["computer_space_memberships", { label: "Green" }, "id = ?", ["membership"]],
+    [
+      "computer_space_memberships",
+      { label: "Green" },
+      "computer_id = ? AND space_id = ?",
+      ["c", "home"],
+    ],
   ]);
 });

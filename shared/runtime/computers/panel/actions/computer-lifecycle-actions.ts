@@ -119,11 +119,13 @@ export class ComputerLifecycleActions {
   async renameComputer(computerId: string, label: string): Promise<boolean> {
     const { db, space } = this.runtime;
     const name = label.trim();
-    const id = name && (await this.membershipId(computerId, space.currentSpaceId));
-    if (!id) return false;
-    const write = db.update("computer_space_memberships", { label: name }, "id = ?", [id]);
+    if (!name) return false;
+    // In one step: the page may be closing.
+    const where = "computer_id = ? AND space_id = ?";
+    const place = [computerId, space.currentSpaceId];
+    const write = db.update("computer_space_memberships", { label: name }, where, place);
     return write.then(
-      () => true,
+      ({ rowsAffected }) => rowsAffected > 0,
       () => false,
     );
   }
