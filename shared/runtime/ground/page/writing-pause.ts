@@ -48,7 +48,9 @@ function onKeyDown(event: KeyboardEvent) {
   const isPress = isAnswer && (key === " " || key === "Enter");
   const dialog = target instanceof Element ? target.closest(dialogs) : null;
   // Who writes in a dialog has seen its buttons.
-  const isDropped = isPress && dialog !== writtenIn && timeStamp - writtenAt < pauseMs;
+  const isInWriting = dialog !== writtenIn && timeStamp - writtenAt < pauseMs;
+  // A key that is held down may have opened it.
+  const isDropped = isPress && (isInWriting || event.repeat);
   if (isDropped) {
     event.preventDefault();
     event.stopPropagation();
