@@ -16,7 +16,7 @@ test("a question waits for who is writing, and not for who has pressed something
 test("a key that is held down since before a dialog opened answers nothing there", () => {
   const stop = watchWriting();
   const dialog = document.body.appendChild(document.createElement("div"));
-  dialog.role = "dialog";
+  dialog.setAttribute("role", "dialog");
   dialog.dataset.tabRing = "";
   const button = dialog.appendChild(document.createElement("button"));
   const isDropped = (repeat: boolean) => {
@@ -24,6 +24,7 @@ test("a key that is held down since before a dialog opened answers nothing there
     return !button.dispatchEvent(new KeyboardEvent("keydown", init));
   };
   expect([isDropped(false), isDropped(true)]).toEqual([false, true]);
+  window.dispatchEvent(new Event("pointerdown"));
   dialog.remove();
   stop();
 });
