@@ -29,10 +29,13 @@ export function watchWriting(): Disposer {
   };
 }
 
+const restMsLeft = () => writtenAt + pauseMs - performance.now();
+
+export const isWriting = () => restMsLeft() > 0;
+
 /** For a question that comes by itself: it would take the rest of the sentence. */
 export async function untilWritingRests(): Promise<void> {
-  const left = () => writtenAt + pauseMs - performance.now();
-  while (left() > 0) await new Promise((resolve) => setTimeout(resolve, left()));
+  while (isWriting()) await new Promise((resolve) => setTimeout(resolve, restMsLeft()));
 }
 
 function endWriting() {
