@@ -67,7 +67,9 @@ journey("a public repository stands in the drive as soon as it is cloned", async
   // Whoever types an address at once needs no mode for it.
   await page.keyboard.type(`${host.url}/git/acme/nothing.git`);
   await itsCode;
-  await dialog(page).getByRole("button", { name: "Connect", exact: true, disabled: false }).waitFor();
+  await dialog(page)
+    .getByRole("button", { name: "Connect", exact: true, disabled: false })
+    .waitFor();
   await page.keyboard.press("Enter");
   await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor();
   await type(page, "Repo URL", `${host.url}/git/acme/website.git`);

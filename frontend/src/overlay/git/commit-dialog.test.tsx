@@ -183,7 +183,7 @@ test("a key that belongs to a field or a button does nothing to the files", asyn
 test.each([
   ["a message", "", ["W", " "]],
   ["on in a message that was begun earlier", "Change", [" "]],
-])("who types without a field writes %s, and its blanks untick no file", async (_, message, keys) => {
+])("who types without a field writes %s, and no blank unticks a file", async (_, message, keys) => {
   await open({ message });
   await press(...keys);
   expect(document.activeElement).toBe(element("textarea"));
