@@ -30,7 +30,9 @@ test("what is typed waits for the dialog, until the user presses into another fi
   const dialog = document.body.appendChild(document.createElement("div"));
   dialog.setAttribute("role", "dialog");
   dialog.appendChild(document.createElement("input")).focus();
-  await vi.waitFor(() => expect(insert).toHaveBeenCalledWith("insertText", false, "a"));
+  // A moment before the letters come there, a blank would press something.
+  expect(isTaken(" ")).toBe(true);
+  expect(insert.mock.calls).toEqual([["insertText", false, "a "]]);
 });
 
 const panel: ModalPanel = { id: "form", kind: "modal" };

@@ -37,19 +37,23 @@ export function typeIntoDialog(
   };
   const take = (event: KeyboardEvent) => {
     if (isOpen?.() === false) return giveBack();
-    if (isThere()) return handOver();
-    if (isElsewhere || event.defaultPrevented) return;
     const { key } = event;
     const isChord = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+    const isLetter = key?.length === 1 && !isChord;
+    const isLast = isThere();
+    // A letter joins its word: a blank would else be for whatever has the keyboard before the field.
+    if (isLast && !(isLetter && text)) return handOver();
+    if (!isLast && (isElsewhere || event.defaultPrevented)) return;
     if (key === "Escape") text = "";
     if (isChord || key === "Escape") return isOpen ? undefined : giveBack();
     if (key === "Backspace") text = text.slice(0, -1);
-    else if (key?.length === 1) text += key;
+    else if (isLetter) text += key;
     else if (key !== "Enter") return;
     // Nobody confirms what has yet to show.
     else if (text) text += "\n";
     event.preventDefault();
     event.stopPropagation();
+    handOver();
   };
   // Who presses into another field meanwhile writes there.
   const notePress = ({ target }: Event) => {
