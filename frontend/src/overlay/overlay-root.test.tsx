@@ -518,6 +518,32 @@ test("a dialog that comes in the middle of a word is not answered by the next bl
   expect(press(" ", 2500)).toBe("pressed");
 });
 
+test("a letter that nothing in a dialog takes goes to where one has written there last", async () => {
+  const page = createRoot(document.body.appendChild(document.createElement("div")));
+  await act(async () =>
+    page.render(
+      <Modal onClose={() => {}}>
+        <input />
+        <input />
+        <button type="button">page</button>
+      </Modal>,
+    ),
+  );
+  const [first, second] = [...document.querySelectorAll("input")];
+  for (const field of [first, second]) if (field) field.checkVisibility = () => true;
+  const press = (key: string) => {
+    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+    return document.activeElement;
+  };
+  expect(press("a")).toBe(first);
+  second?.focus();
+  const button = document.querySelector("button");
+  button?.focus();
+  expect(press(" ")).toBe(button);
+  expect(press("b")).toBe(second);
+  await act(async () => page.unmount());
+});
+
 test("leaves the keyboard to a panel in which somebody writes when a toast goes", async () => {
   await draw();
   const toast = { ...widget("toast", actingKey), preserveFocusOnInteraction: true };

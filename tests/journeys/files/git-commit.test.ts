@@ -161,6 +161,6 @@ journey("a failure is told, and keeps the message", async ({ page, ownService, e
   await dialog(page).waitFor({ state: "detached" });
   await chip(page, "website", "Commit 1 modified file").click();
   await messageField(page).waitFor();
-  await page.keyboard.type("!");
-  expect(await messageField(page).inputValue()).toBe("Take the style away!");
+  await page.keyboard.type(" again");
+  expect(await messageField(page).inputValue()).toBe("Take the style away again");
 });

@@ -12,6 +12,7 @@ import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fadeIn } from "../tokens/fade-in.ts";
 import { documentLayers } from "../tokens/layers.ts";
+import { DialogLetters } from "./dialog-letters.ts";
 import { DialogSpeech, type SpokenParts } from "./dialog-speech.tsx";
 
 export type ModalPlacement = "center" | "top-right";
@@ -231,6 +232,7 @@ export function Modal({
               >
                 <KeyLayer />
                 <FocusKeeper panel={panel} />
+                <DialogLetters panel={panel} />
                 <VisuallyHidden.Root>
                   <Dialog.Title>{t`Dialog`}</Dialog.Title>
                 </VisuallyHidden.Root>

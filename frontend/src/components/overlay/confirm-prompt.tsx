@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useEffectEvent, useState } from "react";
+import { isWriting, untilWritingRests } from "#shared/runtime/ground/page/writing-pause.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import type { ConfirmDialogFields } from "../../overlay/dialogs/confirm-dialog.tsx";
 import { OverlayModal } from "./overlay-modal.tsx";
@@ -26,6 +27,10 @@ export function ConfirmPrompt({
 }: ConfirmPromptProps) {
   const { loading = false, autoFocus = firstFocus(fields) } = fields;
 
+  // It may come by itself, as after a request that has failed.
+  const [isInTheWay, setInTheWay] = useState(isWriting);
+  useEffect(() => void untilWritingRests().then(() => setInTheWay(false)), []);
+
   // A locked panel still goes when all panels are closed. Its opener hears of it once it can answer.
   const [isGone, setGone] = useState(false);
   const reportDismissal = useEffectEvent(() => onDismiss());
@@ -41,7 +46,7 @@ export function ConfirmPrompt({
 
   return (
     <OverlayModal
-      open
+      open={!isInTheWay}
       contentKey={PanelContentKey.ConfirmDialog}
       contentProps={{ ...fields, confirmLabel, cancelLabel, autoFocus }}
       maxWidth={440}

@@ -180,9 +180,12 @@ test("a key that belongs to a field or a button does nothing to the files", asyn
   expect(heard).toEqual([]);
 });
 
-test("who types without a field writes the message, and its blanks untick no file", async () => {
-  await open();
-  await press("W", " ");
+test.each([
+  ["a message", "", ["W", " "]],
+  ["on in a message that was begun earlier", "Change", [" "]],
+])("who types without a field writes %s, and no blank unticks a file", async (_, message, keys) => {
+  await open({ message });
+  await press(...keys);
   expect(document.activeElement).toBe(element("textarea"));
   expect(heard).toEqual([]);
 });

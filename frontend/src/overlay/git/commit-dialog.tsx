@@ -126,6 +126,10 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
       return true;
     }
     if (target.closest(textFields) || event.altKey) return false;
+    // Who has only just opened this goes on in the message that was begun earlier.
+    const isFirst = !frame.current?.contains(target);
+    const isWritten = key === " " && isFirst && message !== "";
+    if (isFirst && (step || isModified)) focusFrame();
     if (isModified) {
       if (!/^(ctrl|meta)\+a$/.test(shortcutKeyFromEvent(event))) return false;
       if (mode === "changes") changes.selectAll();
@@ -137,7 +141,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
     if (act) act();
     else if (step) move(step);
     else if (key === "/") filterField.current?.focus();
-    else if (key !== "Enter" && key !== " ") {
+    else if (isWritten || (key !== "Enter" && key !== " ")) {
       // Most people begin with the message. The browser puts the letter into what now has the focus.
       const isLetter = key === "Dead" || [...key].length === 1;
       if (isLetter && !openList) frame.current?.querySelector("textarea")?.focus();

@@ -166,9 +166,8 @@ export class AgentPage {
 
   async newAutomation(): Promise<void> {
     const { automations } = this.runtime;
-    const opening = fetchCommandCode(this.runtime, () => automations.openPanel());
-    const panel = await awaitDialog(this.runtime, opening);
-    panel?.editor.openNew(this.agentId);
+    const fetching = fetchCommandCode(this.runtime, () => automations.openPanel());
+    await awaitDialog(this.runtime, fetching, ({ editor }) => editor.openNew(this.agentId));
   }
 
   /** Answers whether the changes are to be saved. */

@@ -17,6 +17,8 @@ export const inlineLayerAttribute = "data-inline-overlay-host";
  */
 export class InlineKeyboard {
   private readonly interactiveIds = observable.set<string>();
+  /** By panels: what gives back the letters that were typed for one which could not be drawn. */
+  private readonly giveBack = new Map<string, ReturnType<typeof typeIntoDialog>>();
   /** Has the focus in the page, or had it when a panel took it. */
   private pageFocus: FocusPlace = focusPlace();
 
@@ -50,7 +52,11 @@ export class InlineKeyboard {
     const { interactiveIds } = this;
     if (!isInteractivePanel(spec) || interactiveIds.has(spec.id)) return;
     runInAction(() => interactiveIds.add(spec.id));
-    if (takesText(spec)) typeIntoDialog(() => interactiveIds.has(spec.id));
+    if (!takesText(spec)) return;
+    this.giveBack.set(
+      spec.id,
+      typeIntoDialog(() => interactiveIds.has(spec.id)),
+    );
   }
 
   noteEvent(event: OverlayEvent) {
@@ -63,6 +69,10 @@ export class InlineKeyboard {
     const returnLost = () => isFocusNowhere() && this.focusPage(target);
     // Before the next key. What was drawn of the panel is gone by then, and its focus with it.
     queueMicrotask(isInteractive ? () => this.takeFocusBack(target) : returnLost);
+    const giveBack = this.giveBack.get(event.panelId);
+    this.giveBack.delete(event.panelId);
+    // One that its opener or an Escape has closed was not wanted any more.
+    if (giveBack) queueMicrotask(() => giveBack(event.reason !== "dismiss"));
     // And later, when a press beside the panel has taken the focus away.
     setTimeout(returnLost, 0);
   }

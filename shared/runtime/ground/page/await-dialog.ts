@@ -1,38 +1,38 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
 
-/** Nobody waits for longer. What was typed for it is for nobody then. */
+/** Nobody waits for longer. */
 const longestMs = 10_000;
 
 /**
  * For a command that opens a dialog once its code or data has come: what is typed from now on is for that, and not for the
- * message behind it. Without an answer there is none.
+ * message behind it. When none opens, it is for where the user is after all.
  */
 export async function awaitDialog<Answer>(
   { shortcut }: Pick<AppRuntime, "shortcut">,
-  opening: Promise<Answer>,
-): Promise<Answer> {
-  const { borrowedKeyboard } = shortcut;
-  // Panels with a page of their own get the keys along with the keyboard.
-  if (borrowedKeyboard.relay) borrowedKeyboard.awaitDialog();
-  const giveUp = borrowedKeyboard.relay ? () => borrowedKeyboard.noteMissingPage() : typeAhead();
-  const answer = await opening;
-  if (!answer) giveUp();
-  return answer;
+  fetching: Promise<Answer | null>,
+  /** Answers false when it opens none. */
+  open: (answer: Answer) => unknown,
+): Promise<void> {
+  const giveUp = typeAhead(shortcut);
+  let isOpen = false;
+  try {
+    const answer = await fetching;
+    isOpen = answer !== null && open(answer) !== false;
+  } finally {
+    if (!isOpen) giveUp();
+  }
 }
 
-function typeAhead() {
-  const listening = new AbortController();
-  const { signal } = listening;
-  const giveUp = () => listening.abort();
-  if (!globalThis.document) return giveUp;
-  setTimeout(giveUp, longestMs);
-  // Whoever goes on elsewhere does not wait any more.
-  const onKeyDown = ({ ctrlKey, key, metaKey }: KeyboardEvent) => {
-    if (ctrlKey || metaKey || key === "Escape") giveUp();
-  };
-  window.addEventListener("keydown", onKeyDown, { capture: true, signal });
-  window.addEventListener("pointerdown", giveUp, { capture: true, signal });
-  typeIntoDialog(() => !signal.aborted);
-  return giveUp;
+function typeAhead({ borrowedKeyboard }: AppRuntime["shortcut"]) {
+  if (borrowedKeyboard.relay) {
+    // Panels with a page of their own get the keys along with the keyboard.
+    borrowedKeyboard.awaitDialog();
+    return () => borrowedKeyboard.noteMissingPage();
+  }
+  if (!globalThis.document) return () => {};
+  const giveBack = typeIntoDialog();
+  // Its view may have code of its own, which doesn't come.
+  setTimeout(giveBack, longestMs);
+  return giveBack;
 }

@@ -23,11 +23,11 @@ export function isStrayLetter(event: KeyboardEvent): boolean {
 }
 
 /** A blank presses the focused button, or scrolls what is around it. "Dead" begins an accent. */
-function isLetter(event: KeyboardEvent): boolean {
+export function isLetter(event: KeyboardEvent, isBlankFree = isFocusNowhere()): boolean {
   const { key } = event;
   if (event.isComposing || event.metaKey) return false;
   // On some layouts the right Alt key types signs, and counts as both.
   if ((event.ctrlKey || event.altKey) && !event.getModifierState("AltGraph")) return false;
-  if (key === " ") return isFocusNowhere();
+  if (key === " ") return isBlankFree;
   return key === "Dead" || [...key].length === 1;
 }

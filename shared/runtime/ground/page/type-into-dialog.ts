@@ -1,53 +1,77 @@
 import { textFields } from "./text-fields.ts";
 import { isInField } from "./writing-place.ts";
 
+/** Ends the wait before, and answers what was typed then. A command awaits its dialog, and that its own code. */
+let endLast = () => "";
+
 /**
  * A dialog or popover is on its way, perhaps with its code. What is typed until it has the keyboard is for the field that it
- * opens with, or from a popover without one for the message box, as all letters are there.
+ * opens with, or from a popover without one for the message box, as all letters are there. Answers what ends that when it
+ * doesn't come: the letters are then for where the user is, or for nobody.
  */
-export function typeIntoDialog(isComing: () => boolean) {
-  let text = "";
+export function typeIntoDialog(
+  /** Left out by a command that has yet to open it. The user may go on anywhere until then. */
+  isOpen?: () => boolean,
+): (isForNobody?: boolean) => void {
+  let text = endLast();
   let isElsewhere = false;
   const findDialog = () => document.activeElement?.closest("[role=dialog]");
   const opener = findDialog();
   const isThere = () => ![null, undefined, opener].includes(findDialog());
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
-  const handOver = () => {
-    if (listening.signal.aborted || !isThere()) return;
+  const end = () => {
+    const typed = listening.signal.aborted ? "" : text;
     listening.abort();
-    type(text);
+    return typed;
+  };
+  endLast = end;
+  const handOver = () => {
+    if (isThere()) type(end());
+  };
+  // Whoever writes elsewhere by now would find them in the middle of that.
+  const giveBack = (isForNobody = isElsewhere) => {
+    const typed = end();
+    // An Enter was for the dialog, and would send a message.
+    if (!isForNobody) type(typed.replaceAll("\n", ""));
   };
   const take = (event: KeyboardEvent) => {
-    if (!isComing()) return listening.abort();
-    if (isThere()) return handOver();
+    if (isOpen?.() === false) return giveBack();
     const { key } = event;
-    if (isElsewhere || event.ctrlKey || event.metaKey || event.defaultPrevented) return;
+    const isChord = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
+    const isLetter = key?.length === 1 && !isChord;
+    const isLast = isThere();
+    // A letter joins its word: a blank would else be for whatever has the keyboard before the field.
+    if (isLast && !(isLetter && text)) return handOver();
+    if (!isLast && (isElsewhere || event.defaultPrevented)) return;
+    if (key === "Escape") text = "";
+    if (isChord || key === "Escape") return isOpen ? undefined : giveBack();
     if (key === "Backspace") text = text.slice(0, -1);
-    else if (key?.length === 1) text += key;
+    else if (isLetter) text += key;
     else if (key !== "Enter") return;
     // Nobody confirms what has yet to show.
     else if (text) text += "\n";
     event.preventDefault();
     event.stopPropagation();
+    handOver();
   };
   // Who presses into another field meanwhile writes there.
   const notePress = ({ target }: Event) => {
-    isElsewhere ||= isInField(target);
+    isElsewhere ||= !isOpen || isInField(target);
   };
   window.addEventListener("pointerdown", notePress, options);
   window.addEventListener("keydown", take, options);
   // A field in it may take the keyboard right after the dialog itself.
   window.addEventListener("focusin", () => void setTimeout(handOver), options);
+  return giveBack;
 }
 
 function type(text: string) {
-  const [key] = text;
-  if (!key) return;
+  if (!text) return;
   const isInField = () => document.activeElement?.matches(textFields);
-  // The page gives the message box the keyboard at a letter that nothing else takes.
-  if (!isInField())
-    document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+  // It leads to a field, or to the message box, as any letter does that nothing else takes. A blank would press something.
+  const lead = new KeyboardEvent("keydown", { key: "Dead", bubbles: true });
+  if (!isInField()) document.activeElement?.dispatchEvent(lead);
   if (!isInField()) return;
   // As if it were typed, so that the field's owner hears of it.
   document.execCommand("insertText", false, text.replaceAll("\n", ""));

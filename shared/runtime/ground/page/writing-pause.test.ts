@@ -12,3 +12,19 @@ test("a question waits for who is writing, and not for who has pressed something
   expect(await isAsked()).toBe(true);
   stop();
 });
+
+test("a key that is held down since before a dialog opened answers nothing there", () => {
+  const stop = watchWriting();
+  const dialog = document.body.appendChild(document.createElement("div"));
+  dialog.setAttribute("role", "dialog");
+  dialog.dataset.tabRing = "";
+  const button = dialog.appendChild(document.createElement("button"));
+  const isDropped = (repeat: boolean) => {
+    const init = { key: "Enter", repeat, bubbles: true, cancelable: true };
+    return !button.dispatchEvent(new KeyboardEvent("keydown", init));
+  };
+  expect([isDropped(false), isDropped(true)]).toEqual([false, true]);
+  window.dispatchEvent(new Event("pointerdown"));
+  dialog.remove();
+  stop();
+});

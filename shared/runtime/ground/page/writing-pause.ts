@@ -29,10 +29,13 @@ export function watchWriting(): Disposer {
   };
 }
 
+const restMsLeft = () => writtenAt + pauseMs - performance.now();
+
+export const isWriting = () => restMsLeft() > 0;
+
 /** For a question that comes by itself: it would take the rest of the sentence. */
 export async function untilWritingRests(): Promise<void> {
-  const left = () => writtenAt + pauseMs - performance.now();
-  while (left() > 0) await new Promise((resolve) => setTimeout(resolve, left()));
+  while (isWriting()) await new Promise((resolve) => setTimeout(resolve, restMsLeft()));
 }
 
 function endWriting() {
@@ -48,7 +51,9 @@ function onKeyDown(event: KeyboardEvent) {
   const isPress = isAnswer && (key === " " || key === "Enter");
   const dialog = target instanceof Element ? target.closest(dialogs) : null;
   // Who writes in a dialog has seen its buttons.
-  const isDropped = isPress && dialog !== writtenIn && timeStamp - writtenAt < pauseMs;
+  const isInWriting = dialog !== writtenIn && timeStamp - writtenAt < pauseMs;
+  // A key that is held down may have opened it.
+  const isDropped = isPress && (isInWriting || event.repeat);
   if (isDropped) {
     event.preventDefault();
     event.stopPropagation();

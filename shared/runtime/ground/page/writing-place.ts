@@ -130,10 +130,10 @@ function leaveField() {
   if (isWritable(document.activeElement)) document.activeElement.blur();
 }
 
-/** The first field of a part of the page; that of a text before that of a search. */
+/** The first field of a dialog or of a part of the page; that of a text before that of a search. */
 export function fieldIn(part: Element): HTMLElement | null {
   const fields = [...part.querySelectorAll<HTMLElement>(`${textFields}, iframe`)].filter(
-    (field) => isWritable(field) && !field.closest(passing) && isShown(field),
+    (field) => isWritable(field) && [null, part].includes(field.closest(passing)) && isShown(field),
   );
   return fields.find((field) => !(field instanceof HTMLInputElement)) ?? fields[0] ?? null;
 }
@@ -142,7 +142,7 @@ function isShown(element: Element): boolean {
   return !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
 }
 
-function isWritable(target: EventTarget | null): target is HTMLElement {
+export function isWritable(target: EventTarget | null): target is HTMLElement {
   if (!(target instanceof HTMLElement)) return false;
   return target.matches(`${textFields}, iframe`) && !target.matches(unwritable);
 }

@@ -130,6 +130,9 @@ test("a start that fails in the open thread leaves text and files in its box", a
   const box = chat.tab?.composerStore;
   expect([chat.draft, box?.text]).toEqual([null, helloPrompt]);
   expect(box?.pendingFiles).toMatchObject([{ uri: picture.uri }]);
+  // The agents' home has no field, so what is typed before that shows is for the box behind it.
+  chat.openHome();
+  expect(chat.shownInput).toBe(box);
   expect(chat.openNew().hasContent).toBe(false);
 });
 

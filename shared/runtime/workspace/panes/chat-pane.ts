@@ -62,9 +62,9 @@ export class ChatPane extends Pane {
     return this.draft || this.homeOpen ? null : this.tab;
   }
 
-  /** Of the message box in view. */
+  /** Of the message box in view, or of the one to which "Back to chat" leads from the home. */
   get shownInput(): ComposerInput | null {
-    return this.draft?.input ?? this.shownTab?.composerStore ?? null;
+    return this.draft?.input ?? this.tab?.composerStore ?? null;
   }
 
   @computed get isMainConversation(): boolean {

@@ -29,8 +29,8 @@ export function createMenu(runtime: AppRuntime, tree: RowTree): DriveMenu {
 
 async function connectRepo(runtime: AppRuntime): Promise<void> {
   const load = () => import("../../git/connecting/connect-repo-store.ts");
-  const code = await awaitDialog(runtime, fetchCommandCode(runtime, load));
-  code?.openConnectRepo(runtime);
+  const fetching = fetchCommandCode(runtime, load);
+  await awaitDialog(runtime, fetching, ({ openConnectRepo }) => openConnectRepo(runtime));
 }
 
 /** They go where everything lies that has no other place. */

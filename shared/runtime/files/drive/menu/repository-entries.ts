@@ -33,8 +33,8 @@ export function repositoryEntries(runtime: AppRuntime, item: DriveItem): MenuEnt
   ];
 }
 
-export async function openCommitDialog(runtime: AppRuntime, itemId: string): Promise<void> {
-  (await awaitDialog(runtime, openGit(runtime)))?.openCommitModal(itemId);
+export function openCommitDialog(runtime: AppRuntime, itemId: string): Promise<void> {
+  return awaitDialog(runtime, openGit(runtime), (git) => git.openCommitModal(itemId));
 }
 
 async function withGit(runtime: AppRuntime, act: (git: GitStore) => unknown): Promise<void> {

@@ -18,12 +18,13 @@ import { GitCredentials } from "./git-credentials.ts";
 /** What they call an address is nothing that another mode could use. */
 const modesWithOtherAddresses: readonly RepoAuthMode[] = ["github", "local-path"];
 
-/** Shows the form, with what was entered when it was closed. */
-export const openConnectRepo = action((runtime: AppRuntime) => {
+/** Shows the form, with what was entered when it was closed. Answers false without a space for it. */
+export const openConnectRepo = action((runtime: AppRuntime): boolean => {
   const { drive, space } = runtime;
-  if (!space.currentSpaceId) return;
+  if (!space.currentSpaceId) return false;
   drive.connectRepo ??= new ConnectRepoStore(runtime, space.currentSpaceId);
   drive.connectRepo.isOpen = true;
+  return true;
 });
 
 /** The form that connects a repository to a space. It goes when that has worked, and with the space or the user. */
