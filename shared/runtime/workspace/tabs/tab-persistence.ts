@@ -1,5 +1,5 @@
 import { action, reaction } from "mobx";
-import { listOf, textOf } from "../../../json.ts";
+import { isRecord, listOf, textOf } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
@@ -19,8 +19,7 @@ export interface PersistedPaneTabs {
   tabIds: string[];
   activeTabId: string | null;
   selectionHistory: readonly string[];
-  /** For each of them the place of the tab that has opened it, else -1: shorter than an id, as every change writes all. */
-  openerPlaces: number[];
+  openerByTabId: Record<string, string>;
 }
 
 /** Keeps a list of tabs in storage, under the key of the user and space that it belongs to. */
@@ -73,13 +72,14 @@ export class TabPersistence {
     const { activeTabId, selectionHistory, openerByTabId } = this.store;
     const tabs = this.store.tabs.filter(isStoredTab);
     const tabIds = tabs.map(({ id }) => id);
-    const places = new Map(tabIds.map((id, place) => [id, place]));
+    const storedIds = new Set(tabIds);
+    const isStored = (id: string) => storedIds.has(id);
     return {
       tabs: tabs.map(({ config }) => config),
       tabIds,
-      activeTabId: activeTabId && places.has(activeTabId) ? activeTabId : null,
+      activeTabId: activeTabId && isStored(activeTabId) ? activeTabId : null,
       selectionHistory,
-      openerPlaces: tabIds.map((id) => places.get(openerByTabId.get(id) ?? "") ?? -1),
+      openerByTabId: Object.fromEntries([...openerByTabId].filter((ids) => ids.every(isStored))),
     };
   }
 
@@ -105,8 +105,8 @@ export class TabPersistence {
     store.tabs = [...tabs.values()];
     store.dormantTabIds.replace(store.tabs.map(({ id }) => id));
     store.selectionHistory = listOf(stored.selectionHistory).filter(isOpen);
-    for (const [place, openerPlace] of listOf(stored.openerPlaces).entries()) {
-      const [id, openerId] = [tabIds[place], tabIds[Number(openerPlace)]];
+    const openers = isRecord(stored.openerByTabId) ? stored.openerByTabId : {};
+    for (const [id, openerId] of Object.entries(openers)) {
       if (isOpen(id) && isOpen(openerId)) store.setOpener(id, openerId);
     }
     const active = tabs.get(stored.activeTabId) ?? store.tabs[0];
