@@ -23,10 +23,10 @@ async function openSpace(page: Page) {
   return url;
 }
 
-async function openForm(page: Page, mode?: string) {
+async function openForm(page: Page, mode: string) {
   await sidebar(page).getByRole("button", { name: "More" }).click();
   await page.getByRole("menuitem", { name: "Connect git repo" }).click();
-  if (mode) await press(page, mode);
+  await press(page, mode);
 }
 
 async function connectByToken(page: Page, token: string) {
@@ -63,13 +63,9 @@ journey("a public repository stands in the drive as soon as it is cloned", async
   const host = await slowHost(await openSpace(page));
   // Only who opens the form loads it.
   const itsCode = page.waitForRequest(/\/connect-repo-[\w-]{8}\.js$/);
-  await openForm(page);
-  // Whoever types an address at once needs no mode for it.
-  await page.keyboard.type(`${host.url}/git/acme/nothing.git`);
+  await openForm(page, "Public");
   await itsCode;
-  await dialog(page)
-    .getByRole("button", { name: "Connect", exact: true, disabled: false })
-    .waitFor();
+  await type(page, "Repo URL", `${host.url}/git/acme/nothing.git`);
   await page.keyboard.press("Enter");
   await dialog(page).getByRole("alert").filter({ hasText: "not found" }).waitFor();
   await type(page, "Repo URL", `${host.url}/git/acme/website.git`);

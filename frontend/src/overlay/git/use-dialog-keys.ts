@@ -5,8 +5,8 @@ import { usePortalContainer } from "../../components/overlay/inside-panel.ts";
 interface DialogKeys {
   /** Answers whether the key has done something. */
   onKey(event: KeyboardEvent): boolean;
-  /** In place of closing the dialog. Its element needs the `ownEscapeAttribute`. */
-  onEscape?(): void;
+  /** Its element needs the `ownEscapeAttribute`. */
+  onEscape(): void;
 }
 
 /** The keys of a dialog, wherever in it the focus is, while no other dialog lies above. */
@@ -23,7 +23,7 @@ export function useDialogKeys(element: RefObject<HTMLElement | null>, keys: Dial
     if (keys.onKey(event)) event.preventDefault();
   });
   const onEscapeDown = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== "Escape" || !keys.onEscape || !isMine(event)) return;
+    if (event.key !== "Escape" || !isMine(event)) return;
     event.preventDefault();
     event.stopPropagation();
     keys.onEscape();

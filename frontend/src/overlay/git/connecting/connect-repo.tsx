@@ -4,11 +4,8 @@ import { GithubLogoIcon } from "@phosphor-icons/react/GithubLogo";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
-import { type FormEvent, useRef, useState } from "react";
-import { flushSync } from "react-dom";
+import type { FormEvent } from "react";
 import styled from "styled-components";
-import { isLetter } from "#shared/runtime/ground/page/stray-letter.ts";
-import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { ConnectRepoAction, ConnectRepoProps } from "#shared/types/connect-repo.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -20,7 +17,6 @@ import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { DialogButtons } from "../../dialogs/dialog-buttons.ts";
 import { TypedInput } from "../../typed-input.tsx";
-import { useDialogKeys } from "../use-dialog-keys.ts";
 import { CheckoutComputerField } from "./checkout-computer-field.tsx";
 import { ChoiceChip } from "./choice-chip.ts";
 import { CredentialSection } from "./credential-section.tsx";
@@ -59,8 +55,7 @@ export interface ConnectRepoPanelProps extends ConnectRepoProps {
 }
 
 /** The form that adds a repository to the drive. All it holds is its opener's. */
-export function ConnectRepo(given: ConnectRepoPanelProps) {
-  const [props, form] = useAddressAtOnce(given);
+export function ConnectRepo(props: ConnectRepoPanelProps) {
   const { authMode, canSubmit, connecting, credentialId, error, onAction } = props;
   const isLocal = authMode === "local-path";
   const close = () => {
@@ -74,7 +69,7 @@ export function ConnectRepo(given: ConnectRepoPanelProps) {
   return (
     <>
       <ModalHeader title={t`Connect repo`} onClose={close} />
-      <ModalForm ref={form} onSubmit={submit}>
+      <ModalForm onSubmit={submit}>
         <ModalFields>
           <DialogText>
             {isLocal
@@ -119,27 +114,6 @@ export function ConnectRepo(given: ConnectRepoPanelProps) {
       </ModalForm>
     </>
   );
-}
-
-/** Whoever types or pastes where there is no field means an address. The field for that is in another mode. */
-function useAddressAtOnce(given: ConnectRepoPanelProps) {
-  const { authMode, connecting, onAction } = given;
-  const form = useRef<HTMLFormElement>(null);
-  // The opener hears of the mode after the letter has come.
-  const [isAhead, setAhead] = useState(false);
-  if (isAhead && authMode !== "github") setAhead(false);
-  const onKey = (event: KeyboardEvent) => {
-    const isPaste = /^(ctrl|meta)\+v$/.test(shortcutKeyFromEvent(event));
-    const isWritten = isPaste || isLetter(event, false);
-    if (authMode === "github" && isWritten && !isAhead && !connecting) {
-      flushSync(() => setAhead(true));
-      onAction({ type: "set-auth-mode", mode: "public" });
-    }
-    return false;
-  };
-  useDialogKeys(form, { onKey });
-  const ahead = { authMode: "public", showUrlInput: true, draftUrl: "" } as const;
-  return [isAhead ? { ...given, ...ahead } : given, form] as const;
 }
 
 function modes() {
