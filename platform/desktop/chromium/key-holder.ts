@@ -98,8 +98,10 @@ export class KeyHolder {
 
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
   private async receive(child: ChildProcess, press: HeldPress | PointerPress) {
+    // A chord has a time of its own to act. Clicks on a page that hangs must not hold the keys of all programs in turn.
+    const isLate = "pressedAt" in press ? wait(longestHoldMs) : null;
     this.lastPress = this.lastPress
-      .then(() => Promise.race([this.press(press), wait(longestHoldMs)]))
+      .then(() => Promise.race([this.press(press), isLate ?? wait(longestHoldMs)]))
       .catch(console.error);
     await this.lastPress;
     tell(child, { done: press.number });
@@ -227,7 +229,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       });
     /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
     const holdAfterPress = (window = below, pressedAt = Date.now()) => {
-      if (!window || isAwaited) return;
+      if (isAwaited) return;
+      // What is typed next is for another program.
+      if (!window) return pressed && !stopsPresses ? letGo() : undefined;
       const isHeld = pressed !== 0;
       pressed = window;
       hasSettled = false;

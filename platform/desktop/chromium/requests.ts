@@ -84,7 +84,7 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const policyRule = paused.resourceType === "Document" ? session?.policyRule : null;
-    const isAwaited = isPageDocument(paused, owner) && isAwaitedByOpener(owner);
+    const isAwaited = isPageDocument(paused, owner) && owner.page.target.isAwaited;
     if (paused.responseErrorReason) return browser.tell("Fetch.continueRequest", { requestId });
     if (paused.responseStatusCode !== undefined) {
       const leadsOn = Math.floor(paused.responseStatusCode / 100) === 3;
@@ -247,11 +247,6 @@ function isPageDocument(
   owner: FrameOwner | null,
 ): owner is FrameOwner {
   return resourceType === "Document" && owner?.isMainFrame === true;
-}
-
-/** The user may type already for what is to take the place of the blank document. */
-function isAwaitedByOpener({ page, url }: FrameOwner): boolean {
-  return page.target.isFilled && originOf(url) === null;
 }
 
 /** Whoever may ask for the first address may go on to the second. */

@@ -140,11 +140,14 @@ export class ChromiumWindow implements Window {
 
   /** What is typed while a document takes the place of the page's last one would reach neither. */
   async holdKeysForDocument(page: ChromiumPage) {
+    // An answer without a document leaves the page as it is. A site could hold the keys of all programs by many of them.
+    page.target.isAwaited = false;
     if (this.host.focus.page !== page) return;
     const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
-    this.heldUntil = Promise.all([this.heldUntil, hasCome]);
+    const isLate = wait(longestTellMs, null, { ref: false });
+    this.heldUntil = Promise.all([this.heldUntil, Promise.race([hasCome, isLate])]);
     await (await this.systemWindow()).holdKeysNow?.();
-    await Promise.race([page.target.keys.settle(), wait(longestTellMs, null, { ref: false })]);
+    await Promise.race([page.target.keys.settle(), isLate]);
   }
 
   keepKeys() {
