@@ -302,7 +302,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     host.keys.on((_, { type, key }) => {
       if (type !== "keyDown") return;
       window.holdKeys(
-        wait(800).then(() => ask(`document.querySelector("${places[key]}").focus()`)),
+        wait(500).then(() => ask(`document.querySelector("${places[key]}").focus()`)),
       );
     });
     readDisplay("mousemove", "140", "140", "click", "1");
