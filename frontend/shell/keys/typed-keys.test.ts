@@ -2,6 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { TypedKey, View } from "#platform/desktop/contract.ts";
 import type { MemoryHost } from "#platform/desktop/memory/host.ts";
+import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 const released = { meta: false, control: false, alt: false, shift: false };
@@ -149,14 +150,33 @@ test("a page that tells late of a press elsewhere, and has left nothing, stops n
   expect(typed()).toEqual(["", ""]);
 });
 
+test("a view gets its keys back from a client that has come and gone without a word", async () => {
+  const { host, app, typedKeys, typed } = await openWindow();
+  typedKeys.lend(app);
+  host.clock.advance(9_000);
+  // Another chord takes it anew.
+  typedKeys.lend(app);
+  typedKeys.keep(app, letter("a"));
+  host.clock.advance(9_000);
+  expect(typed()).toEqual([]);
+  host.clock.advance(1_000);
+  expect(typed()).toEqual([""]);
+  await settle();
+  typedKeys.ask(app);
+  expect(typed()).toEqual(["", "a"]);
+});
+
 test.each(["a minute", "a press in the view"])(
   "what is typed for a client that does not come is for nobody else, and after %s nobody waits for that",
   async (end) => {
     const { host, client, app, typedKeys, typed } = await openWindow();
-    typedKeys.lend(app);
+    const pressChord = () => {
+      typedKeys.lend(app);
+      typedKeys.announce(app, {} as ForwardedShortcut);
+    };
+    pressChord();
     host.clock.advance(50_000);
-    // Another chord takes it anew.
-    typedKeys.lend(app);
+    pressChord();
     for (const key of ["a", "Enter"]) typedKeys.keep(app, letter(key));
     host.clock.advance(50_000);
     expect(typed()).toEqual([]);

@@ -10,7 +10,7 @@ interface Stretch {
   page: WebContents | null;
   keys: TypedKey[];
   isOver: boolean;
-  /** The keys are for the client, also when a new document of the same page asks for them. False once that is over. */
+  /** The keys are for the client, also when a new document of the same page asks for them. False after a while. */
   isLent?: boolean;
   stopLoan?(): void;
   /** The first of several letters that were typed here leads the keyboard elsewhere, and the others come back too. */
@@ -23,8 +23,10 @@ const longestLeaveMs = 5000;
 /** By then the display lets go by itself. What leads the keyboard nowhere must not hold the keys after later presses too. */
 const longestHoldMs = 1000;
 
-/** A client that is still loading asks for no keyboard. What was typed for it has no other place. */
-const longestBorrowMs = 60_000;
+const longestBorrowMs = 10_000;
+
+/** A client that is still loading, or hangs, asks for no keyboard. What was typed for it has no other place. */
+const longestLoadMs = 60_000;
 
 /**
  * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
@@ -92,29 +94,42 @@ export class TypedKeys {
     const stretch = this.stretchOf(view);
     stretch.isLent = true;
     this.lent = stretch;
-    stretch.stopLoan?.();
-    stretch.stopLoan = this.clock.after(longestBorrowMs, () => this.endLoan(stretch));
+    this.awaitClient(stretch);
   }
 
-  /** What is pressed from now on is for the view again. */
+  /** It may have come and gone without a word. What is left is for the view then. */
+  private awaitClient(stretch: Stretch) {
+    stretch.stopLoan?.();
+    stretch.stopLoan = this.clock.after(longestBorrowMs, () => {
+      if (this.announced.size > 0) this.awaitClient(stretch);
+      else this.endLoan(stretch);
+    });
+  }
+
   private endLoan(stretch: Stretch) {
     stretch.stopLoan?.();
     stretch.isLent = false;
-    if (this.lent === stretch) {
-      this.lent = null;
-      // The client has not come for them, and no site is to get them.
-      stretch.keys.length = 0;
-    }
+    if (this.lent === stretch) this.lent = null;
     if (!stretch.isOver && this.asking.size === 0) this.type([]);
     // The view may have nothing more to tell.
     stretch.isOver = true;
+  }
+
+  /** The client does not come for its chords. No site is to get what was typed after them. */
+  private giveUpClient() {
+    this.announced.clear();
+    if (!this.lent) return;
+    this.lent.keys.length = 0;
+    this.endLoan(this.lent);
   }
 
   /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
   announce(view: WebContents, shortcut: ForwardedShortcut) {
     this.hold(view);
     this.announced.add(shortcut);
-    this.clock.after(longestBorrowMs, () => this.announced.delete(shortcut));
+    this.clock.after(longestLoadMs, () => {
+      if (this.announced.delete(shortcut) && this.announced.size === 0) this.giveUpClient();
+    });
     if (this.isHeard) this.window.page.send("focus:lent", shortcut);
   }
 
@@ -202,7 +217,7 @@ export class TypedKeys {
     this.endLead();
     if (!isOwnPage(page)) {
       this.isInField = false;
-      if (this.lent) this.endLoan(this.lent);
+      if (this.announced.size > 0) this.giveUpClient();
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
