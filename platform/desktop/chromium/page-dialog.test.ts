@@ -37,8 +37,13 @@ function addPage() {
 test("a page that asks again and again can be silenced until it shows another document", () => {
   const { frame, answers, ask } = addPage();
   ask();
+  buttons()[1]?.click();
+  ask();
+  // The program's own page.
   expect(labels()).toEqual(["Cancel", "OK"]);
   buttons()[1]?.click();
+  answers.pop();
+  frame.setAttribute("asks-in-place", "");
   ask();
   expect(labels()).toEqual(["Don't ask again", "Cancel", "OK"]);
   buttons()[0]?.click();

@@ -42,7 +42,8 @@ export function installPageDialogs() {
     if (silenced.has(frame)) return event.dialog.cancel();
     const { messageType: type, messageText: text, defaultPromptText, action, dialog } = event;
     const isAnswered = answerUnseen(frame, event);
-    const isSite = frame.hasAttribute("asks-in-place") && /^https?:/.test(event.url ?? "");
+    const isInPlace = frame.hasAttribute("asks-in-place");
+    const isSite = isInPlace && /^https?:/.test(event.url ?? "");
     const silence = () => void silenced.add(frame);
     const card = showQuestion(frame, {
       type: isAnswered || action ? null : type,
@@ -52,7 +53,8 @@ export function installPageDialogs() {
       confirm: action,
       canDecline: type !== "alert",
       isByButton: action !== undefined,
-      ...(known.has(frame) && { silence }),
+      // The program's own page asks only when the user wants something.
+      ...(isInPlace && known.has(frame) && { silence }),
       ended(typed) {
         if (isAnswered) return;
         if (typed) dialog.ok(typed[0] ?? "");

@@ -1,4 +1,5 @@
 import { writeFile } from "node:fs/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import type {
   Image,
   PageEvents,
@@ -48,6 +49,9 @@ export interface PagePlace {
   /** Runs something that needs the page to be painted. */
   whilePainting<Result>(run: () => Promise<Result>): Promise<Result>;
 }
+
+/** A document that hangs tells nothing. */
+const longestTellMs = 500;
 
 const controlKey = 2;
 const shiftKey = 8;
@@ -260,6 +264,18 @@ export class ChromiumPage implements WebContents {
       if (window.keepsKeys) window.returnKeys(lead).catch(lead);
       else lead();
     });
+  }
+
+  /**
+   * Another document is about to come. Chromium would drop what this one has told last, such as the keys that a terminal has
+   * got, if the program is busy.
+   */
+  async hearOut() {
+    const { loads, options, place, target } = this;
+    if (options.bridge === undefined || !loads.url || target.hasCrashed) return;
+    // By then the window keeps the next keys.
+    const told = place.window.link.evaluate("0").then(() => target.keys.settle());
+    await Promise.race([told.catch(() => {}), wait(longestTellMs, null, { ref: false })]);
   }
 
   /** The window takes a web page's keys meanwhile, so that those of the program act. The others wait for the page. */

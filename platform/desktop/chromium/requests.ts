@@ -115,6 +115,7 @@ export class Requests {
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
+    if (isPageDocument(paused, owner)) await owner.page.hearOut();
     const url = fromPageUrl(request.url);
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });

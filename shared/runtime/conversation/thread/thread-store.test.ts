@@ -43,6 +43,10 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await until(() => Boolean(other.panes.chat.tab?.content?.threadRow));
   await other.thread.renameThread(first, "Plans");
   await until(() => titlesOf(page)[1] === "Plans");
+  // Asked before that, and answered without a change.
+  vi.spyOn(page, "prompt").mockImplementation(async (_title, _message, name = "") => name);
+  await page.thread.promptRename(first, "New Thread");
+  expect(titlesOf(page)[1]).toBe("Plans");
 
   await other.thread.deleteThread(first);
   await until(() => !page.thread.findThreadTab(first));
