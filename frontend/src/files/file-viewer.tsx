@@ -19,10 +19,11 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
   const { content, editorMode } = tab;
   const isPreview = content.isPreviewable && editorMode === "preview";
   useAutomaticRetry(tab);
+  const isUnwritable = content.fileTier === "huge" || content.contentType === "binary";
   // Its source would get them, some day.
   useEffect(() => {
-    if (isPreview) tab.dropEarlyWords();
-  }, [tab, isPreview]);
+    if (isPreview || isUnwritable) tab.dropEarlyWords();
+  }, [tab, isPreview, isUnwritable]);
 
   if (content.loadState === "loading" && content.source.length === 0) {
     return <FileLoading content={content} />;

@@ -64,7 +64,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     const place = { isMainFrame: window.top === window, isEditable: false };
     report({ ...key, ...held, ...place }, { prevent: true, action }, null);
   };
-  const isField = (target: EventTarget | null | undefined) =>
+  const isField = (target: EventTarget | null | undefined): target is HTMLElement =>
     target instanceof HTMLElement && (target.isContentEditable || target.matches(textFields));
   const begunAt = performance.now();
   /** Many pages lead into a field only a while after they have come. Letters wait for that. */
@@ -230,7 +230,31 @@ export function runKeyAgent(...agent: KeyAgent) {
     // Nobody may see it, or it goes on arriving.
     setTimeout(noteDrawn, longestAnswerMs);
   };
-  addEventListener("focus", (event) => isOfWindow(event) && arrive());
+  let isWaking = false;
+  /**
+   * Chromium tells the input method of a field that has changed, but not of one to which the keyboard comes back: the
+   * next letter would be written as it is. On a computer this attribute does nothing else.
+   */
+  const wakeInputMethod = () => {
+    let field = document.activeElement;
+    while (field?.shadowRoot?.activeElement) field = field.shadowRoot.activeElement;
+    if (isWaking || !isField(field)) return;
+    isWaking = true;
+    const mode = field.getAttribute("inputmode");
+    field.setAttribute("inputmode", mode === "text" ? "search" : "text");
+    const restore = () => {
+      isWaking = false;
+      if (mode === null) field.removeAttribute("inputmode");
+      else field.setAttribute("inputmode", mode);
+    };
+    // It is told once the next frame is drawn.
+    requestAnimationFrame(() => requestAnimationFrame(restore));
+  };
+  addEventListener("focus", (event) => {
+    if (!isOfWindow(event)) return;
+    arrive();
+    wakeInputMethod();
+  });
   // No event tells a document that has come in the place of one that had the keyboard. Some keys may wait for it still.
   if (document.hasFocus()) arrive();
 }

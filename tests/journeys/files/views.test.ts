@@ -161,3 +161,32 @@ threadJourney("each file shows as what it is", async ({ page, expect }) => {
   await page.keyboard.press("F6");
   await page.locator("[aria-label='Maximize work area']:focus").waitFor();
 });
+
+journey(
+  "who opens another file while writing goes on in that, however late its text comes",
+  async ({ page, expect }) => {
+    const { write, follow } = await useFiles(page);
+    write("notes.txt", "");
+    write("guide.md", "");
+    await follow("notes.txt");
+    await shownFile(page).locator(".cm-content").click();
+    await page.keyboard.type("one");
+    let letCome = () => {};
+    const isAllowed = new Promise<void>((resolve) => {
+      letCome = resolve;
+    });
+    const asked = page.waitForRequest(/guide\.md/);
+    await page.route(/guide\.md/, async (route) => {
+      await isAllowed;
+      await route.continue();
+    });
+    await follow("guide.md");
+    await asked;
+    await page.keyboard.type("two");
+    letCome();
+    const text = () => shownFile(page).locator("[contenteditable=true]").innerText();
+    await expect.poll(text).toBe("two");
+    await page.keyboard.type(" three");
+    await expect.poll(text).toBe("two three");
+  },
+);

@@ -110,7 +110,9 @@ export function goOnWriting(letter?: KeyboardEvent): boolean {
   if (activeTab.type === "browser" && !activeTab.isEmptyPage) return true;
   const layer = `[data-tab-content][data-tab-id="${CSS.escape(activeTab.id)}"]`;
   const tab = document.querySelector(layer);
-  if (tab) fieldIn(tab)?.focus();
+  const field = tab && fieldIn(tab);
+  if (field) field.focus();
+  else if (letter && activeTab.type === "file") activeTab.catchEarlyWords();
   return true;
 }
 

@@ -8,7 +8,11 @@ import { parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileTypeIconName } from "../../../ground/icons/file-type-icon.ts";
 import type { TabIcon } from "../../../ground/icons/tab-icon.ts";
-import type { TakeWords } from "../../../ground/page/first-words.ts";
+import {
+  catchFirstWords,
+  reserveFirstWords,
+  type TakeWords,
+} from "../../../ground/page/first-words.ts";
 import { SearchableTab } from "../../../workspace/find/searchable-tab.ts";
 import type { PaletteAction } from "../../../workspace/palette/palette-records.ts";
 import type {
@@ -161,6 +165,15 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   takeOverView({ mode, place }: Partial<FileView>) {
     if (mode) this.setEditorMode(mode);
     this.placeToShow = place ?? null;
+  }
+
+  /** What is typed from here on waits for the editor, if one is on the way. */
+  catchEarlyWords() {
+    const { isPreviewable, loadState, mediaKind } = this.content;
+    const isPreview = isPreviewable && this.editorMode === "preview";
+    if (isPreview || mediaKind || loadState !== "loading" || this.takeEarlyWords) return;
+    catchFirstWords();
+    this.takeEarlyWords = reserveFirstWords();
   }
 
   /** Nothing shows that they could be written into. */
