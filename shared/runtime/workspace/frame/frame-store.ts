@@ -14,8 +14,6 @@ const controlsLayoutKey = "debug-controls-layout";
 const longestPictureMs = 500;
 const narrowQuery = "(max-width: 768px)";
 
-export type EditedChat = [threadId: string, originalTitle: string, value: string];
-
 /** What surrounds the panes: how the sidebar shows, where the window's buttons sit, what is being renamed. */
 export class FrameStore implements RuntimeModule {
   /** What the user has chosen; `sidebarColumnVisible` says whether it takes room. */
@@ -204,12 +202,6 @@ export class FrameStore implements RuntimeModule {
   toggleThreadMenu(threadId: string) {
     if (this.threadMenuOpen === threadId) this.closeThreadMenu();
     else this.openThreadMenu(threadId);
-  }
-
-  /** For the next page, which goes on with it. */
-  get editedChat(): EditedChat | null {
-    const { editingThreadId: id, editingThreadOriginalTitle, editingThreadValue } = this;
-    return id === null ? null : [id, editingThreadOriginalTitle, editingThreadValue];
   }
 
   @action startEditingThread(threadId: string, title: string, value = title) {
