@@ -2,7 +2,7 @@ import { textFields } from "./text-fields.ts";
 import { isInField } from "./writing-place.ts";
 
 /** Ends the wait before. Answers what was typed for the dialog of a command, which may have to wait for its own code. */
-let endLast = () => "";
+let endLast = (): string | undefined => "";
 
 /**
  * A dialog or popover is on its way, perhaps with its code. What is typed until it has the keyboard is for the field that it
@@ -13,7 +13,7 @@ export function typeIntoDialog(
   /** Left out by a command that has yet to open it. */
   isOpen?: () => boolean,
 ): (isForNobody?: boolean) => void {
-  let text = endLast();
+  let text = endLast() ?? "";
   let isElsewhere = false;
   const findDialog = () => document.activeElement?.closest("[role=dialog]");
   const opener = findDialog();
@@ -25,11 +25,8 @@ export function typeIntoDialog(
     listening.abort();
     return typed;
   };
-  endLast = () => {
-    const typed = end();
-    // A dialog that is open shares it with no other.
-    return isOpen ? "" : typed;
-  };
+  // A dialog that is open shares it with no other.
+  endLast = isOpen ? () => void end() : end;
   const handOver = () => {
     if (isThere()) type(end());
   };

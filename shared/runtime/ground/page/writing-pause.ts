@@ -8,7 +8,6 @@ const answers = `${dialogs}, ${dialogs} button:not([role])`;
 /** Who has stopped writing for this long has seen what came. */
 const pauseMs = 500;
 
-const erasers = new Set(["Backspace", "Delete"]);
 const modifiers = new Set(["Alt", "AltGraph", "Control", "Meta", "Shift"]);
 
 let writtenAt = Number.NEGATIVE_INFINITY;
@@ -47,7 +46,8 @@ function endWriting() {
 function onKeyDown(event: KeyboardEvent) {
   const { key, timeStamp, target } = event;
   const isChord = event.ctrlKey || event.metaKey || event.altKey;
-  const isErased = erasers.has(key) && target instanceof Element && target.matches(textFields);
+  const isInField = target instanceof Element && target.matches(textFields);
+  const isErased = isInField && /^(Backspace|Delete)$/.test(key);
   // Who saves or selects all in between goes on at once.
   const isWritten = isErased || (key.length === 1 && (!isChord || key === "s" || key === "a"));
   const isAnswer = target instanceof Element && target.matches(answers);
