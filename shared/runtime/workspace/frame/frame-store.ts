@@ -127,14 +127,6 @@ export class FrameStore implements RuntimeModule {
     return this.runtime.platform === "web";
   }
 
-  get editingThreadFinalValue(): string {
-    return this.editingThreadValue.trim() || t`Untitled`;
-  }
-
-  get editingThreadChanged(): boolean {
-    return this.editingThreadFinalValue !== this.editingThreadOriginalTitle;
-  }
-
   toggleSidebar() {
     this.chooseSidebar(!this.sidebarVisible);
   }
@@ -221,10 +213,12 @@ export class FrameStore implements RuntimeModule {
   }
 
   async commitEditingThread(): Promise<void> {
-    const { editingThreadId, editingThreadFinalValue: title, editingThreadChanged } = this;
+    const { editingThreadId, editingThreadOriginalTitle, editingThreadValue } = this;
     if (!editingThreadId) return;
     this.stopEditingThread();
-    if (editingThreadChanged) await this.runtime.thread.renameThread(editingThreadId, title);
+    const title = editingThreadValue.trim() || t`Untitled`;
+    if (title !== editingThreadOriginalTitle)
+      await this.runtime.thread.renameThread(editingThreadId, title);
   }
 
   private readSidebarChoice(): boolean {
