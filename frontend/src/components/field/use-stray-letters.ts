@@ -67,7 +67,7 @@ function followWriting(): WritingPlace {
     const isPassing = place.isPassing || hasInteractivePanel();
     if (place.isMessage && !isPassing) return forgetWriting();
     const isInWork = !isPassing && !appSurfaceOpen && activePane === work;
-    storeWriting(isInWork ? work.activeTab : null, runtime.frame.editedChat);
+    storeWriting(isInWork ? work.activeTab : null, runtime.frame);
   };
   // Before a name that is being typed is taken.
   window.addEventListener("pagehide", noteWriting, true);

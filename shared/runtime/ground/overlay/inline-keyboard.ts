@@ -72,7 +72,7 @@ export class InlineKeyboard {
     const giveBack = this.giveBack.get(event.panelId);
     this.giveBack.delete(event.panelId);
     // One that its opener or an Escape has closed was not wanted any more.
-    if (giveBack) queueMicrotask(() => giveBack(event.reason !== "dismiss"));
+    if (giveBack) queueMicrotask(() => giveBack(event.reason !== "dismiss" || undefined));
     // And later, when a press beside the panel has taken the focus away.
     setTimeout(returnLost, 0);
   }

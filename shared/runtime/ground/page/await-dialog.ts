@@ -1,38 +1,56 @@
 import type { AppRuntime } from "../../app-runtime.ts";
+import { shortcutKeyFromEvent } from "../shortcuts/shortcut-keys.ts";
+import { isReservedKey, isTabKey } from "../shortcuts/shortcut-tiers.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
+import { untilWritingRests } from "./writing-pause.ts";
 
 /** Nobody waits for longer. */
 const longestMs = 10_000;
 
 /**
  * For a command that opens a dialog once its code or data has come: what is typed from now on is for that, and not for the
- * message behind it. When none opens, it is for where the user is after all.
+ * message behind it. When none opens, it is for where the user is after all. Who goes on elsewhere gets none: it would take
+ * the rest of the sentence.
  */
 export async function awaitDialog<Answer>(
-  { shortcut }: Pick<AppRuntime, "shortcut">,
+  { shortcut: { borrowedKeyboard } }: Pick<AppRuntime, "shortcut">,
   fetching: Promise<Answer | null>,
   /** Answers false when it opens none. */
   open: (answer: Answer) => unknown,
 ): Promise<void> {
-  const giveUp = typeAhead(shortcut);
+  // Panels with a page of their own get the keys along with the keyboard.
+  const giveUp: ReturnType<typeof typeIntoDialog> = borrowedKeyboard.relay
+    ? borrowedKeyboard.awaitDialog()
+    : typeIntoDialog();
+  let isWanted = true;
+  const limit = whileWaiting(() => {
+    isWanted = false;
+    giveUp(true);
+  });
+  // Its view may have code of its own, which doesn't come.
+  limit.addEventListener("abort", () => giveUp());
   let isOpen = false;
   try {
     const answer = await fetching;
-    isOpen = answer !== null && open(answer) !== false;
+    if (limit.aborted) await untilWritingRests();
+    isOpen = isWanted && answer !== null && open(answer) !== false;
   } finally {
     if (!isOpen) giveUp();
   }
 }
 
-function typeAhead({ borrowedKeyboard }: AppRuntime["shortcut"]) {
-  if (borrowedKeyboard.relay) {
-    // Panels with a page of their own get the keys along with the keyboard.
-    borrowedKeyboard.awaitDialog();
-    return () => borrowedKeyboard.noteMissingPage();
+/** Hears of what leads the user elsewhere. */
+function whileWaiting(leave: () => void): AbortSignal {
+  const signal = AbortSignal.timeout(longestMs);
+  const onPress = (event: Event) => {
+    const key = event instanceof KeyboardEvent && shortcutKeyFromEvent(event);
+    if (!key || key === "escape" || isReservedKey(key) || isTabKey(key)) leave();
+  };
+  // On the desktop the `keydown` of an Escape waits for the dialog.
+  for (const press of ["pointerdown", "keydown", "keyup"]) {
+    window.addEventListener(press, onPress, { capture: true, signal });
   }
-  if (!globalThis.document) return () => {};
-  const giveBack = typeIntoDialog();
-  // Its view may have code of its own, which doesn't come.
-  setTimeout(giveBack, longestMs);
-  return giveBack;
+  const stopViews = window.tovane?.focus?.onView(({ isComing }) => isComing || leave());
+  if (stopViews) signal.addEventListener("abort", stopViews);
+  return signal;
 }

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ModalPanel } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { InlineKeyboard } from "../overlay/inline-keyboard.ts";
+import { Listeners } from "../stores/listeners.ts";
 import { awaitDialog } from "./await-dialog.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
 
@@ -12,24 +13,34 @@ function openPage() {
   message.focus();
   const insert = vi.fn();
   Object.assign(document, { execCommand: insert });
-  const isTaken = (key: string) => {
-    const event = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+  const isTaken = (key: string, ctrlKey = false) => {
+    const event = new KeyboardEvent("keydown", { key, ctrlKey, bubbles: true, cancelable: true });
     message.dispatchEvent(event);
     return event.defaultPrevented;
   };
-  return { insert, isTaken, message };
+  const press = () => message.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  const showDialog = () => {
+    const dialog = document.body.appendChild(document.createElement("div"));
+    dialog.setAttribute("role", "dialog");
+    dialog.appendChild(document.createElement("input")).focus();
+  };
+  const views = new Listeners<{ view: string; isComing: boolean }>();
+  vi.stubGlobal("tovane", { focus: { onView: views.add } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const pressView = () => views.send({ view: "site", isComing: false });
+  return { insert, isTaken, message, press, pressView, showDialog };
 }
 
+const shortcut = { borrowedKeyboard: { relay: null } } as AppRuntime["shortcut"];
+
 test("what is typed waits for the dialog, until the user presses into another field", async () => {
-  const { insert, isTaken, message } = openPage();
+  const { insert, isTaken, press, showDialog } = openPage();
   typeIntoDialog(() => true);
   expect(isTaken("a")).toBe(true);
-  message.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  press();
   expect(isTaken("b")).toBe(false);
 
-  const dialog = document.body.appendChild(document.createElement("div"));
-  dialog.setAttribute("role", "dialog");
-  dialog.appendChild(document.createElement("input")).focus();
+  showDialog();
   // A moment before the letters come there, a blank would press something.
   expect(isTaken(" ")).toBe(true);
   expect(insert.mock.calls).toEqual([["insertText", false, "a "]]);
@@ -44,7 +55,6 @@ test.each<[string, object | null, (keyboard: InlineKeyboard) => unknown]>([
 ])("without %s, what was typed for a dialog is where the user is", async (_, code, open) => {
   const { insert, isTaken, message } = openPage();
   const keyboard = new InlineKeyboard();
-  const shortcut = { borrowedKeyboard: { relay: null } } as AppRuntime["shortcut"];
   const opening = awaitDialog({ shortcut }, Promise.resolve(code), () => open(keyboard));
   for (const key of ["a", "b", "Enter"]) expect(isTaken(key)).toBe(true);
   await opening;
@@ -54,4 +64,41 @@ test.each<[string, object | null, (keyboard: InlineKeyboard) => unknown]>([
   expect(insert.mock.calls).toEqual([["insertText", false, "ab"]]);
   expect(document.activeElement).toBe(message);
   expect(isTaken("c")).toBe(false);
+});
+
+test.each<[string, (page: ReturnType<typeof openPage>) => unknown]>([
+  ["presses elsewhere", ({ press }) => press()],
+  ["presses Escape", ({ isTaken }) => isTaken("Escape")],
+  ["opens the palette", ({ isTaken }) => isTaken("k", true)],
+  ["goes on in a web page", ({ pressView }) => pressView()],
+])(
+  "who %s gets no late dialog, and another one nothing that was typed for it",
+  async (_, leave) => {
+    const page = openPage();
+    const { insert, isTaken, showDialog } = page;
+    const open = vi.fn();
+    const opening = awaitDialog({ shortcut }, Promise.resolve({}), open);
+    expect(isTaken("a")).toBe(true);
+    leave(page);
+    // It waits for its own code, and the one after it opens above it.
+    for (const letter of ["b", "c"]) {
+      typeIntoDialog(() => true);
+      expect(isTaken(letter)).toBe(true);
+    }
+    showDialog();
+    await opening;
+    await vi.waitFor(() => expect(insert.mock.calls).toEqual([["insertText", false, "c"]]));
+    expect(open).not.toHaveBeenCalled();
+  },
+);
+
+test("who writes in a message by then finds nothing there of a dialog that can't come", async () => {
+  const { insert, isTaken, press } = openPage();
+  const keyboard = new InlineKeyboard();
+  keyboard.noteOpen(panel);
+  expect(isTaken("a")).toBe(true);
+  press();
+  keyboard.noteEvent({ type: "panel:close", panelId: panel.id, reason: "dismiss" });
+  await Promise.resolve();
+  expect(insert).not.toHaveBeenCalled();
 });

@@ -1,8 +1,8 @@
 import { textFields } from "./text-fields.ts";
 import { isInField } from "./writing-place.ts";
 
-/** Ends the wait before, and answers what was typed then. A command awaits its dialog, and that its own code. */
-let endLast = () => "";
+/** Ends the wait before. Answers what was typed for the dialog of a command, which may have to wait for its own code. */
+let endLast = (): string | undefined => "";
 
 /**
  * A dialog or popover is on its way, perhaps with its code. What is typed until it has the keyboard is for the field that it
@@ -10,10 +10,10 @@ let endLast = () => "";
  * doesn't come: the letters are then for where the user is, or for nobody.
  */
 export function typeIntoDialog(
-  /** Left out by a command that has yet to open it. The user may go on anywhere until then. */
+  /** Left out by a command that has yet to open it. */
   isOpen?: () => boolean,
 ): (isForNobody?: boolean) => void {
-  let text = endLast();
+  let text = endLast() ?? "";
   let isElsewhere = false;
   const findDialog = () => document.activeElement?.closest("[role=dialog]");
   const opener = findDialog();
@@ -25,7 +25,8 @@ export function typeIntoDialog(
     listening.abort();
     return typed;
   };
-  endLast = end;
+  // A dialog that is open shares it with no other.
+  endLast = isOpen ? () => void end() : end;
   const handOver = () => {
     if (isThere()) type(end());
   };
@@ -45,7 +46,7 @@ export function typeIntoDialog(
     if (isLast && !(isLetter && text)) return handOver();
     if (!isLast && (isElsewhere || event.defaultPrevented)) return;
     if (key === "Escape") text = "";
-    if (isChord || key === "Escape") return isOpen ? undefined : giveBack();
+    if (isChord) return;
     if (key === "Backspace") text = text.slice(0, -1);
     else if (isLetter) text += key;
     else if (key !== "Enter") return;
@@ -57,7 +58,7 @@ export function typeIntoDialog(
   };
   // Who presses into another field meanwhile writes there.
   const notePress = ({ target }: Event) => {
-    isElsewhere ||= !isOpen || isInField(target);
+    isElsewhere ||= isInField(target);
   };
   window.addEventListener("pointerdown", notePress, options);
   window.addEventListener("keydown", take, options);

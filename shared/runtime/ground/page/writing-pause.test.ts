@@ -6,10 +6,15 @@ import { untilWritingRests, watchWriting } from "./writing-pause.ts";
 test("a question waits for who is writing, and not for who has pressed something since", async () => {
   const stop = watchWriting();
   const isAsked = () => Promise.race([untilWritingRests().then(() => true), wait(50, false)]);
-  window.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
-  expect(await isAsked()).toBe(false);
-  window.dispatchEvent(new Event("pointerdown"));
-  expect(await isAsked()).toBe(true);
+  const field = document.body.appendChild(document.createElement("input"));
+  // Who types a password once more begins by taking away the first.
+  for (const init of [{ key: "a" }, { key: "a", ctrlKey: true }, { key: "Backspace" }]) {
+    field.dispatchEvent(new KeyboardEvent("keydown", { ...init, bubbles: true }));
+    expect(await isAsked()).toBe(false);
+    window.dispatchEvent(new Event("pointerdown"));
+    expect(await isAsked()).toBe(true);
+  }
+  field.remove();
   stop();
 });
 

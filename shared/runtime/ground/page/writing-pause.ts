@@ -1,5 +1,6 @@
 import type { Disposer } from "../stores/disposers.ts";
 import { dialogs } from "./stray-letter.ts";
+import { textFields } from "./text-fields.ts";
 
 /** What would take such a key for an answer. A list may be searched by letters. */
 const answers = `${dialogs}, ${dialogs} button:not([role])`;
@@ -45,8 +46,10 @@ function endWriting() {
 function onKeyDown(event: KeyboardEvent) {
   const { key, timeStamp, target } = event;
   const isChord = event.ctrlKey || event.metaKey || event.altKey;
-  // Who saves in between goes on at once.
-  const isWritten = key.length === 1 && (!isChord || key === "s");
+  const isInField = target instanceof Element && target.matches(textFields);
+  const isErased = isInField && /^(Backspace|Delete)$/.test(key);
+  // Who saves or selects all in between goes on at once.
+  const isWritten = isErased || (key.length === 1 && (!isChord || key === "s" || key === "a"));
   const isAnswer = target instanceof Element && target.matches(answers);
   const isPress = isAnswer && (key === " " || key === "Enter");
   const dialog = target instanceof Element ? target.closest(dialogs) : null;

@@ -96,7 +96,7 @@ export class BorrowedKeyboard {
     else this.keep();
   }
 
-  /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
+  /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. Returns what ends that. */
   awaitLeave(limitMs = longestExpectMs, isForDialog = false) {
     this.stopWatching?.();
     const stop = this.waitForLeave(limitMs, () => {
@@ -112,17 +112,19 @@ export class BorrowedKeyboard {
     };
     const stopFollowing = followFocus(() => (isForDialog && !isInDialog()) || end());
     window.addEventListener("pointerdown", onPress, { capture: true });
+    return end;
   }
 
   /** The user has opened a web page. What is typed from now on is for that alone, and for nobody if it doesn't come. */
   awaitPage(limitMs = longestLoadMs, isDialog = false) {
-    this.awaitLeave(limitMs, isDialog);
+    const end = this.awaitLeave(limitMs, isDialog);
     this.awaitsPage = true;
+    return end;
   }
 
   /** The same for a dialog, which may lie in this page. */
   awaitDialog() {
-    this.awaitPage(longestLoadMs, true);
+    return this.awaitPage(longestLoadMs, true);
   }
 
   /** It doesn't come. */

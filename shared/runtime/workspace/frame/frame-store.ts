@@ -14,8 +14,6 @@ const controlsLayoutKey = "debug-controls-layout";
 const longestPictureMs = 500;
 const narrowQuery = "(max-width: 768px)";
 
-export type EditedChat = [threadId: string, originalTitle: string, value: string];
-
 /** What surrounds the panes: how the sidebar shows, where the window's buttons sit, what is being renamed. */
 export class FrameStore implements RuntimeModule {
   /** What the user has chosen; `sidebarColumnVisible` says whether it takes room. */
@@ -129,14 +127,6 @@ export class FrameStore implements RuntimeModule {
     return this.runtime.platform === "web";
   }
 
-  get editingThreadFinalValue(): string {
-    return this.editingThreadValue.trim() || t`Untitled`;
-  }
-
-  get editingThreadChanged(): boolean {
-    return this.editingThreadFinalValue !== this.editingThreadOriginalTitle;
-  }
-
   toggleSidebar() {
     this.chooseSidebar(!this.sidebarVisible);
   }
@@ -206,12 +196,6 @@ export class FrameStore implements RuntimeModule {
     else this.openThreadMenu(threadId);
   }
 
-  /** For the next page, which goes on with it. */
-  get editedChat(): EditedChat | null {
-    const { editingThreadId: id, editingThreadOriginalTitle, editingThreadValue } = this;
-    return id === null ? null : [id, editingThreadOriginalTitle, editingThreadValue];
-  }
-
   @action startEditingThread(threadId: string, title: string, value = title) {
     this.editingThreadId = threadId;
     this.editingThreadOriginalTitle = title;
@@ -229,10 +213,12 @@ export class FrameStore implements RuntimeModule {
   }
 
   async commitEditingThread(): Promise<void> {
-    const { editingThreadId, editingThreadFinalValue: title, editingThreadChanged } = this;
+    const { editingThreadId, editingThreadOriginalTitle, editingThreadValue } = this;
     if (!editingThreadId) return;
     this.stopEditingThread();
-    if (editingThreadChanged) await this.runtime.thread.renameThread(editingThreadId, title);
+    const title = editingThreadValue.trim() || t`Untitled`;
+    if (title !== editingThreadOriginalTitle)
+      await this.runtime.thread.renameThread(editingThreadId, title);
   }
 
   private readSidebarChoice(): boolean {

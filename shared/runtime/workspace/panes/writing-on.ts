@@ -12,7 +12,7 @@ import { beginInWork } from "../../ground/page/writing-place.ts";
 import type { BorrowedKeyboard } from "../../ground/shortcuts/borrowed-keyboard.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
-import type { EditedChat, FrameStore } from "../frame/frame-store.ts";
+import type { FrameStore } from "../frame/frame-store.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import type { Pane } from "./pane.ts";
 
@@ -28,12 +28,13 @@ const longestMoveMs = 60_000;
  * As the page goes, with the tab in which the user is writing, or the chat that is being renamed. Without both it is a place
  * that does not come back, such as a dialog.
  */
-export function storeWriting(tab: OpenTab | null, chat: EditedChat | null = null) {
+export function storeWriting(tab: OpenTab | null, frame?: FrameStore) {
   const view = tab?.type === "file" && !tab.content.readOnly ? tab.view : null;
   // The window may have taken the keyboard already.
   const { activeElement: field } = document;
   const search = field?.matches("[data-search]") ? (field as HTMLInputElement).value : undefined;
-  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, chat, search, ...view }));
+  const chat = { chatId: frame?.editingThreadId, chatName: frame?.editingThreadValue };
+  safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, ...chat, search, ...view }));
 }
 
 export function forgetWriting() {
@@ -48,7 +49,9 @@ export function resumeWriting(
 ): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
-  if (stored.chat) frame.startEditingThread(...(stored.chat as EditedChat));
+  const { chatId, chatName } = stored as Partial<Record<string, string>>;
+  // The page before has stored half of the name, so that the old one is a change too.
+  if (chatId) frame.startEditingThread(chatId, "", chatName);
   const findTab = () => {
     const tab = work.visible ? work.activeTab : null;
     return tab && tab.id === stored.tabId ? tab : null;
@@ -59,7 +62,7 @@ export function resumeWriting(
     tab.takeEarlyWords = reserveFirstWords();
   } else {
     const findPlace = () => {
-      if (stored.chat && frame.editingThreadId) return renamedChat;
+      if (chatId && frame.editingThreadId) return renamedChat;
       const tab = findTab();
       return tab && `[data-tab-content][data-tab-id="${CSS.escape(tab.id)}"]`;
     };
