@@ -85,6 +85,14 @@ test("a question bears the name of who asks, and can propose its answer", () => 
   expect(answers).toEqual(["Idea 7"]);
 });
 
+test("a page has its answer before it gets the keyboard, as it can take no key earlier", () => {
+  const { frame, answers, ask } = addPage();
+  frame.focus = () => void answers.push("keyboard");
+  ask();
+  buttons()[1]?.click();
+  expect(answers).toEqual(["ok", "keyboard"]);
+});
+
 test("what the program asks for a page is agreed to by its own button alone", ({
   onTestFinished,
 }) => {

@@ -144,10 +144,21 @@ export function installQuestionCards() {
       seenAt = performance.now();
     });
     let isAgreed = !canDecline;
-    const agree = () => {
-      isAgreed = true;
+    let hasEnded = false;
+    /** To close the question gives the page the keyboard, and Chromium drops what is typed there before the answer. */
+    const end = () => {
+      if (!hasEnded) ended(isAgreed ? inputs.map(({ value }) => value) : null);
+      hasEnded = true;
+    };
+    const close = () => {
+      end();
       layer.close();
     };
+    const agree = () => {
+      isAgreed = true;
+      close();
+    };
+    layer.addEventListener("cancel", end);
     const asked: OpenQuestion | null = type && {
       frame,
       question: { type, text },
@@ -163,7 +174,7 @@ export function installQuestionCards() {
       if (!isByButton || pressedAt - seenAt >= unseenMs) return agree();
       seenAt = Math.max(seenAt, pressedAt);
     });
-    declining.addEventListener("click", () => layer.close());
+    declining.addEventListener("click", close);
     // It may open in the middle of a word, and the next blank or Enter is meant for the page. A frame of an advertisement
     // could ask for the end of a password. The program's own page asks for a text only when the user wants to write one.
     const isAwaited = type === "sign-in" || (fields.length > 0 && !place);
@@ -194,7 +205,7 @@ export function installQuestionCards() {
       if (!place || (isLast && isFree)) frame.focus();
       else if (isFree) dialogPlaces.takeKeys(place);
       if (asked) open.delete(asked);
-      ended(isAgreed ? inputs.map(({ value }) => value) : null);
+      end();
     });
     if (place) {
       place.append(layer);
