@@ -116,6 +116,24 @@ test("a chord of a view acts once, as soon as the client has loaded", async () =
   }
 });
 
+test("a chord that the user has given up does nothing once the client goes on", async () => {
+  const { host, shellWindow, tovane, view } = await openWindow("app");
+  const forwarded: string[] = [];
+  tovane.onShortcutForward(({ key }) => forwarded.push(key));
+  tovane.syncShortcutKeys(["ctrl+k"]);
+  let goOn = () => {};
+  tovane.focus.onLent((key) => {
+    goOn = () => tovane.focus.borrow(key);
+  });
+  press(host, view.page, ["k", control]);
+  await settle();
+  shellWindow.typedKeys.notePress(view.page);
+  goOn();
+  shellWindow.typedKeys.ask(shellWindow.window.page);
+  expect(forwarded).toEqual([]);
+  expect(view.page.isFocused()).toBe(true);
+});
+
 test("a change of one window's keys concerns no page of another", async () => {
   const serving = servingShell();
   const [first, second] = [await openWindow("app", serving), await openWindow("app", serving)];

@@ -101,7 +101,7 @@ export class TypedKeys {
   private awaitClient(stretch: Stretch) {
     stretch.stopLoan?.();
     stretch.stopLoan = this.clock.after(longestBorrowMs, () => {
-      if (this.announced.size > 0) this.awaitClient(stretch);
+      if (this.awaitsClient) this.awaitClient(stretch);
       else this.endLoan(stretch);
     });
   }
@@ -139,9 +139,15 @@ export class TypedKeys {
     for (const shortcut of this.announced) this.window.page.send("focus:lent", shortcut);
   }
 
+  /** Not for one that the user has given up, while the client hung. */
+  get awaitsClient(): boolean {
+    return this.announced.size > 0;
+  }
+
   /** It acts before all that was pressed after it. */
   sendShortcut(shortcut: ForwardedShortcut) {
-    this.announced.clear();
+    const [first] = this.announced;
+    if (first) this.announced.delete(first);
     this.shortcuts.push(shortcut);
     if (this.has(this.window.page)) this.sendShortcuts();
   }
@@ -217,7 +223,7 @@ export class TypedKeys {
     this.endLead();
     if (!isOwnPage(page)) {
       this.isInField = false;
-      if (this.announced.size > 0) this.giveUpClient();
+      if (this.awaitsClient) this.giveUpClient();
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
