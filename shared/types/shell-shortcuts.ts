@@ -13,6 +13,8 @@ export interface ForwardedShortcut {
   browserTabId?: string | null;
   /** It leads from a web page into the address field, and is no shortcut. */
   isForAddress?: boolean;
+  /** Of one that the shell has announced. The page names it as it asks for the keyboard. */
+  number?: number;
 }
 
 /** Keys that are held while the user chooses: the shell sees in every view when they are let go. */

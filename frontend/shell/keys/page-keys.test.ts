@@ -2,7 +2,11 @@
 import { expect, test, vi } from "vitest";
 import type { KeyPress, WebContents } from "#platform/desktop/contract.ts";
 import type { MemoryHost } from "#platform/desktop/memory/host.ts";
-import type { HeldShortcutRelease, HeldShortcutTrigger } from "#shared/types/shell-shortcuts.ts";
+import type {
+  ForwardedShortcut,
+  HeldShortcutRelease,
+  HeldShortcutTrigger,
+} from "#shared/types/shell-shortcuts.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 import type { KeySurface } from "./key-rule.ts";
 
@@ -120,18 +124,15 @@ test("a chord that the user has given up does nothing once the client goes on", 
   const { host, shellWindow, tovane, view } = await openWindow("app");
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  tovane.syncShortcutKeys(["ctrl+k"]);
-  let goOn = () => {};
-  tovane.focus.onLent((key) => {
-    goOn = () => tovane.focus.borrow(key);
-  });
-  press(host, view.page, ["k", control]);
-  await settle();
+  tovane.syncShortcutKeys(["ctrl+w", "ctrl+k"]);
+  const unheard: ForwardedShortcut[] = [];
+  tovane.focus.onLent((key) => void unheard.push(key));
+  press(host, view.page, ["w", control]);
   shellWindow.typedKeys.notePress(view.page);
-  goOn();
+  press(host, view.page, ["k", control]);
+  for (const key of unheard) tovane.focus.borrow(key);
   shellWindow.typedKeys.ask(shellWindow.window.page);
-  expect(forwarded).toEqual([]);
-  expect(view.page.isFocused()).toBe(true);
+  expect(forwarded).toEqual(["k"]);
 });
 
 test("a change of one window's keys concerns no page of another", async () => {

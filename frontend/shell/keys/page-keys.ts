@@ -47,7 +47,7 @@ export function registerPageKeys(shell: Shell) {
   calls.registerWindowIpcOneWay<ForwardedShortcut>(
     "focus:borrow",
     ({ focusReconciler, typedKeys }, _, key) => {
-      if (key && !typedKeys.awaitsClient) return;
+      if (key && !typedKeys.awaitsClient(key)) return;
       // Whatever the key opens in the client could else not be typed into.
       focusReconciler.lendToClient();
       if (key) typedKeys.sendShortcut(key);

@@ -55,7 +55,8 @@ export class TypedKeys {
   /** Of the window to which the user goes on, until the keyboard has left this one. */
   private next: TypedKeys | null = null;
   /** Chords of views that the client has not come for yet. */
-  private readonly announced = new Set<ForwardedShortcut>();
+  private readonly announced = new Map<number, ForwardedShortcut>();
+  private lastAnnounced = 0;
   /** The client is there to hear of them. */
   private isHeard = false;
   /** For the client, as soon as it has the keyboard. */
@@ -101,7 +102,7 @@ export class TypedKeys {
   private awaitClient(stretch: Stretch) {
     stretch.stopLoan?.();
     stretch.stopLoan = this.clock.after(longestBorrowMs, () => {
-      if (this.awaitsClient) this.awaitClient(stretch);
+      if (this.announced.size > 0) this.awaitClient(stretch);
       else this.endLoan(stretch);
     });
   }
@@ -126,28 +127,29 @@ export class TypedKeys {
   /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
   announce(view: WebContents, shortcut: ForwardedShortcut) {
     this.hold(view);
-    this.announced.add(shortcut);
+    const number = ++this.lastAnnounced;
+    const announced = { ...shortcut, number };
+    this.announced.set(number, announced);
     this.clock.after(longestLoadMs, () => {
-      if (this.announced.delete(shortcut) && this.announced.size === 0) this.giveUpClient();
+      if (this.announced.delete(number) && this.announced.size === 0) this.giveUpClient();
     });
-    if (this.isHeard) this.window.page.send("focus:lent", shortcut);
+    if (this.isHeard) this.window.page.send("focus:lent", announced);
   }
 
   noteClient(isThere: boolean) {
     this.isHeard = isThere;
     if (!isThere) return;
-    for (const shortcut of this.announced) this.window.page.send("focus:lent", shortcut);
+    for (const shortcut of this.announced.values()) this.window.page.send("focus:lent", shortcut);
   }
 
-  /** Not for one that the user has given up, while the client hung. */
-  get awaitsClient(): boolean {
-    return this.announced.size > 0;
+  /** False for one that the user has given up while the client hung. */
+  awaitsClient({ number = 0 }: ForwardedShortcut): boolean {
+    return this.announced.has(number);
   }
 
   /** It acts before all that was pressed after it. */
-  sendShortcut(shortcut: ForwardedShortcut) {
-    const [first] = this.announced;
-    if (first) this.announced.delete(first);
+  sendShortcut({ number = 0, ...shortcut }: ForwardedShortcut) {
+    this.announced.delete(number);
     this.shortcuts.push(shortcut);
     if (this.has(this.window.page)) this.sendShortcuts();
   }
@@ -223,7 +225,7 @@ export class TypedKeys {
     this.endLead();
     if (!isOwnPage(page)) {
       this.isInField = false;
-      if (this.awaitsClient) this.giveUpClient();
+      if (this.announced.size > 0) this.giveUpClient();
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);

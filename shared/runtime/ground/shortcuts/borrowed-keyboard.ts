@@ -37,7 +37,13 @@ export class BorrowedKeyboard {
   expect() {
     // An earlier key may have opened nothing, and the keyboard be leaving yet.
     this.stopWatching?.();
-    this.waitForLeave(longestExpectMs);
+    // Who presses something here writes there, whatever becomes of the key.
+    const onPress = () => this.keep();
+    const options = { capture: true };
+    this.waitForLeave(longestExpectMs, () =>
+      window.removeEventListener("pointerdown", onPress, options),
+    );
+    window.addEventListener("pointerdown", onPress, options);
   }
 
   /** While keys are held, what they open is still to come. */
