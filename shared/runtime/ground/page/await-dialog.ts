@@ -1,6 +1,7 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import { shortcutKeyFromEvent } from "../shortcuts/shortcut-keys.ts";
 import { isReservedKey, isTabKey } from "../shortcuts/shortcut-tiers.ts";
+import type { Disposer } from "../stores/disposers.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
 import { untilWritingRests } from "./writing-pause.ts";
 
@@ -23,25 +24,31 @@ export async function awaitDialog<Answer>(
     ? borrowedKeyboard.awaitDialog()
     : typeIntoDialog();
   let isWanted = true;
-  const limit = whileWaiting(() => {
+  const stopListening = whileWaiting(() => {
     isWanted = false;
     giveUp(true);
   });
-  // Its view may have code of its own, which doesn't come.
-  limit.addEventListener("abort", () => giveUp());
+  let isLate = false;
+  const limit = new Promise((resolve) => setTimeout(resolve, longestMs)).then(() => {
+    isLate = true;
+    // Its view may have code of its own, which doesn't come.
+    giveUp();
+  });
   let isOpen = false;
   try {
     const answer = await fetching;
-    if (limit.aborted) await untilWritingRests();
+    if (isLate) await untilWritingRests();
     isOpen = isWanted && answer !== null && open(answer) !== false;
   } finally {
     if (!isOpen) giveUp();
+    void limit.then(stopListening);
   }
 }
 
 /** Hears of what leads the user elsewhere. */
-function whileWaiting(leave: () => void): AbortSignal {
-  const signal = AbortSignal.timeout(longestMs);
+function whileWaiting(leave: () => void): Disposer {
+  const listening = new AbortController();
+  const { signal } = listening;
   const onPress = (event: Event) => {
     const key = event instanceof KeyboardEvent && shortcutKeyFromEvent(event);
     if (!key || key === "escape" || isReservedKey(key) || isTabKey(key)) leave();
@@ -51,6 +58,8 @@ function whileWaiting(leave: () => void): AbortSignal {
     window.addEventListener(press, onPress, { capture: true, signal });
   }
   const stopViews = window.tovane?.focus?.onView(({ isComing }) => isComing || leave());
-  if (stopViews) signal.addEventListener("abort", stopViews);
-  return signal;
+  return () => {
+    listening.abort();
+    stopViews?.();
+  };
 }

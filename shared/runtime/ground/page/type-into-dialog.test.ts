@@ -92,6 +92,20 @@ test.each<[string, (page: ReturnType<typeof openPage>) => unknown]>([
   },
 );
 
+test("who goes on in a message after the longest wait gets no dialog there", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { isTaken, press } = openPage();
+  const open = vi.fn();
+  const code = new Promise<object>((resolve) => setTimeout(resolve, 11_000, {}));
+  void awaitDialog({ shortcut }, code, open);
+  await vi.advanceTimersByTimeAsync(10_000);
+  press();
+  expect(isTaken("a")).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(open).not.toHaveBeenCalled();
+});
+
 test("who writes in a message by then finds nothing there of a dialog that can't come", async () => {
   const { insert, isTaken, press } = openPage();
   const keyboard = new InlineKeyboard();
