@@ -4,9 +4,15 @@ import { isReservedKey, isTabKey } from "../shortcuts/shortcut-tiers.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
 import { untilWritingRests } from "./writing-pause.ts";
+import { buttons, isInField } from "./writing-place.ts";
 
 /** Nobody waits for longer. */
 const longestMs = 10_000;
+
+const doubleClickMs = 500;
+
+/** Where a press leads elsewhere, besides fields. On an empty place nobody goes on. */
+const places = `${buttons}, [data-region=tab], [role=treeitem]`;
 
 /**
  * For a command that opens a dialog once its code or data has come: what is typed from now on is for that, and not for the
@@ -49,9 +55,16 @@ export async function awaitDialog<Answer>(
 function whileWaiting(leave: () => void): Disposer {
   const listening = new AbortController();
   const { signal } = listening;
+  const chosenAt = performance.now();
+  const leadsElsewhere = ({ target, timeStamp }: Event) => {
+    // The second press of a double click was meant for what the first has chosen.
+    const isOther = timeStamp - chosenAt > doubleClickMs;
+    return isInField(target) || (isOther && (target as Element).closest?.(places));
+  };
   const onPress = (event: Event) => {
     const key = event instanceof KeyboardEvent && shortcutKeyFromEvent(event);
-    if (!key || key === "escape" || isReservedKey(key) || isTabKey(key)) leave();
+    const isChord = key && (key === "escape" || isReservedKey(key) || isTabKey(key));
+    if (isChord || (!key && leadsElsewhere(event))) leave();
   };
   // On the desktop the `keydown` of an Escape waits for the dialog.
   for (const press of ["pointerdown", "keydown", "keyup"]) {
