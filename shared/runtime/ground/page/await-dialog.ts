@@ -1,11 +1,18 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import { shortcutKeyFromEvent } from "../shortcuts/shortcut-keys.ts";
 import { isReservedKey, isTabKey } from "../shortcuts/shortcut-tiers.ts";
+import type { Disposer } from "../stores/disposers.ts";
 import { typeIntoDialog } from "./type-into-dialog.ts";
 import { untilWritingRests } from "./writing-pause.ts";
+import { buttons, isInField } from "./writing-place.ts";
 
 /** Nobody waits for longer. */
 const longestMs = 10_000;
+
+const doubleClickMs = 500;
+
+/** Where a press leads elsewhere, besides fields. On an empty place nobody goes on. */
+const places = `${buttons}, [data-region=tab], [role=treeitem]`;
 
 /**
  * For a command that opens a dialog once its code or data has come: what is typed from now on is for that, and not for the
@@ -23,34 +30,49 @@ export async function awaitDialog<Answer>(
     ? borrowedKeyboard.awaitDialog()
     : typeIntoDialog();
   let isWanted = true;
-  const limit = whileWaiting(() => {
+  const stopListening = whileWaiting(() => {
     isWanted = false;
     giveUp(true);
   });
-  // Its view may have code of its own, which doesn't come.
-  limit.addEventListener("abort", () => giveUp());
+  let isLate = false;
+  const limit = new Promise((resolve) => setTimeout(resolve, longestMs)).then(() => {
+    isLate = true;
+    // Its view may have code of its own, which doesn't come.
+    giveUp();
+  });
   let isOpen = false;
   try {
     const answer = await fetching;
-    if (limit.aborted) await untilWritingRests();
+    if (isLate) await untilWritingRests();
     isOpen = isWanted && answer !== null && open(answer) !== false;
   } finally {
     if (!isOpen) giveUp();
+    void limit.then(stopListening);
   }
 }
 
 /** Hears of what leads the user elsewhere. */
-function whileWaiting(leave: () => void): AbortSignal {
-  const signal = AbortSignal.timeout(longestMs);
+function whileWaiting(leave: () => void): Disposer {
+  const listening = new AbortController();
+  const { signal } = listening;
+  const chosenAt = performance.now();
+  const leadsElsewhere = ({ target, timeStamp }: Event) => {
+    // The second press of a double click was meant for what the first has chosen.
+    const isOther = timeStamp - chosenAt > doubleClickMs;
+    return isInField(target) || (isOther && (target as Element).closest?.(places));
+  };
   const onPress = (event: Event) => {
     const key = event instanceof KeyboardEvent && shortcutKeyFromEvent(event);
-    if (!key || key === "escape" || isReservedKey(key) || isTabKey(key)) leave();
+    const isChord = key && (key === "escape" || isReservedKey(key) || isTabKey(key));
+    if (isChord || (!key && leadsElsewhere(event))) leave();
   };
   // On the desktop the `keydown` of an Escape waits for the dialog.
   for (const press of ["pointerdown", "keydown", "keyup"]) {
     window.addEventListener(press, onPress, { capture: true, signal });
   }
   const stopViews = window.tovane?.focus?.onView(({ isComing }) => isComing || leave());
-  if (stopViews) signal.addEventListener("abort", stopViews);
-  return signal;
+  return () => {
+    listening.abort();
+    stopViews?.();
+  };
 }

@@ -92,6 +92,39 @@ test.each<[string, (page: ReturnType<typeof openPage>) => unknown]>([
   },
 );
 
+test.each([
+  ["the second press of a double click", "button", 200, true],
+  ["a press on an empty place", "div", 1000, true],
+  ["a press on something else", "button", 1000, false],
+])("after %s (%s, %i ms) the dialog still comes: %s", async (_, name, ms, isComing) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { isTaken } = openPage();
+  const open = vi.fn();
+  const code = new Promise<object>((resolve) => setTimeout(resolve, 2000, {}));
+  void awaitDialog({ shortcut }, code, open);
+  await vi.advanceTimersByTimeAsync(ms);
+  const target = document.body.appendChild(document.createElement(name));
+  target.dispatchEvent(new Event("pointerdown", { bubbles: true }));
+  expect(isTaken("a")).toBe(isComing);
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(open).toHaveBeenCalledTimes(isComing ? 1 : 0);
+});
+
+test("who goes on in a message after the longest wait gets no dialog there", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { isTaken, press } = openPage();
+  const open = vi.fn();
+  const code = new Promise<object>((resolve) => setTimeout(resolve, 11_000, {}));
+  void awaitDialog({ shortcut }, code, open);
+  await vi.advanceTimersByTimeAsync(10_000);
+  press();
+  expect(isTaken("a")).toBe(false);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(open).not.toHaveBeenCalled();
+});
+
 test("who writes in a message by then finds nothing there of a dialog that can't come", async () => {
   const { insert, isTaken, press } = openPage();
   const keyboard = new InlineKeyboard();

@@ -101,6 +101,7 @@ test("what is typed for a dialog that is on its way waits until that has the key
   dialog?.setAttribute("role", "dialog");
   const field = dialog?.appendChild(document.createElement("input"));
   keyboard.awaitDialog();
+  document.body.dispatchEvent(new Event("pointerdown", { bubbles: true }));
   other?.focus();
   expect([keyboard.isUndecided, relay.replay.mock.calls.length]).toEqual([true, 0]);
   field?.focus();

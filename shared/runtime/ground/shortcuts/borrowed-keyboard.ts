@@ -114,7 +114,8 @@ export class BorrowedKeyboard {
     const onPress = ({ target }: Event) => {
       const place = this.awaitsPage && placeOfPage(target);
       const isAwaited = place && (isFocusNowhere() || place.contains(document.activeElement));
-      if (!isAwaited) end();
+      // Whoever awaits a dialog knows which press leads elsewhere.
+      if (!isAwaited && !isForDialog) end();
     };
     const stopFollowing = followFocus(() => (isForDialog && !isInDialog()) || end());
     window.addEventListener("pointerdown", onPress, { capture: true });

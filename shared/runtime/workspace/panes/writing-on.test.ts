@@ -44,18 +44,25 @@ test("a message gets nothing of what was typed for a dialog, also while no tab s
   expect(take.mock.calls).toEqual([[""]]);
 });
 
-test("the name of a chat goes on in the next page, where the old one is a change", async () => {
-  const { frame } = startPanes().runtime;
-  frame.startEditingThread("t", "Old");
-  frame.updateEditingThreadValue("New na");
-  storeWriting(null, frame);
-  const next = startPanes().runtime;
-  expect(next.frame.editingThreadValue).toBe("New na");
-  const rename = vi.spyOn(next.thread, "renameThread").mockResolvedValue();
-  next.frame.updateEditingThreadValue("Old");
-  await next.frame.commitEditingThread();
-  expect(rename.mock.calls).toEqual([["t", "Old"]]);
-});
+test.each([
+  ["New na", [["t", "Old"]]],
+  // Somebody else may have named it since.
+  ["Old", []],
+])(
+  "the name %j of a chat goes on in the next page, where the old one stores %j",
+  async (name, stored) => {
+    const { frame } = startPanes().runtime;
+    frame.startEditingThread("t", "Old");
+    frame.updateEditingThreadValue(name);
+    storeWriting(null, frame);
+    const next = startPanes().runtime;
+    expect(next.frame.editingThreadValue).toBe(name);
+    const rename = vi.spyOn(next.thread, "renameThread").mockResolvedValue();
+    next.frame.updateEditingThreadValue("Old");
+    await next.frame.commitEditingThread();
+    expect(rename.mock.calls).toEqual(stored);
+  },
+);
 
 test.each([400, 500])(
   "a conversation that is begun meanwhile gets what was typed for it in %i ms",

@@ -33,7 +33,8 @@ export function storeWriting(tab: OpenTab | null, frame?: FrameStore) {
   // The window may have taken the keyboard already.
   const { activeElement: field } = document;
   const search = field?.matches("[data-search]") ? (field as HTMLInputElement).value : undefined;
-  const chat = { chatId: frame?.editingThreadId, chatName: frame?.editingThreadValue };
+  const { editingThreadId: chatId, editingThreadValue: chatName } = frame ?? {};
+  const chat = { chatId, chatName, isRenamed: chatName !== frame?.editingThreadOriginalTitle };
   safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, ...chat, search, ...view }));
 }
 
@@ -49,9 +50,9 @@ export function resumeWriting(
 ): boolean {
   const stored = readJson(safeSessionStorage, storageKey);
   if (!stored) return false;
-  const { chatId, chatName } = stored as Partial<Record<string, string>>;
-  // The page before has stored half of the name, so that the old one is a change too.
-  if (chatId) frame.startEditingThread(chatId, "", chatName);
+  const { chatId, chatName = "" } = stored as Partial<Record<string, string>>;
+  // The page before has stored half of the new name, so that the old one is a change too.
+  if (chatId) frame.startEditingThread(chatId, stored.isRenamed ? "" : chatName, chatName);
   const findTab = () => {
     const tab = work.visible ? work.activeTab : null;
     return tab && tab.id === stored.tabId ? tab : null;
