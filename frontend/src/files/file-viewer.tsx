@@ -17,18 +17,19 @@ const FILE_AUTO_RETRY_MS = 10_000;
 /** A file in a tab, in the one way that fits it. */
 export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }) {
   const { content, editorMode } = tab;
-  const isPreview = content.isPreviewable && editorMode === "preview";
   useAutomaticRetry(tab);
-  const isUnwritable = content.fileTier === "huge" || content.contentType === "binary";
-  // Its source would get them, some day.
+  const { isWritable } = tab;
+  const hasFailed = content.loadState === "error";
   useEffect(() => {
-    if (isPreview || isUnwritable) tab.dropEarlyWords();
-  }, [tab, isPreview, isUnwritable]);
+    // The source of a preview would get them, some day.
+    if (!isWritable) tab.dropEarlyWords();
+    else if (hasFailed) tab.leaveEarlyWords();
+  }, [tab, isWritable, hasFailed]);
 
   if (content.loadState === "loading" && content.source.length === 0) {
     return <FileLoading content={content} />;
   }
-  if (content.loadState === "error") {
+  if (hasFailed) {
     return <FileFailure text={content.loadError} onRetry={() => retryFileLoad(tab)} />;
   }
   if (content.fileTier === "huge") {

@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
@@ -163,30 +163,36 @@ threadJourney("each file shows as what it is", async ({ page, expect }) => {
 });
 
 journey(
-  "who opens another file while writing goes on in that, however late its text comes",
+  "who writes in a file that has just opened goes on in it, however late its editor comes",
   async ({ page, expect }) => {
     const { write, follow } = await useFiles(page);
+    const hold = (address: RegExp) =>
+      new Promise<Route>((resolve) => page.route(address, resolve, { times: 1 }));
+    const text = () => shownFile(page).locator("[contenteditable=true]").innerText();
     write("notes.txt", "");
     write("guide.md", "");
+    const heldCode = hold(/file-viewer-/);
+    const isRead = page.waitForResponse(/notes\.txt/);
     await follow("notes.txt");
-    await shownFile(page).locator(".cm-content").click();
+    await (await isRead).finished();
+    await shownFile(page).click();
     await page.keyboard.type("one");
-    let letCome = () => {};
-    const isAllowed = new Promise<void>((resolve) => {
-      letCome = resolve;
-    });
-    const asked = page.waitForRequest(/guide\.md/);
-    await page.route(/guide\.md/, async (route) => {
-      await isAllowed;
-      await route.continue();
-    });
+    await (await heldCode).continue();
+    await expect.poll(text).toBe("one");
+
+    const heldText = hold(/guide\.md/);
     await follow("guide.md");
-    await asked;
+    const route = await heldText;
     await page.keyboard.type("two");
-    letCome();
-    const text = () => shownFile(page).locator("[contenteditable=true]").innerText();
-    await expect.poll(text).toBe("two");
+    await shownFile(page).click();
     await page.keyboard.type(" three");
+    await route.fulfill({ status: 500 });
+    const retry = shownFile(page).getByRole("button", { name: "Retry" });
+    await retry.waitFor();
+    await page.keyboard.type("none");
+    await retry.click();
     await expect.poll(text).toBe("two three");
+    await page.keyboard.type(" four");
+    await expect.poll(text).toBe("two three four");
   },
 );

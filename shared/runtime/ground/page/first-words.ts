@@ -79,7 +79,11 @@ export function noteKeysInOrder() {
 
 // ---- the end of it
 
-export type TakeWords = (take: (words: string, field?: Element) => void) => void;
+export interface TakeWords {
+  (take: (words: string, field?: Element) => void): void;
+  /** Catches them. */
+  field?: HTMLElement;
+}
 
 /**
  * Keeps the words from all others, and goes on catching them until the answer is called. An input method would lose its
@@ -91,7 +95,7 @@ export function reserveFirstWords(): TakeWords {
   field.id = "";
   // Who has left it may load the page anew from elsewhere, where they are not meant for.
   field.addEventListener("blur", forgetFirstWords);
-  return (take) => {
+  const takeWords: TakeWords = (take) => {
     const end = () => {
       field.remove();
       take(field.value, field);
@@ -100,6 +104,8 @@ export function reserveFirstWords(): TakeWords {
     if (field.hasAttribute(composing)) field.addEventListener("compositionend", end);
     else end();
   };
+  takeWords.field = field;
+  return takeWords;
 }
 
 /** For a page that opens in place of the message box, and has keys of its own. The words wait for the box. */

@@ -100,6 +100,13 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     return this.chosenMode ?? this.content.defaultEditorMode;
   }
 
+  /** Whether it shows in an editor once it is read. */
+  get isWritable(): boolean {
+    const { fileTier, isPreviewable, mediaKind } = this.content;
+    if (fileTier !== "text") return false;
+    return isPreviewable ? this.editorMode === "source" : !mediaKind;
+  }
+
   get displayTitle(): string {
     return this.title;
   }
@@ -169,11 +176,20 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
 
   /** What is typed from here on waits for the editor, if one is on the way. */
   catchEarlyWords() {
-    const { isPreviewable, loadState, mediaKind } = this.content;
-    const isPreview = isPreviewable && this.editorMode === "preview";
-    if (isPreview || mediaKind || loadState !== "loading" || this.takeEarlyWords) return;
+    if (!this.isWritable || this.content.loadState === "error" || this.readPlace) return;
+    const { field } = this.takeEarlyWords ?? {};
+    if (field) {
+      field.hidden = false;
+      return field.focus();
+    }
     catchFirstWords();
     this.takeEarlyWords = reserveFirstWords();
+  }
+
+  /** The file can't be read. Its words wait for the next attempt, and the keyboard doesn't. */
+  leaveEarlyWords() {
+    const { field } = this.takeEarlyWords ?? {};
+    if (field) field.hidden = true;
   }
 
   /** Nothing shows that they could be written into. */
