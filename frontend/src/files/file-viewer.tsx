@@ -18,13 +18,13 @@ const FILE_AUTO_RETRY_MS = 10_000;
 export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }) {
   const { content, editorMode } = tab;
   useAutomaticRetry(tab);
-  const { isWritable } = tab;
+  const { showsInEditor } = tab;
   const hasFailed = content.loadState === "error";
   useEffect(() => {
     // The source of a preview would get them, some day.
-    if (!isWritable) tab.dropEarlyWords();
+    if (!showsInEditor) tab.dropEarlyWords();
     else if (hasFailed) tab.leaveEarlyWords();
-  }, [tab, isWritable, hasFailed]);
+  }, [tab, showsInEditor, hasFailed]);
 
   if (content.loadState === "loading" && content.source.length === 0) {
     return <FileLoading content={content} />;

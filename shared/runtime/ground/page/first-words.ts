@@ -20,12 +20,23 @@ const composing = "data-composing";
 // ---- catching
 
 export function catchFirstWords(words = "") {
-  const known = findFirstWords();
-  if (known) {
-    // A page with keys of its own may have opened since.
-    known.hidden = false;
-    return known.focus();
-  }
+  focusAgain(findFirstWords() ?? addWordsField(words));
+}
+
+/** For a place of its own, which gets nothing that was written for another before. Goes on with what it has already. */
+export function catchWordsApart(before: TakeWords | null): TakeWords {
+  const take = before?.field ? before : reserveFirstWords(addWordsField());
+  if (take.field) focusAgain(take.field);
+  return take;
+}
+
+function focusAgain(field: HTMLElement) {
+  // A page with keys of its own may have opened since.
+  field.hidden = false;
+  field.focus();
+}
+
+function addWordsField(words = ""): HTMLTextAreaElement {
   const field = addField(fieldId);
   field.value = words;
   field.addEventListener("input", () => safeSessionStorage.set(storageKey, field.value));
@@ -34,7 +45,7 @@ export function catchFirstWords(words = "") {
   field.addEventListener("keydown", (event) => isPaletteKey(event) && catchFirstSearch(event));
   if (window.tovane) putInOrder(field);
   document.addEventListener("mousedown", keepKeyboard);
-  field.focus();
+  return field;
 }
 
 /**
@@ -89,8 +100,7 @@ export interface TakeWords {
  * Keeps the words from all others, and goes on catching them until the answer is called. An input method would lose its
  * unfinished word with the field, so that waits until it is written.
  */
-export function reserveFirstWords(): TakeWords {
-  const field = findFirstWords();
+export function reserveFirstWords(field = findFirstWords()): TakeWords {
   if (!field) return (take) => take("");
   field.id = "";
   // Who has left it may load the page anew from elsewhere, where they are not meant for.

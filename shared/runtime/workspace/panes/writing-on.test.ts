@@ -150,6 +150,17 @@ test("what is typed after a file was dragged here is for its editor, once that i
   expect([written, field.isConnected]).toEqual(["Hello", false]);
 });
 
+test("a file that is on its way gets nothing of what was typed for the message before", () => {
+  const tab = startPanes().tabs.openTab(fileConfig("a"));
+  if (tab.type !== "file") throw new Error("It is no file.");
+  writeEarly("Hello");
+  tab.catchEarlyWords();
+  const take = vi.fn();
+  tab.takeEarlyWords?.((words) => take(words));
+  takeFirstWords((words) => take(words));
+  expect(take.mock.calls).toEqual([[""], ["Hello"]]);
+});
+
 test("a file that was dragged to where its editor is goes on in that", () => {
   const { runtime, tabs } = startPanes();
   const tab = tabs.openTab(fileConfig("a"));

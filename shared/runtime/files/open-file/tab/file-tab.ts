@@ -8,11 +8,7 @@ import { parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileTypeIconName } from "../../../ground/icons/file-type-icon.ts";
 import type { TabIcon } from "../../../ground/icons/tab-icon.ts";
-import {
-  catchFirstWords,
-  reserveFirstWords,
-  type TakeWords,
-} from "../../../ground/page/first-words.ts";
+import { catchWordsApart, type TakeWords } from "../../../ground/page/first-words.ts";
 import { SearchableTab } from "../../../workspace/find/searchable-tab.ts";
 import type { PaletteAction } from "../../../workspace/palette/palette-records.ts";
 import type {
@@ -101,7 +97,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   /** Whether it shows in an editor once it is read. */
-  get isWritable(): boolean {
+  get showsInEditor(): boolean {
     const { fileTier, isPreviewable, mediaKind } = this.content;
     if (fileTier !== "text") return false;
     return isPreviewable ? this.editorMode === "source" : !mediaKind;
@@ -176,14 +172,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
 
   /** What is typed from here on waits for the editor, if one is on the way. */
   catchEarlyWords() {
-    if (!this.isWritable || this.content.loadState === "error" || this.readPlace) return;
-    const { field } = this.takeEarlyWords ?? {};
-    if (field) {
-      field.hidden = false;
-      return field.focus();
-    }
-    catchFirstWords();
-    this.takeEarlyWords = reserveFirstWords();
+    if (!this.showsInEditor || this.content.loadState === "error" || this.readPlace) return;
+    this.takeEarlyWords = catchWordsApart(this.takeEarlyWords);
   }
 
   /** The file can't be read. Its words wait for the next attempt, and the keyboard doesn't. */
