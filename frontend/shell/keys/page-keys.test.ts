@@ -128,8 +128,11 @@ test("a chord that the user has given up does nothing once the client goes on", 
   const unheard: ForwardedShortcut[] = [];
   tovane.focus.onLent((key) => void unheard.push(key));
   press(host, view.page, ["w", control]);
+  host.clock.advance(2000);
   shellWindow.typedKeys.notePress(view.page);
   press(host, view.page, ["k", control]);
+  // From before that.
+  shellWindow.typedKeys.notePress(view.page);
   for (const key of unheard) tovane.focus.borrow(key);
   shellWindow.typedKeys.ask(shellWindow.window.page);
   expect(forwarded).toEqual(["k"]);

@@ -56,7 +56,7 @@ export class TypedKeys {
   private next: TypedKeys | null = null;
   /** Chords of views that the client has not come for yet. */
   private readonly announced = new Map<number, ForwardedShortcut>();
-  private lastAnnounced = 0;
+  private lastAnnounced = { number: 0, at: 0 };
   /** The client is there to hear of them. */
   private isHeard = false;
   /** For the client, as soon as it has the keyboard. */
@@ -127,7 +127,8 @@ export class TypedKeys {
   /** The client expects the keyboard first. One that is loading hears of the chord as soon as it can act on it. */
   announce(view: WebContents, shortcut: ForwardedShortcut) {
     this.hold(view);
-    const number = ++this.lastAnnounced;
+    const number = this.lastAnnounced.number + 1;
+    this.lastAnnounced = { number, at: this.clock.now };
     const announced = { ...shortcut, number };
     this.announced.set(number, announced);
     this.clock.after(longestLoadMs, () => {
@@ -225,7 +226,9 @@ export class TypedKeys {
     this.endLead();
     if (!isOwnPage(page)) {
       this.isInField = false;
-      if (this.announced.size > 0) this.giveUpClient();
+      // A busy page tells late of one that came before the chord.
+      const isLater = this.clock.now - this.lastAnnounced.at > longestHoldMs;
+      if (this.announced.size > 0 && isLater) this.giveUpClient();
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
