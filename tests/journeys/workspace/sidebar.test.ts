@@ -1,4 +1,4 @@
-import type { Locator, Page } from "playwright-core";
+import type { Locator, Page, Route } from "playwright-core";
 import { inject } from "vitest";
 import { signIn as signInAtService } from "#platform/service/sync/testing.ts";
 import { post } from "../../bench/meters/remote-threads.ts";
@@ -83,13 +83,23 @@ threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   // The window has lost the keyboard.
   await nameField(page).dispatchEvent("focusout");
   await page.keyboard.type(" a name");
-  await page.evaluate(() => void setTimeout(() => location.reload()));
-  await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
-  await page.keyboard.type(", the");
-  await nameField(page).and(page.locator(":focus")).waitFor();
-  await page.keyboard.type(" other");
-  await page.keyboard.press("Enter");
+  const typeInNextPage = async (early: string, late: string) => {
+    const code = new Promise<Route>((hold) => page.route("**/assets/engine-*", hold, { times: 1 }));
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+    await page.keyboard.type(early);
+    await (await code).continue();
+    await nameField(page).and(page.locator(":focus")).waitFor();
+    await page.keyboard.type(late);
+    await page.keyboard.press("Enter");
+  };
+  await typeInNextPage(", the", " other");
   await chatRow(page, "Half a name, the other").waitFor();
+
+  await chooseInChatMenu(page, "Half a name, the other", "Rename");
+  await nameField(page).and(page.locator(":focus")).waitFor();
+  await typeInNextPage("A new", " one");
+  await chatRow(page, "A new one").waitFor();
 });
 
 journey(

@@ -43,8 +43,10 @@ export const ThreadRenameInput = observer(function ThreadRenameInput() {
 
 /** The field may also come back in the middle of a word. */
 function takeKeyboard(input: HTMLInputElement | null) {
+  // With the focus comes what was typed before, in place of the old name. `select` would bring it too early.
+  if (input?.value === runtime.frame.editingThreadOriginalTitle)
+    input.setSelectionRange(0, input.value.length);
   input?.focus({ preventScroll: true });
-  if (input?.value === runtime.frame.editingThreadOriginalTitle) input.select();
 }
 
 export function commitRename() {
