@@ -200,6 +200,9 @@ test("what is still typed in a window that the user leaves comes first in the ne
   next.typedKeys.ask(next.client);
   next.typedKeys.keep(next.client, letter("c"));
   await settle();
+  // Its client does not know yet that they are not for a message.
+  expect(next.typed()).toEqual([]);
+  next.typedKeys.noteTabs();
   expect(next.typed()).toEqual(["a"]);
   last.typedKeys.keep(last.client, letter("b"));
   last.typedKeys.noteLeft(last.client);
@@ -224,8 +227,26 @@ test("who can't go on in the next window does so in the last, once its page is r
     last.typedKeys.ask(last.client, isReady);
     await settle();
   }
+  next.typedKeys.noteTabs();
   next.typedKeys.ask(next.client);
   expect([last.typed().join(""), next.typed().join("")]).toEqual(["c", "ab"]);
+});
+
+test.each([
+  ["a press there", "ab"],
+  ["a minute", "b"],
+])("a window that never takes its dragged tabs has the keyboard after %s", async (end, left) => {
+  const [last, next] = [await openWindow(), await openWindow()];
+  last.typedKeys.leadTo(next.typedKeys);
+  last.typedKeys.noteLeft(last.client);
+  next.typedKeys.keep(next.client, letter("a"));
+  next.typedKeys.ask(next.client);
+  await settle();
+  if (end === "a minute") next.host.clock.advance(60_000);
+  else next.host.fire(next.client, "mouse-down");
+  next.typedKeys.keep(next.client, letter("b"));
+  for (let asked = 0; asked < 2; asked++) next.typedKeys.ask(next.client);
+  expect(next.typed().join("")).toBe(left);
 });
 
 /** Answers whether the display still holds what was typed after the last press. */

@@ -54,6 +54,8 @@ export class TypedKeys {
   private lent: Stretch | null = null;
   /** Of the window to which the user goes on, until the keyboard has left this one. */
   private next: TypedKeys | null = null;
+  /** Set until the client knows of the tabs in which the user goes on. It would take what is typed for a message. */
+  private stopAwaitingTabs: (() => void) | null = null;
   /** Chords of views that the client has not come for yet. */
   private readonly announced = new Map<number, ForwardedShortcut>();
   private lastAnnounced = { number: 0, at: 0 };
@@ -81,13 +83,33 @@ export class TypedKeys {
     for (const letGo of this.holds.splice(0)) letGo(until);
   }
 
-  /** The user goes on in another window. What this one has kept, and is still pressed here, comes there before all else. */
+  /**
+   * The user goes on in tabs that are on their way to another window. What this one has kept, and is still pressed here, comes
+   * there before all else.
+   */
   leadTo(next: TypedKeys) {
     const { page } = this.window;
-    if (next === this || !this.window.isFocused()) return;
+    if (next === this) return;
+    next.awaitTabs();
+    if (!this.window.isFocused()) return;
     this.next = next;
     const { keys } = next.stretchOf(page);
     for (const kept of this.row) if (kept.page === page) keys.push(...kept.keys.splice(0));
+  }
+
+  private awaitTabs() {
+    this.stopAwaitingTabs?.();
+    this.stopAwaitingTabs = this.clock.after(longestLoadMs, () => {
+      this.drop();
+      this.noteTabs();
+    });
+  }
+
+  /** The client has them, and knows whom the next letters are for. */
+  noteTabs() {
+    this.stopAwaitingTabs?.();
+    this.stopAwaitingTabs = null;
+    this.answer();
   }
 
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
@@ -232,7 +254,7 @@ export class TypedKeys {
     }
     if (this.asking.has(page)) this.asking.set(page, true);
     this.giveUpBefore(page);
-    this.answer();
+    this.noteTabs();
   }
 
   /** Of the program's own pages, which alone know whether it was a field. */
@@ -254,7 +276,7 @@ export class TypedKeys {
 
   private answer() {
     const [page, isReady] = this.lastAsking;
-    if (!page) return;
+    if (!page || (this.stopAwaitingTabs && page === this.window.page)) return;
     this.row = this.row.filter(({ isOver, keys }) => !isOver || keys.length > 0);
     const returning = this.row.find((stretch) => stretch.givesBack && !stretch.isOver);
     if (returning && returning.page !== page) return this.awaitEnd(returning);

@@ -40,8 +40,9 @@ export function registerTabDragRoutes(shell: Shell) {
   });
   calls.registerWindowIpc<{ pendingAttachId?: string }>(
     "tab:ackPendingAttached",
-    ({ id }, _, ack) => {
+    ({ id, typedKeys }, _, ack) => {
       initialTabs.ackInitialAttached(id, ack?.pendingAttachId);
+      typedKeys.noteTabs();
       windowSessions.scheduleSave();
     },
   );

@@ -1,6 +1,6 @@
 import { observableRef, runInAction } from "mobx";
 import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
-import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { packTabs } from "#shared/runtime/workspace/windows/tab-luggage.ts";
@@ -43,17 +43,13 @@ export class TearOff {
       return false;
     });
     drag.abort();
-    if (!hasLeft) return pointer.close();
+    if (!hasLeft) return pointer.giveUp();
     runInAction(() => {
       this.lead = tabs[0] ?? null;
     });
     const ending = await pointer.ending;
     if (ending.kind === "cancel") await this.bridge.cancelDrag();
-    if (ending.kind === "drop") {
-      // What is typed from now on is for the tabs, wherever they are. A new window takes its time.
-      if (document.hasFocus()) runtime.shortcut.borrowedKeyboard.awaitLeave(longestOpenMs);
-      await this.bridge.endDrag(ending);
-    }
+    if (ending.kind === "drop") await this.bridge.endDrag(ending);
     runInAction(() => {
       this.lead = null;
     });
@@ -97,6 +93,7 @@ export class TearOff {
 class PointerFollower {
   readonly ending: Promise<Ending>;
   private readonly disposers = new Disposers();
+  private returnKeyboard: Disposer = () => {};
 
   constructor(bridge: TabsBridge) {
     const listening = new AbortController();
@@ -107,7 +104,10 @@ class PointerFollower {
         resolve(ending);
       };
       const follow = ({ screenX, screenY }: PointerEvent) => bridge.moveDrag({ screenX, screenY });
-      const drop = ({ screenX, screenY }: PointerEvent) => end({ kind: "drop", screenX, screenY });
+      const drop = ({ screenX, screenY }: PointerEvent) => {
+        if (document.hasFocus()) this.holdKeyboard();
+        end({ kind: "drop", screenX, screenY });
+      };
       const cancel = (event: KeyboardEvent) => {
         if (event.key !== "Escape") return;
         event.preventDefault();
@@ -122,7 +122,23 @@ class PointerFollower {
     });
   }
 
-  close() {
+  /** The tabs stay. */
+  giveUp() {
+    this.close();
+    this.returnKeyboard();
+  }
+
+  /** What is typed from now on is for the tabs, which may not have left yet. A new window takes its time too. */
+  private holdKeyboard() {
+    const { borrowedKeyboard } = runtime.shortcut;
+    const end = borrowedKeyboard.awaitLeave(longestOpenMs);
+    this.returnKeyboard = () => {
+      borrowedKeyboard.relay?.drop();
+      end();
+    };
+  }
+
+  private close() {
     this.disposers.dispose();
   }
 }
