@@ -265,7 +265,8 @@ export class TypedKeys {
     this.cancelLeave = this.clock.after(longestLeaveMs, () => {
       this.isInField = false;
     });
-    this.drop(page);
+    // Nor is what was typed here for dragged tabs that this client does not know yet.
+    this.drop(this.stopAwaitingTabs ? undefined : page);
     this.giveUpBefore(page);
   }
 

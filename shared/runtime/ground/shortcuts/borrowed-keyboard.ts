@@ -33,17 +33,20 @@ export class BorrowedKeyboard {
     return this.stopWatching !== null;
   }
 
-  /** The keyboard may come before the key. */
-  expect() {
+  /**
+   * The keyboard may come before the key. Whatever takes the focus here meanwhile gets no letter, unless the user presses it.
+   * Returns what ends that.
+   */
+  expect(limitMs = longestExpectMs) {
     // An earlier key may have opened nothing, and the keyboard be leaving yet.
     this.stopWatching?.();
-    // Who presses something here writes there, whatever becomes of the key.
-    const onPress = () => this.keep();
     const options = { capture: true };
-    this.waitForLeave(longestExpectMs, () =>
-      window.removeEventListener("pointerdown", onPress, options),
+    const stop = this.waitForLeave(limitMs, () =>
+      window.removeEventListener("pointerdown", end, options),
     );
-    window.addEventListener("pointerdown", onPress, options);
+    const end = () => this.stopWatching === stop && this.keep();
+    window.addEventListener("pointerdown", end, options);
+    return end;
   }
 
   /** While keys are held, what they open is still to come. */

@@ -47,9 +47,16 @@ export class TearOff {
     runInAction(() => {
       this.lead = tabs[0] ?? null;
     });
+    // What shows in their place takes the focus, but no letter that is for them.
+    await untilShown();
     const ending = await pointer.ending;
     if (ending.kind === "cancel") await this.bridge.cancelDrag();
-    if (ending.kind === "drop") await this.bridge.endDrag(ending);
+    if (ending.kind === "drop") {
+      const { borrowedKeyboard } = runtime.shortcut;
+      // From here on it is the tabs that take it, if they are dropped in this window again.
+      if (borrowedKeyboard.isUndecided) borrowedKeyboard.awaitLeave(longestOpenMs);
+      await this.bridge.endDrag(ending);
+    }
     runInAction(() => {
       this.lead = null;
     });
@@ -131,7 +138,7 @@ class PointerFollower {
   /** What is typed from now on is for the tabs, which may not have left yet. A new window takes its time too. */
   private holdKeyboard() {
     const { borrowedKeyboard } = runtime.shortcut;
-    const end = borrowedKeyboard.awaitLeave(longestOpenMs);
+    const end = borrowedKeyboard.expect(longestOpenMs);
     this.returnKeyboard = () => {
       borrowedKeyboard.relay?.drop();
       end();
