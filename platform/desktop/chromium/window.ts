@@ -144,10 +144,13 @@ export class ChromiumWindow implements Window {
     page.target.isAwaited = false;
     if (this.host.focus.page !== page) return;
     const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
-    const isLate = wait(longestTellMs, null, { ref: false });
-    this.heldUntil = Promise.all([this.heldUntil, Promise.race([hasCome, isLate])]);
+    const isLate = (ms: number) => wait(ms, null, { ref: false });
+    this.heldUntil = Promise.all([
+      this.heldUntil,
+      Promise.race([hasCome, isLate(2 * longestTellMs)]),
+    ]);
     await (await this.systemWindow()).holdKeysNow?.();
-    await Promise.race([page.target.keys.settle(), isLate]);
+    await Promise.race([page.target.keys.settle(), isLate(longestTellMs)]);
   }
 
   keepKeys() {
