@@ -127,6 +127,14 @@ export class FrameStore implements RuntimeModule {
     return this.runtime.platform === "web";
   }
 
+  get editingThreadFinalValue(): string {
+    return this.editingThreadValue.trim() || t`Untitled`;
+  }
+
+  get editingThreadChanged(): boolean {
+    return this.editingThreadFinalValue !== this.editingThreadOriginalTitle;
+  }
+
   toggleSidebar() {
     this.chooseSidebar(!this.sidebarVisible);
   }
@@ -213,12 +221,10 @@ export class FrameStore implements RuntimeModule {
   }
 
   async commitEditingThread(): Promise<void> {
-    const { editingThreadId, editingThreadOriginalTitle, editingThreadValue } = this;
+    const { editingThreadId, editingThreadFinalValue: title, editingThreadChanged } = this;
     if (!editingThreadId) return;
     this.stopEditingThread();
-    const title = editingThreadValue.trim() || t`Untitled`;
-    if (title !== editingThreadOriginalTitle)
-      await this.runtime.thread.renameThread(editingThreadId, title);
+    if (editingThreadChanged) await this.runtime.thread.renameThread(editingThreadId, title);
   }
 
   private readSidebarChoice(): boolean {

@@ -14,6 +14,9 @@ type Ending = { kind: "drop"; screenX: number; screenY: number } | { kind: "canc
 
 const longestOpenMs = 10_000;
 
+/** By then the tab that shows next has the focus. */
+const focusMs = 50;
+
 /**
  * Hands tabs that are dragged out of their strip over to the shell, which shows them at the pointer and settles where
  * they end up. This page goes on hearing of the pointer, since the strip has captured it.
@@ -47,8 +50,8 @@ export class TearOff {
     runInAction(() => {
       this.lead = tabs[0] ?? null;
     });
-    // What shows in their place takes the focus, but no letter that is for them.
-    await untilShown();
+    // What shows in their place takes the focus, but no letter that is for them. A window that is hidden by now draws no frame.
+    await new Promise((resolve) => setTimeout(resolve, focusMs));
     const ending = await pointer.ending;
     if (ending.kind === "cancel") await this.bridge.cancelDrag();
     if (ending.kind === "drop") {
