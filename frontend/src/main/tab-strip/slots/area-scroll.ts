@@ -15,6 +15,7 @@ export class AreaScroll {
   private readonly settleTimer = new Timer();
   private readonly followTimer = new Timer();
   private revealFrame = 0;
+  private followFrame = 0;
   private keepFrame = 0;
 
   /** The reference of the element that scrolls. */
@@ -47,9 +48,12 @@ export class AreaScroll {
     this.followTimer.restart(followMs, () => this.reveal("instant"));
   }
 
-  /** For when a slot has got another width. */
+  /** For when a slot has got another width. With the next frame the page is laid out anyway. */
   readonly follow = () => {
-    if (this.followTimer.isRunning) this.reveal("instant");
+    cancelAnimationFrame(this.followFrame);
+    this.followFrame = requestAnimationFrame(() =>
+      this.followTimer.isRunning ? this.reveal("instant") : this.markOverflow(),
+    );
   };
 
   /** For while the area changes its width. */
@@ -98,9 +102,7 @@ export class AreaScroll {
   };
 
   private readonly onTransitionEnd = ({ propertyName }: TransitionEvent) => {
-    if (propertyName !== "width") return;
-    this.follow();
-    this.markOverflow();
+    if (propertyName === "width") this.follow();
   };
 
   private readonly onScroll = () => {
