@@ -96,7 +96,8 @@ export interface HostPage {
   focus(id: number, isElsewhere: boolean, waitsForTurn?: boolean): void;
   /** To what the page asks, if that shows. */
   offerKeys(id: number): void;
-  takeStrayKeys(): Promise<TypedKey[]>;
+  /** Those that were pressed until then, by the clock of the system. The rest is for whoever gets the keyboard next. */
+  takeStrayKeys(until: number): Promise<TypedKey[]>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
   /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
@@ -408,13 +409,16 @@ export function runHostPage() {
     },
     offerKeys: (id) =>
       void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),
-    async takeStrayKeys() {
+    async takeStrayKeys(until) {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
-      const oldest = keepsStray ? 0 : performance.now() - longestStrayMs;
+      const now = performance.now();
+      const oldest = keepsStray ? 0 : now - longestStrayMs;
+      // Both count whole milliseconds.
+      const latest = now - (Date.now() - until) + 1;
       keepsStray = false;
-      const taken = strayKeys.filter(({ pressedAt }) => pressedAt > oldest);
-      strayKeys = [];
+      const taken = strayKeys.filter(({ pressedAt }) => pressedAt > oldest && pressedAt <= latest);
+      strayKeys = strayKeys.filter(({ pressedAt }) => pressedAt > latest);
       return taken.map(({ key }) => key);
     },
     keepKeys() {
@@ -502,7 +506,9 @@ export function runHostPage() {
 
   const noteHeld = (event: KeyboardEvent) => {
     const isHeld = event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT;
-    if (event.isTrusted && isHeld && !unkept.test(event.key)) report({ type: "held-key" });
+    // By then a dialog has told whether the key is for the program.
+    if (event.isTrusted && isHeld && !unkept.test(event.key))
+      setTimeout(() => report({ type: "held-key" }));
   };
   addEventListener("keydown", noteHeld, true);
   addEventListener("keydown", noteStray);

@@ -407,6 +407,8 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   const decided = vi.fn();
   const stop = host.keys.on(decided);
   const { link } = window as ChromiumWindow;
+  // A test before this one may have left some.
+  await window.takeStrayKeys();
   await link.evaluate("document.activeElement.blur()");
   const press = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 } as const;
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
@@ -430,6 +432,24 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   );
   stop();
   host.keys.setRule(() => ({ prevent: false }));
+});
+
+test("what is typed while a busy window looks for earlier keys is for whoever gets the keyboard next", async () => {
+  const window = windowForPages();
+  const { link } = window as ChromiumWindow;
+  window.keepKeys();
+  await window.takeStrayKeys();
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await link["session"];
+  const type = (key: string) => session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key });
+  await type("a");
+  const isBusy = link.evaluate("for (const end = Date.now() + 300; Date.now() < end; );");
+  const earlier = window.takeStrayKeys();
+  await wait(50);
+  await Promise.all([type("b"), isBusy]);
+  expect(await earlier).toEqual([expect.objectContaining({ key: "a" })]);
+  expect(await window.takeStrayKeys()).toEqual([expect.objectContaining({ key: "b" })]);
+  window.page.focus();
 });
 
 test("a letter after a dead key goes along with what is typed for another page, and leaves nothing here", async () => {

@@ -126,7 +126,7 @@ export class ChromiumWindow implements Window {
   }
 
   async takeStrayKeys() {
-    return (await this.link.call("takeStrayKeys")) ?? [];
+    return (await this.link.call("takeStrayKeys", Date.now())) ?? [];
   }
 
   /** By way of the host page, as the user's keys come, it reaches embedded pages too. */
