@@ -69,6 +69,26 @@ test("a client that is not ready gets chords, until a letter stands before them"
   expect(typed()).toEqual(["=", "a"]);
 });
 
+test.each(["its next word", "a second"])(
+  "a chord in the client waits for one that came from a view, until %s",
+  async (end) => {
+    const { host, client, app, typedKeys, typed } = await openWindow();
+    typedKeys.lend(app);
+    typedKeys.announce(app, letter("w") as ForwardedShortcut);
+    typedKeys.noteLeft(app);
+    typedKeys.keep(client, { ...letter("t"), control: true });
+    typedKeys.ask(client, false);
+    await settle();
+    const sent = argumentsOf(host, "send").length;
+    typedKeys.sendShortcut({ number: 1 } as ForwardedShortcut);
+    expect(argumentsOf(host, "send")).toHaveLength(sent + 1);
+    expect(typed()).toEqual([]);
+    if (end === "a second") host.clock.advance(1000);
+    else typedKeys.ask(client, false);
+    expect(typed()).toEqual(["t"]);
+  },
+);
+
 test.each(["a press", "a chord"])(
   "a web page in which no field has the focus yet gets all but letters until %s comes",
   async (end) => {

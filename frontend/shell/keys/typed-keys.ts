@@ -63,6 +63,8 @@ export class TypedKeys {
   private isHeard = false;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
+  /** Set until the client asks once more. A key would overtake the shortcuts that it was sent. */
+  private stopAwaitingAct: (() => void) | null = null;
 
   constructor(
     private readonly window: Window,
@@ -154,7 +156,9 @@ export class TypedKeys {
     const announced = { ...shortcut, number };
     this.announced.set(number, announced);
     this.clock.after(longestLoadMs, () => {
-      if (this.announced.delete(number) && this.announced.size === 0) this.giveUpClient();
+      if (!this.announced.delete(number) || this.announced.size > 0) return;
+      this.giveUpClient();
+      this.answer();
     });
     if (this.isHeard) this.window.page.send("focus:lent", announced);
   }
@@ -223,7 +227,11 @@ export class TypedKeys {
     if (page !== this.leaving) this.leaving = null;
     this.asking.delete(page);
     this.asking.set(page, isReady);
-    if (page === this.window.page) this.sendShortcuts();
+    if (page === this.window.page) {
+      this.stopAwaitingAct?.();
+      this.stopAwaitingAct = null;
+      this.sendShortcuts();
+    }
     this.answer();
   }
 
@@ -277,7 +285,8 @@ export class TypedKeys {
 
   private answer() {
     const [page, isReady] = this.lastAsking;
-    if (!page || (this.stopAwaitingTabs && page === this.window.page)) return;
+    const isBehind = this.stopAwaitingTabs || this.stopAwaitingAct || this.announced.size > 0;
+    if (!page || (isBehind && page === this.window.page)) return;
     this.row = this.row.filter(({ isOver, keys }) => !isOver || keys.length > 0);
     const returning = this.row.find((stretch) => stretch.givesBack && !stretch.isOver);
     if (returning && returning.page !== page) return this.awaitEnd(returning);
@@ -363,6 +372,12 @@ export class TypedKeys {
 
   private sendShortcuts() {
     const { page: client } = this.window;
+    if (this.shortcuts.length === 0) return;
+    this.stopAwaitingAct?.();
+    this.stopAwaitingAct = this.clock.after(longestHoldMs, () => {
+      this.stopAwaitingAct = null;
+      this.answer();
+    });
     for (const shortcut of this.shortcuts.splice(0)) {
       if (shortcut.isForAddress) client.send("tovane:focus-omnibox", null);
       else client.send("shortcut:forward", shortcut);

@@ -43,6 +43,10 @@ export const RemotePanels = observer(function RemotePanels() {
     client.keyboard = borrowedKeyboard;
     // As in a browser, where the focus tells of it.
     const stopViews = window.tovane?.focus?.onView(closeBystander);
+    // By then it has acted.
+    const askAnew = () => void setTimeout(() => relay.askAnew());
+    const stopKeys = window.tovane?.onShortcutForward?.(askAnew);
+    const stopAddress = window.tovane?.focus?.onFocusOmnibox(askAnew);
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && noticeNames.test(event.panelId)) {
@@ -58,6 +62,8 @@ export const RemotePanels = observer(function RemotePanels() {
     return () => {
       borrowedKeyboard.relay = client.keyboard = null;
       stopViews?.();
+      stopKeys?.();
+      stopAddress?.();
       stopEvents();
       stopRelay();
     };

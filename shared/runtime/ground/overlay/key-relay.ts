@@ -121,6 +121,12 @@ export class KeyRelay {
     this.bridge.ask(isReady);
   }
 
+  /** What it has asked for was a key of a view, which has acted here. */
+  askAnew() {
+    this.asked = null;
+    this.replay();
+  }
+
   /** What was typed for a page that does not come is for nobody. */
   drop() {
     this.hasKept = false;
