@@ -40,6 +40,7 @@ export const RemotePanels = observer(function RemotePanels() {
     noteKeysInOrder();
     const stopRelay = relay.start();
     borrowedKeyboard.relay = relay;
+    borrowedKeyboard.isForPanel = () => client.isTypingForPanel;
     client.keyboard = borrowedKeyboard;
     // As in a browser, where the focus tells of it.
     const stopViews = window.tovane?.focus?.onView(closeBystander);

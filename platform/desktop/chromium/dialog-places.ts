@@ -14,6 +14,7 @@ export interface DialogPlaces {
 export function installDialogPlaces() {
   const places = new WeakMap<HTMLElement, HTMLElement>();
   const pressMs = 100;
+  const busyPressMs = 1000;
 
   const isSeen = ({ style }: HTMLElement) => {
     const [left = 0, top = 0, width = 0, height = 0] = [
@@ -116,7 +117,7 @@ export function installDialogPlaces() {
     frame.addEventListener("placed", follow);
     frame.addEventListener("take-keys", offerKeys);
     let pressedAt = Number.NEGATIVE_INFINITY;
-    const isPressed = () => performance.now() - pressedAt < pressMs;
+    const isPressed = (ms = pressMs) => performance.now() - pressedAt < ms;
     place.addEventListener("pointerdown", () => {
       pressedAt = performance.now();
     });
@@ -129,8 +130,11 @@ export function installDialogPlaces() {
     // The press takes the keyboard from a frame, to which Chromium may give it back before the first key.
     place.addEventListener("focusout", ({ target }) =>
       setTimeout(() => {
-        const isLost = !place.contains(document.activeElement);
-        if (isLost && isPressed()) (target as HTMLElement).focus();
+        const { activeElement, body } = document;
+        const isLost = !place.contains(activeElement);
+        // Nobody has it then, so it may take as long as a busy machine needs.
+        const isLate = activeElement === body && isPressed(busyPressMs);
+        if (isLost && (isLate || isPressed())) (target as HTMLElement).focus();
       }),
     );
     place.addEventListener("empty", () => {

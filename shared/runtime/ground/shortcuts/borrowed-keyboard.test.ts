@@ -50,6 +50,33 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
   expect(settle).toHaveBeenCalledTimes(1);
 });
 
+test("a key that has opened a panel keeps the keyboard from its view until the panel is drawn, or does not come", () => {
+  vi.useFakeTimers();
+  const settle = vi.fn();
+  window.tovane = { focus: { settle } } as unknown as typeof window.tovane;
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  onTestFinished(() => {
+    vi.useRealTimers();
+    vi.restoreAllMocks();
+    delete window.tovane;
+  });
+  const keyboard = new BorrowedKeyboard();
+  keyboard.isForPanel = () => true;
+  for (const [end, ms] of [
+    [() => hasFocus.mockReturnValue(false), 900],
+    [() => {}, 4900],
+  ] as const) {
+    settle.mockClear();
+    hasFocus.mockReturnValue(true);
+    keyboard.carryOut(() => {});
+    vi.advanceTimersByTime(ms);
+    expect(settle).not.toHaveBeenCalled();
+    end();
+    vi.advanceTimersByTime(300);
+    expect(settle.mock.calls).toEqual([[false]]);
+  }
+});
+
 test("a letter for a view takes along all that follows, and stays when it has come back", async () => {
   const keyboard = new BorrowedKeyboard();
   const relay = { drop: vi.fn(), sendOn: vi.fn(), replay: vi.fn() };

@@ -22,6 +22,8 @@ const longestLoadMs = 10_000;
 export class BorrowedKeyboard {
   /** Sends on what is typed here, until that is for this page again. */
   relay: Pick<KeyRelay, "drop" | "replay" | "sendOn"> | null = null;
+  /** Whether a panel has opened that takes the keyboard, which it does once it is drawn. */
+  isForPanel = () => false;
   /** The next letters are for a web page that is still on its way. */
   awaitsPage = false;
   private stopWatching: Disposer | null = null;
@@ -52,18 +54,23 @@ export class BorrowedKeyboard {
   /** While keys are held, what they open is still to come. */
   carryOut(act: () => void, { isHeld = false } = {}) {
     this.stopWatching?.();
-    const settleIn = (ms: number, isTaken: boolean) =>
-      setTimeout(() => {
-        this.stopWatching?.();
-        if (!isTaken) this.waitForLeave();
-        window.tovane?.focus?.settle(isTaken);
-        if (isTaken) this.relay?.replay();
-      }, ms);
-    let timer = isHeld ? undefined : settleIn(longestWaitMs, false);
+    const end = performance.now() + longestExpectMs;
+    const settle = (isTaken: boolean) => {
+      this.stopWatching?.();
+      if (!isTaken) this.waitForLeave();
+      window.tovane?.focus?.settle(isTaken);
+      if (isTaken) this.relay?.replay();
+    };
+    const giveUp = () => {
+      const isComing = this.isForPanel() && document.hasFocus() && performance.now() < end;
+      if (isComing) timer = setTimeout(giveUp, longestWaitMs);
+      else settle(false);
+    };
+    let timer = isHeld ? undefined : setTimeout(giveUp, longestWaitMs);
     const stopFollowing = followFocus(() => {
       clearTimeout(timer);
       // What covers the view says so in the same turn, and then gives the keyboard back with it.
-      timer = settleIn(0, true);
+      timer = setTimeout(() => settle(true));
     });
     this.watchUntil(() => {
       stopFollowing();
