@@ -42,8 +42,11 @@ export const RemotePanels = observer(function RemotePanels() {
     borrowedKeyboard.relay = relay;
     borrowedKeyboard.isForPanel = () => client.isTypingForPanel;
     client.keyboard = borrowedKeyboard;
-    // As in a browser, where the focus tells of it.
-    const stopViews = window.tovane?.focus?.onView(closeBystander);
+    const stopViews = window.tovane?.focus?.onView(() => {
+      client.noteKeyboardSettled();
+      // As in a browser, where the focus tells of it.
+      closeBystander();
+    });
     // By then it has acted.
     const askAnew = () => void setTimeout(() => relay.askAnew());
     const stopKeys = window.tovane?.onShortcutForward?.(askAnew);

@@ -98,6 +98,8 @@ export interface HostPage {
   offerKeys(id: number): void;
   /** Those that were pressed until then, by the clock of the system. The rest is for whoever gets the keyboard next. */
   takeStrayKeys(until: number): Promise<TypedKey[]>;
+  /** Resolves when all has come that the page tells of the keys that it has got until now. */
+  settle(): Promise<void>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
   /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
@@ -189,6 +191,8 @@ export function runHostPage() {
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
   let keepsStray = false;
+  const isRecent = ({ pressedAt }: { pressedAt: number }) =>
+    pressedAt > performance.now() - longestStrayMs;
   /** What an input method has taken has no name, and typed again it would write nothing. */
   const unkept = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/;
   const typedKeyOf = (event: KeyboardEvent): TypedKey => {
@@ -413,15 +417,17 @@ export function runHostPage() {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
       const now = performance.now();
-      const oldest = keepsStray ? 0 : now - longestStrayMs;
+      if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       // Both count whole milliseconds.
-      const latest = now - (Date.now() - until) + 1;
+      const latest = keepsStray ? now : now - (Date.now() - until) + 1;
       keepsStray = false;
-      const taken = strayKeys.filter(({ pressedAt }) => pressedAt > oldest && pressedAt <= latest);
+      const taken = strayKeys.filter(({ pressedAt }) => pressedAt <= latest);
       strayKeys = strayKeys.filter(({ pressedAt }) => pressedAt > latest);
       return taken.map(({ key }) => key);
     },
+    settle: () => new Promise((resolve) => setTimeout(resolve)),
     keepKeys() {
+      if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       keepsStray = true;
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     },

@@ -407,9 +407,9 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   const decided = vi.fn();
   const stop = host.keys.on(decided);
   const { link } = window as ChromiumWindow;
+  window.keepKeys();
   // A test before this one may have left some.
   await window.takeStrayKeys();
-  await link.evaluate("document.activeElement.blur()");
   const press = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 } as const;
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await link["session"];
