@@ -116,6 +116,21 @@ journey(
       await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
     }
 
+    // A panel that another one has opened, and that stays, keeps no keys from the client.
+    await keyboard.press("Control+k");
+    await keyboard.type("find in page");
+    await panels.getByRole("option", { name: "Find in page" }).waitFor();
+    await keyboard.press("Enter");
+    const find = panels.getByRole("textbox", { name: "Find in page" });
+    await find.waitFor();
+    await view.locator("body").click({ position: { x: 1, y: 1 } });
+    await keyboard.press("Control+t");
+    await keyboard.type("three");
+    await expect.poll(() => address.inputValue()).toBe("three");
+    await keyboard.press("Control+w");
+    await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
+    await find.waitFor({ state: "detached" });
+
     // Also while a page is still to get the keyboard.
     for (const ms of [250, 450, 650]) {
       await open(page, `${site}/film`);
