@@ -13,16 +13,19 @@ const openInnerLayer = `[data-radix-popper-content-wrapper] > [data-state="open"
  * that is open inside the panel goes first, by itself: else what was typed in the panel is lost.
  */
 export function installEscapeKey(panels: OpenPanels, layer: HTMLElement): Disposer {
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key !== "Escape" || isComposingKey(event)) return;
+  const closeTop = (event: KeyboardEvent) => {
     const { top } = panels;
     if (!top || panels.host.hasKeyboard?.() === false) return;
     // Submenus go together with their menu.
     if (top.kind !== "menu" && layer.querySelector(openInnerLayer)) return;
     event.preventDefault();
     event.stopPropagation();
-    panels.relay?.giveUp();
     panels.dismiss(top.id, "escape");
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Escape" || isComposingKey(event)) return;
+    closeTop(event);
+    panels.relay?.expectClose();
   };
   window.addEventListener("keydown", onKeyDown, { capture: true });
   return () => window.removeEventListener("keydown", onKeyDown, { capture: true });

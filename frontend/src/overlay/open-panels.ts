@@ -32,7 +32,7 @@ export class OpenPanels {
   /** Of the document, which gets the host's new size a moment after it was told of that. */
   @observableRef private accessor documentSize = { width: innerWidth, height: innerHeight };
   /** Where panels have a page of their own. */
-  relay: Pick<KeyRelay, "expectOutcome" | "noteOutcome" | "giveUp"> | null = null;
+  relay: Pick<KeyRelay, "expectClose" | "expectOutcome" | "noteOutcome"> | null = null;
   private lastOpenNumber = 0;
   /** What contents do when the user would close their panel, by its id. */
   private readonly guards = new Map<string, () => void>();

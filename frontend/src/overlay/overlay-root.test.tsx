@@ -217,6 +217,16 @@ test.each([
   },
 );
 
+test("an Escape waits its turn behind the letters that were typed before it", async () => {
+  const { bridgeOfKeys, isKept } = await drawWithKeys();
+  await open(dialog("a"));
+  expect(isKept()).toBe(true);
+  expect(await during(pressEscape)).toEqual([]);
+  expect(bridgeOfKeys.keep.mock.calls.map(([{ key }]) => key)).toEqual(["a", "Escape"]);
+  const typedAgain = { location: KeyboardEvent.DOM_KEY_LOCATION_RIGHT };
+  expect(await during(() => pressEscape(typedAgain))).toEqual(["close a escape"]);
+});
+
 test("a choice has the letters after it wait until the client has acted, or another panel comes", async () => {
   const { bridgeOfKeys, isKept, settle } = await drawWithKeys();
   const client = new OverlayClient(bridge.shell);

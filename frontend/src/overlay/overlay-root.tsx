@@ -27,15 +27,16 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
 
   useEffect(() => {
     if (!layer) return;
-    const removeEscapeKey = installEscapeKey(panels, layer);
+    // First, as it keeps an Escape that was pressed after letters which have yet to come.
     const stopRelay = relayKeys(panels);
+    const removeEscapeKey = installEscapeKey(panels, layer);
     const stopPresses = passOnLatePresses(panels);
     const disconnect = panels.connect();
     return () => {
       disconnect();
       stopPresses();
-      stopRelay?.();
       removeEscapeKey();
+      stopRelay?.();
     };
   }, [panels, layer]);
 

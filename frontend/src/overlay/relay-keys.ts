@@ -35,12 +35,9 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     // What is typed next is for the address field.
     if (/^[lt]$/i.test(key) && (control || meta)) relay.expectClose();
   };
-  const onEscape = ({ key }: KeyboardEvent) => key === "Escape" && relay.expectClose();
   const stopRelay = relay.start();
   panels.relay = relay;
   window.addEventListener("keydown", onKeyDown);
-  // After the relay, which would keep the Escape itself.
-  window.addEventListener("keydown", onEscape, { capture: true });
 
   /** Whoever comes to the notices without a mouse begins at the first button. */
   const enterNotices = () => {
@@ -67,7 +64,6 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     }),
     () => {
       window.removeEventListener("keydown", onKeyDown);
-      window.removeEventListener("keydown", onEscape, { capture: true });
       window.removeEventListener("focus", enterNotices);
     },
   );

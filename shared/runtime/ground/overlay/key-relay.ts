@@ -133,11 +133,6 @@ export class KeyRelay {
     this.bridge.drop();
   }
 
-  /** What takes too long is left by an Escape, and nobody else gets what was typed for that. */
-  giveUp() {
-    if (this.isActing || (!this.isOpen && this.page.isBusy?.())) this.drop();
-  }
-
   private get takesKeys(): boolean {
     return (this.isOpen || this.isForField) && this.page.isForHere();
   }
