@@ -96,6 +96,8 @@ export interface HostPage {
   focus(id: number, isElsewhere: boolean, waitsForTurn?: boolean): void;
   /** To what the page asks, if that shows. */
   offerKeys(id: number): void;
+  /** Resolves when all is told that this page makes of the keys that have come. */
+  settleKeys(): Promise<void>;
   /** Those that were pressed until then, by the clock of the system. The rest is for whoever gets the keyboard next. */
   takeStrayKeys(until: number): Promise<TypedKey[]>;
   /** They come here until a frame is focused, and stay however long that takes. */
@@ -409,9 +411,10 @@ export function runHostPage() {
     },
     offerKeys: (id) =>
       void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),
+    settleKeys: () => new Promise((resolve) => setTimeout(resolve)),
     async takeStrayKeys(until) {
       // One may have come, and wait for its turn.
-      await new Promise((resolve) => setTimeout(resolve));
+      await api.settleKeys();
       const now = performance.now();
       const oldest = keepsStray ? 0 : now - longestStrayMs;
       // Both count whole milliseconds.
