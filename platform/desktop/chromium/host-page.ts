@@ -96,10 +96,10 @@ export interface HostPage {
   focus(id: number, isElsewhere: boolean, waitsForTurn?: boolean): void;
   /** To what the page asks, if that shows. */
   offerKeys(id: number): void;
+  /** Resolves when all is told that this page makes of the keys that have come. */
+  settleKeys(): Promise<void>;
   /** Those that were pressed until then, by the clock of the system. The rest is for whoever gets the keyboard next. */
   takeStrayKeys(until: number): Promise<TypedKey[]>;
-  /** Resolves when all has come that the page tells of the keys that it has got until now. */
-  settle(): Promise<void>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
   /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
@@ -413,9 +413,10 @@ export function runHostPage() {
     },
     offerKeys: (id) =>
       void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),
+    settleKeys: () => new Promise((resolve) => setTimeout(resolve)),
     async takeStrayKeys(until) {
       // One may have come, and wait for its turn.
-      await new Promise((resolve) => setTimeout(resolve));
+      await api.settleKeys();
       const now = performance.now();
       if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       // Both count whole milliseconds.
@@ -425,7 +426,6 @@ export function runHostPage() {
       strayKeys = strayKeys.filter(({ pressedAt }) => pressedAt > latest);
       return taken.map(({ key }) => key);
     },
-    settle: () => new Promise((resolve) => setTimeout(resolve)),
     keepKeys() {
       if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       keepsStray = true;

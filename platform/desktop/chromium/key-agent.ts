@@ -145,15 +145,15 @@ export function runKeyAgent(...agent: KeyAgent) {
       isMainFrame: window.top === window,
       isEditable: isField(target),
     };
-    const isPressed =
+    const isWhole =
       event.type === "keydown" &&
       // The program's own commands have none.
       event.key !== "" &&
-      !event.isComposing &&
-      event.keyCode !== 229 &&
       !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
+    // The input method that may compose here has not had it.
+    isHeld = isWhole && event.location === 1;
+    const isPressed = isWhole && !event.isComposing && event.keyCode !== 229;
     const isTypedAgain = isPressed && event.location === 2;
-    isHeld = isPressed && event.location === 1;
     if (event.type === "keydown" && event.key === "Dead") isAccented = true;
     const isSign = event.getModifierState("AltGraph");
     const isLetter = [...key.key].length === 1 && (isSign || !(key.control || key.alt || key.meta));

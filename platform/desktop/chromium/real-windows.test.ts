@@ -13,6 +13,7 @@ import type { Point, TypedKey, Window, WindowOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 import { packages } from "../packages.ts";
 import { scalePoint, scaleRect } from "../rects.ts";
+import type { ChromiumPage } from "./page.ts";
 import type { ChromiumSession } from "./session.ts";
 import { XServer } from "./x-server.ts";
 
@@ -275,6 +276,23 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     ]);
     await wait(1500);
     expect(taken).toEqual(["t", "j", "h"]);
+  });
+
+  test("acts once on a chord while an input method composes", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const taken: string[] = [];
+    host.keys.setRule(({ control, key }) => ({ prevent: control && key === "w" }));
+    host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
+    readDisplay("mousemove", "140", "140", "click", "1", "type", "a");
+    const text = () => window.page.executeJavaScript("document.querySelector('textarea').value");
+    await vi.waitFor(async () => expect(await text()).toBe("a"), busyMs);
+    const session = await (window.page as ChromiumPage).target.session;
+    const composed = { text: "ni", selectionStart: 2, selectionEnd: 2 };
+    await session.send("Input.imeSetComposition", composed);
+    await pressKeys("ctrl+w");
+    await wait(1000);
+    expect([taken, await text()]).toEqual([["w"], "ani"]);
   });
 
   test("acts on a chord once the one before it has led the keyboard on", async () => {
@@ -714,10 +732,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const actions: string[] = [];
     host.keys.on((_, __, { action = "" }) => actions.push(action));
     host.keys.setRule(({ type, key }) => {
-      const opens = type === "keyDown" && key === "F2";
+      const opens = type === "keyDown" && key === "F3";
       return opens ? { prevent: true, action: "open", keepsNext: true } : { prevent: false };
     });
-    await answer("key", "F2");
+    await answer("key", "F3");
     await vi.waitFor(() => expect(actions).toEqual(["open", "left"]), busyMs);
 
     const write = async ({ x, y }: Point, text: string) => {

@@ -422,7 +422,7 @@ export class ChromiumWindow implements Window {
     const page = focus.pageOf(this) ?? this.page;
     this.heldUntil = null;
     const typing = typeHeld(launched.session, key).then(() =>
-      Promise.all([page.target.keys.settle(), this.link.call("settle")]),
+      Promise.all([page.target.keys.settle(), this.link.call("settleKeys")]),
     );
     // The key may close the window.
     typing.catch(() => {});
