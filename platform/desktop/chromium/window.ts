@@ -421,7 +421,10 @@ export class ChromiumWindow implements Window {
     const { keys, focus } = this.host;
     const page = focus.pageOf(this) ?? this.page;
     this.heldUntil = null;
-    const typing = typeHeld(launched.session, key).then(() => page.target.keys.settle());
+    // Whoever has heard of it has told so by then.
+    const typing = typeHeld(launched.session, key).then(() =>
+      Promise.all([page.target.keys.settle(), this.link.evaluate("0")]),
+    );
     // The key may close the window.
     typing.catch(() => {});
     const isHeard = await keys.hearHeld(typing);
