@@ -69,6 +69,19 @@ test("a client that is not ready gets chords, until a letter stands before them"
   expect(typed()).toEqual(["=", "a"]);
 });
 
+test("a chord in a client that is losing the keyboard to a view waits for that", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  app.focus();
+  typedKeys.keep(client, { ...letter("k"), control: true });
+  typedKeys.ask(client, false);
+  await settle();
+  expect(typed()).toEqual([]);
+  typedKeys.noteLeft(client);
+  typedKeys.ask(app);
+  await settle();
+  expect(typed()).toEqual(["k"]);
+});
+
 test.each(["its next word", "a second"])(
   "a chord in the client waits for one that came from a view, until %s",
   async (end) => {

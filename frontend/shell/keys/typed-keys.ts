@@ -295,8 +295,9 @@ export class TypedKeys {
     );
     const [key] = next?.keys ?? [];
     if (next && !key) return this.awaitEnd(next);
+    // What it opens in a page that is losing the keyboard comes after letters that are typed in the next one.
     const actsAnyway = isOwnPage(page)
-      ? key && isChord(key)
+      ? key && isChord(key) && page.isFocused()
       : !(key && isLetter(key)) || this.row.some(({ keys }) => keys.some(isChord));
     if (!isReady && !actsAnyway) return;
     this.asking.clear();

@@ -1,3 +1,4 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
 import {
   type PanelCloseReason,
   type PanelLayout,
@@ -6,6 +7,7 @@ import {
   takesKeyboard,
 } from "#shared/types/overlay.ts";
 import type { Shell } from "../shell.ts";
+import { cursorPointInView } from "../views/prime-pointer.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { OverlayPage } from "./overlay-page.ts";
 import { OverlayPlace } from "./overlay-place.ts";
@@ -118,6 +120,18 @@ export class OverlayHost {
     this.giveKeyboardBack();
   }
 
+  /** Panels that had closed by then lay above what was meant. The user goes on there. */
+  noteLatePress() {
+    const { window } = this.shellWindow;
+    const { screen } = this.shell.host;
+    const below = window.content.children.findLast(
+      (view) =>
+        view !== this.page.view && cursorPointInView(screen, window, view.getBounds()) !== null,
+    );
+    this.endGrace();
+    this.giveKeyboardBack((below ?? window).page);
+  }
+
   noteReady() {
     this.page.noteReady();
   }
@@ -228,9 +242,11 @@ export class OverlayHost {
     if (!this.panels.specs.some(takesKeyboard)) this.giveKeyboardBack();
   }
 
-  private giveKeyboardBack() {
+  private giveKeyboardBack(pressed?: WebContents) {
     const isInUse = this.panels.specs.some((spec) => isInteractive(spec) && takesKeyboard(spec));
-    if (!isInUse && !this.shellWindow.window.isDestroyed()) this.keyboard.takeBack();
+    if (isInUse || this.shellWindow.window.isDestroyed()) return;
+    pressed?.focus();
+    this.keyboard.takeBack();
   }
 
   /** Whoever takes the keyboard from the panels does so before this: a view that goes with it would drop it. */

@@ -42,8 +42,8 @@ export function registerOverlayRoutes({ calls }: Shell) {
 
 function takeEvent(host: OverlayHost, event: OverlayEvent) {
   if (event.type === "overlay:ready") return host.noteReady();
-  const isLate = event.type === "panel:press" && event.isLate;
-  if (event.type === "panel:yield-focus" || isLate) return host.noteYield();
+  if (event.type === "panel:yield-focus") return host.noteYield();
+  if (event.type === "panel:press" && event.isLate) return host.noteLatePress();
   if (!("panelId" in event) || !event.panelId) return;
   if (event.type === "panel:opened") host.noteOpened(event.panelId);
   if (event.type === "panel:close") host.noteClosed(event.panelId, event.reason);

@@ -208,10 +208,11 @@ export function runHostPage() {
   /** Its repeats are for the page that has heard of the press. */
   const isHeldSinceBefore = ({ repeat, code }: KeyboardEvent) =>
     repeat && strayKeys.at(-1)?.key.code !== code;
+  /** The host page itself has fields too, in its menus and dialogs. */
+  const isStray = ({ isTrusted, target }: Event) =>
+    isTrusted && target instanceof HTMLElement && target.matches("body, controlledframe");
   const noteStray = (event: KeyboardEvent) => {
-    // The host page itself has fields too, in its menus and dialogs.
-    const isStray = event.isTrusted && event.target instanceof HTMLElement;
-    if (!isStray || !event.target.matches("body, controlledframe")) return;
+    if (!isStray(event)) return;
     const key = typedKeyOf(event);
     if (event.type === "keyup") {
       const place = { isMainFrame: false, isEditable: true };
@@ -512,9 +513,12 @@ export function runHostPage() {
 
   const noteHeld = (event: KeyboardEvent) => {
     const isHeld = event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT;
+    if (!event.isTrusted || !isHeld || unkept.test(event.key)) return;
+    const tell = () => report({ type: "held-key" });
+    // The program would act on it at once, and then a page that gets it from here.
+    if (isStray(event)) tell();
     // By then a dialog has told whether the key is for the program.
-    if (event.isTrusted && isHeld && !unkept.test(event.key))
-      setTimeout(() => report({ type: "held-key" }));
+    else setTimeout(tell);
   };
   addEventListener("keydown", noteHeld, true);
   addEventListener("keydown", noteStray);

@@ -11,6 +11,7 @@ import type { PageOptions, WebContents, Window } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startTestHost } from "../testing.ts";
 import type { ChromiumHost } from "./host.ts";
+import type { ChromiumKeys } from "./keys.ts";
 import { menuScript } from "./menu-view.ts";
 import type { ChromiumPage } from "./page.ts";
 import type { ChromiumView } from "./view.ts";
@@ -432,6 +433,21 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   );
   stop();
   host.keys.setRule(() => ({ prevent: false }));
+});
+
+test("a chord that the display holds does not act at once when the window keeps it for the next page", async () => {
+  const { link } = windowForPages() as ChromiumWindow;
+  // On a busy machine its timers are late.
+  await link.evaluate("realTimeout = setTimeout; setTimeout = (run) => realTimeout(run, 300)");
+  await link.evaluate("document.activeElement.blur()");
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await link["session"];
+  const chord = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2, location: 1 } as const;
+  const typing = session.send("Input.dispatchKeyEvent", chord).then(() => link.evaluate("0"));
+  expect(await (host.keys as ChromiumKeys).hearHeld(typing)).toBe(true);
+  await link.evaluate("setTimeout = realTimeout");
+  expect(await windowForPages().takeStrayKeys()).toHaveLength(1);
+  windowForPages().page.focus();
 });
 
 test("what is typed while a busy window looks for earlier keys is for whoever gets the keyboard next", async () => {

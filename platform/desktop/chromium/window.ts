@@ -421,6 +421,7 @@ export class ChromiumWindow implements Window {
     const { keys, focus } = this.host;
     const page = focus.pageOf(this) ?? this.page;
     this.heldUntil = null;
+    // Whoever has heard of it has told so by then.
     const typing = typeHeld(launched.session, key).then(() =>
       Promise.all([page.target.keys.settle(), this.link.call("settleKeys")]),
     );
