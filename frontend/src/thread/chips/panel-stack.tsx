@@ -1,3 +1,5 @@
+import { observer } from "mobx-react-lite";
+import { useDeferredValue } from "react";
 import styled from "styled-components";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -18,7 +20,10 @@ const Stack = styled.div`
 `;
 
 /** The chips above the composer. They wrap upwards, and the panel of the open one lies above them all. */
-export function PanelStack({ store }: { store: Thread }) {
+export const PanelStack = observer(function PanelStack({ store }: { store: Thread }) {
+  // Hundreds of changed files take a while to count, and nobody sees them before the messages.
+  const isDue = useDeferredValue(true, false) || store.display.contentLoad.threadSurfaceVisible;
+  if (!isDue) return null;
   return (
     <Stack>
       <PlanBadge store={store} />
@@ -27,4 +32,4 @@ export function PanelStack({ store }: { store: Thread }) {
       <ChannelBadge store={store} />
     </Stack>
   );
-}
+});
