@@ -164,12 +164,11 @@ test("a press on panels that have closed is for the client, however late it is t
 });
 
 test("a press that panels took which had just closed leads to what lies below them", async () => {
-  const { host, shellWindow, view, page, open, close, owner } = await openWindow();
+  const { shellWindow, view, page, open, close, owner } = await openWindow();
   shellWindow.appTabs.createView({ tabId: "a" });
   shellWindow.appTabs.resize("a", { x: 0, y: 0, width: 400, height: 300 });
   shellWindow.appTabs.showView("a");
   const { page: app } = shellWindow.appTabs.views.get("a") as View;
-  const point = vi.spyOn(host.screen, "cursorPoint");
   app.focus();
   for (const [x, expected] of [
     [600, "client"],
@@ -178,7 +177,6 @@ test("a press that panels took which had just closed leads to what lies below th
     await open(menu);
     await close("menu");
     view.page.focus();
-    point.mockReturnValue({ x, y: 100 });
     page.bridge?.emit({ type: "panel:press", x, y: 100, isLate: true });
     expect(owner()).toBe(expected);
   }

@@ -1,4 +1,4 @@
-import type { WebContents } from "#platform/desktop/contract.ts";
+import type { Point, WebContents } from "#platform/desktop/contract.ts";
 import {
   type PanelCloseReason,
   type PanelLayout,
@@ -7,7 +7,6 @@ import {
   takesKeyboard,
 } from "#shared/types/overlay.ts";
 import type { Shell } from "../shell.ts";
-import { cursorPointInView } from "../views/prime-pointer.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { OverlayPage } from "./overlay-page.ts";
 import { OverlayPlace } from "./overlay-place.ts";
@@ -121,13 +120,13 @@ export class OverlayHost {
   }
 
   /** Panels that had closed by then lay above what was meant. The user goes on there. */
-  noteLatePress() {
+  noteLatePress({ x, y }: Point) {
     const { window } = this.shellWindow;
-    const { screen } = this.shell.host;
-    const below = window.content.children.findLast(
-      (view) =>
-        view !== this.page.view && cursorPointInView(screen, window, view.getBounds()) !== null,
-    );
+    const below = window.content.children.findLast((view) => {
+      const { x: left, y: top, width, height } = view.getBounds();
+      const isInside = x >= left && y >= top && x < left + width && y < top + height;
+      return isInside && view !== this.page.view;
+    });
     this.endGrace();
     this.giveKeyboardBack((below ?? window).page);
   }

@@ -43,7 +43,7 @@ export function registerOverlayRoutes({ calls }: Shell) {
 function takeEvent(host: OverlayHost, event: OverlayEvent) {
   if (event.type === "overlay:ready") return host.noteReady();
   if (event.type === "panel:yield-focus") return host.noteYield();
-  if (event.type === "panel:press" && event.isLate) return host.noteLatePress();
+  if (event.type === "panel:press" && event.isLate) return host.noteLatePress(event);
   if (!("panelId" in event) || !event.panelId) return;
   if (event.type === "panel:opened") host.noteOpened(event.panelId);
   if (event.type === "panel:close") host.noteClosed(event.panelId, event.reason);
