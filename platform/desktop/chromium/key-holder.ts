@@ -74,6 +74,8 @@ export class KeyHolder {
     const script = scriptOf(runKeyHolder, packagePath("x11"), longestAnswerMs);
     const child = spawn(process.execPath, ["-e", script], {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
+      // Control+Z in the program's terminal would stop it too, and with it the keyboard.
+      detached: true,
     });
     let hasWorked = false;
     // Without it the keys go where they always went.

@@ -477,7 +477,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       expect(await ask("document.title")).toBe("1");
     };
     await vi.waitFor(isHeld, busyMs);
-    process.kill(findKeyHolder(), "SIGKILL");
+    const holder = findKeyHolder();
+    // Who stops the program from its terminal stops all of its group, and would have no keyboard to go on with.
+    expect(Number(execFileSync("ps", ["-o", "pgid=", "-p", `${holder}`]))).toBe(holder);
+    process.kill(holder, "SIGKILL");
     await ask("document.title = ''");
     await vi.waitFor(isHeld, busyMs);
   });

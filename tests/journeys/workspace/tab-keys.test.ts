@@ -56,8 +56,11 @@ journey("returns to the tab that a link was opened from", async ({ page, expect 
   await page.keyboard.press("Control+w");
   await activeTab(page, "Box 3").waitFor();
 
+  const code = new Promise<Route>((hold) => page.route("**/discuss-tab-*.js", hold));
   await chooseInTabMenu(page, "Box 3", "Discuss with AI");
-  await expect.poll(() => messageBox(page).innerText()).toContain("Box 3");
+  await page.keyboard.type("is full");
+  await (await code).continue();
+  await expect.poll(() => messageBox(page).innerText()).toMatch(/Box 3\s+is full/);
   await page.locator("[data-chat-pane] [role=textbox]:focus").waitFor();
   await page.keyboard.press("Control+Shift+2");
   await page.getByRole("listbox", { name: "Mentions" }).waitFor();

@@ -13,6 +13,7 @@ import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { type ThreadLeading, threadLeading } from "../../conversation/thread/thread-leading.ts";
 import { unsavedLinesIn } from "../../files/open-file/tab/unsaved-lines.ts";
+import { catchFirstWords } from "../../ground/page/first-words.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { draftNameIn, homelessDraftName } from "../new-tab/left-draft.ts";
@@ -126,6 +127,8 @@ export class ChatPane extends Pane {
     panes.closeAppSurfaces();
     if (this.draft && !isFresh) return this.draft;
     panes.setActivePane("chat");
+    // What the user adds comes before the box, whose code may still be on the way.
+    if (config.input && globalThis.document) catchFirstWords();
     return this.startDraft(config);
   }
 

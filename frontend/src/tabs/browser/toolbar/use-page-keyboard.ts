@@ -1,6 +1,7 @@
 import { when } from "mobx";
 import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { isInField } from "#shared/runtime/ground/page/writing-place.ts";
 
 /** The press that brings the keyboard here arrives after that, on a busy machine much later. So its own time counts. */
 const samePressMs = 100;
@@ -31,10 +32,16 @@ export function usePageKeyboard(tab: BrowserTab) {
       const isBack = detail > 0 && isButton && wasInPage.current;
       wasInPage.current = false;
       if (!isBack) return;
+      const { activeElement } = document;
+      const goBack = () => {
+        const next = document.activeElement;
+        // What was chosen may have led into a field here.
+        if (next === activeElement || !isInField(next)) browser.focusPage(browserTabId);
+      };
       // The system closes a menu that loses the keyboard. Other panels have it first in any case.
       when(
         () => !tab.menuOpen,
-        () => browser.focusPage(browserTabId),
+        () => queueMicrotask(goBack),
       );
     },
   };

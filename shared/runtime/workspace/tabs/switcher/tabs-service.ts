@@ -1,7 +1,9 @@
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
+import { catchFirstWords } from "../../../ground/page/first-words.ts";
 import { leaveFocus } from "../../../ground/page/focus.ts";
+import { takeFirstWords } from "../../../ground/page/take-first-words.ts";
 import { LatePart } from "../../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
 import type { TabLifecycleManager } from "../lifecycle/tab-lifecycle-manager.ts";
@@ -82,8 +84,11 @@ export class TabsService implements RuntimeModule {
   async discussTabWithAi(tab: OpenTab): Promise<void> {
     const { id } = tab;
     if (!canDiscussTab(tab)) throw new Error(`Tab ${id} cannot be discussed`);
+    // Whoever asks for it writes on at once.
+    if (globalThis.document) catchFirstWords();
     const code = await fetchCommandCode(this.runtime, () => import("../discuss-tab.ts"));
-    code?.discussTab(this.runtime, tab);
+    if (code) code.discussTab(this.runtime, tab);
+    else takeFirstWords((words) => this.runtime.panes.chat.shownInput?.typeOn(words));
   }
 
   async discussActiveTabWithAi(): Promise<void> {
