@@ -98,8 +98,8 @@ export interface HostPage {
   offerKeys(id: number): void;
   /** Resolves when all is told that this page makes of the keys that have come. */
   settleKeys(): Promise<void>;
-  /** Those that were pressed until then, by the clock of the system. The rest is for whoever gets the keyboard next. */
-  takeStrayKeys(until: number): Promise<TypedKey[]>;
+  /** By the clock of the system. What came after the keyboard was led on from there is for whoever has it next. */
+  takeStrayKeys(askedAt: number): Promise<TypedKey[]>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
   /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
@@ -191,6 +191,9 @@ export function runHostPage() {
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
   let keepsStray = false;
+  /** When the keyboard was led from one page to another. */
+  let leads: number[] = [];
+  let ledTo = 0;
   const isRecent = ({ pressedAt }: { pressedAt: number }) =>
     pressedAt > performance.now() - longestStrayMs;
   /** What an input method has taken has no name, and typed again it would write nothing. */
@@ -403,6 +406,8 @@ export function runHostPage() {
       fullScreen.arrange();
     },
     focus(id, isElsewhere, waitsForTurn) {
+      if (id !== ledTo) leads.push(performance.now());
+      ledTo = id;
       const frame = frames.get(id);
       frame?.toggleAttribute("waits-for-turn", waitsForTurn === true);
       // What the page asks has the keys in its place.
@@ -415,13 +420,15 @@ export function runHostPage() {
     offerKeys: (id) =>
       void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),
     settleKeys: () => new Promise((resolve) => setTimeout(resolve)),
-    async takeStrayKeys(until) {
+    async takeStrayKeys(askedAt) {
       // One may have come, and wait for its turn.
       await api.settleKeys();
       const now = performance.now();
       if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       // Both count whole milliseconds.
-      const latest = keepsStray ? now : now - (Date.now() - until) + 1;
+      const asked = now - (Date.now() - askedAt) + 1;
+      leads = leads.filter((ledAt) => ledAt > asked);
+      const [latest = now] = keepsStray ? [] : leads;
       keepsStray = false;
       const taken = strayKeys.filter(({ pressedAt }) => pressedAt <= latest);
       strayKeys = strayKeys.filter(({ pressedAt }) => pressedAt > latest);

@@ -450,7 +450,7 @@ test("a chord that the display holds does not act at once when the window keeps 
   windowForPages().page.focus();
 });
 
-test("what is typed while a busy window looks for earlier keys is for whoever gets the keyboard next", async () => {
+test("what is typed after the keyboard was led on is not for whoever had it before", async () => {
   const window = windowForPages();
   const { link } = window as ChromiumWindow;
   window.keepKeys();
@@ -459,12 +459,13 @@ test("what is typed while a busy window looks for earlier keys is for whoever ge
   const session = await link["session"];
   const type = (key: string) => session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key });
   await type("a");
-  const isBusy = link.evaluate("for (const end = Date.now() + 300; Date.now() < end; );");
-  const earlier = window.takeStrayKeys();
-  await wait(50);
-  await Promise.all([type("b"), isBusy]);
-  expect(await earlier).toEqual([expect.objectContaining({ key: "a" })]);
-  expect(await window.takeStrayKeys()).toEqual([expect.objectContaining({ key: "b" })]);
+  const askedAt = Date.now();
+  await type("b");
+  await wait(5);
+  await link.call("focus", -1, false);
+  await type("c");
+  const taken = [await link.call("takeStrayKeys", askedAt), await window.takeStrayKeys()];
+  expect(taken.map((keys) => keys?.map(({ key }) => key))).toEqual([["a", "b"], ["c"]]);
   window.page.focus();
 });
 
