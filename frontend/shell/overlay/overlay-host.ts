@@ -7,6 +7,7 @@ import {
   takesKeyboard,
 } from "#shared/types/overlay.ts";
 import type { Shell } from "../shell.ts";
+import { isShown } from "../views/prime-pointer.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { OverlayPage } from "./overlay-page.ts";
 import { OverlayPlace } from "./overlay-place.ts";
@@ -125,7 +126,7 @@ export class OverlayHost {
     const below = window.content.children.findLast((view) => {
       const { x: left, y: top, width, height } = view.getBounds();
       const isInside = x >= left && y >= top && x < left + width && y < top + height;
-      return isInside && view !== this.page.view;
+      return isInside && isShown(view) && view !== this.page.view;
     });
     this.endGrace();
     this.giveKeyboardBack((below ?? window).page);

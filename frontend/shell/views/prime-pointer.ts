@@ -31,7 +31,7 @@ export function primePointerIn(screen: Screen, window: Window, view: View): bool
   return true;
 }
 
-function isShown(view: View): boolean {
+export function isShown(view: View): boolean {
   if (view.page.isDestroyed()) return false;
   const { x, width, height } = view.getBounds();
   return width > 1 && height > 1 && x > OFFSCREEN_X;

@@ -15,7 +15,6 @@ export class AreaScroll {
   private readonly settleTimer = new Timer();
   private readonly followTimer = new Timer();
   private revealFrame = 0;
-  private followFrame = 0;
   private keepFrame = 0;
 
   /** The reference of the element that scrolls. */
@@ -39,22 +38,16 @@ export class AreaScroll {
     };
   };
 
-  /** In the next frame, where the page is laid out anyway, and then whenever `follow` is called. */
+  /** And then whenever `follow` is called. */
   revealActive() {
-    cancelAnimationFrame(this.revealFrame);
     const glides = this.hasRevealed && !prefersStillness();
     this.hasRevealed = true;
-    this.revealFrame = requestAnimationFrame(() => this.reveal(glides ? "smooth" : "instant"));
+    this.revealSoon(glides ? "smooth" : "instant");
     this.followTimer.restart(followMs, () => this.reveal("instant"));
   }
 
-  /** For when a slot has got another width. With the next frame the page is laid out anyway. */
-  readonly follow = () => {
-    cancelAnimationFrame(this.followFrame);
-    this.followFrame = requestAnimationFrame(() =>
-      this.followTimer.isRunning ? this.reveal("instant") : this.markOverflow(),
-    );
-  };
+  /** For when a slot has got another width. */
+  readonly follow = () => this.revealSoon("instant");
 
   /** For while the area changes its width. */
   keepActiveInView() {
@@ -70,9 +63,17 @@ export class AreaScroll {
   /** The user has taken over. */
   readonly stopRevealing = () => {
     this.followTimer.stop();
-    cancelAnimationFrame(this.revealFrame);
     cancelAnimationFrame(this.keepFrame);
   };
+
+  /** In the next frame, where the page is laid out anyway, unless the user has taken over by then. */
+  private revealSoon(behavior: ScrollBehavior) {
+    cancelAnimationFrame(this.revealFrame);
+    this.revealFrame = requestAnimationFrame(() => {
+      if (this.followTimer.isRunning) this.reveal(behavior);
+      else this.markOverflow();
+    });
+  }
 
   private reveal(behavior: ScrollBehavior) {
     const { area } = this;
