@@ -143,6 +143,7 @@ export class Browser {
       session,
       setBounds: ({ x: left, y: top, width, height }: Rect) =>
         setBounds({ left, top, width, height }),
+      setFullScreen: (on) => setBounds({ windowState: on ? "fullscreen" : "normal" }),
       close: () => this.closeTarget(targetId),
     };
   }

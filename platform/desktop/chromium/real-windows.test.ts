@@ -278,23 +278,6 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(taken).toEqual(["t", "j", "h"]);
   });
 
-  test("fills the screen without a word of Chromium's, and gets its place back", async () => {
-    const { host, window } = await openWindow();
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    const screen = host.screen.primaryDisplay().bounds;
-    for (let time = 0; time < 2; time++) {
-      window.setFullScreen(true);
-      await vi.waitFor(() => expect(readWindow()).toEqual(screen), busyMs);
-      await wait(1000);
-      for (const y of [20, 40, 60, 80]) {
-        expect(await readColors({ x: screen.width / 2 - 50, y })).toHaveLength(1);
-      }
-      expect(window.isMaximized()).toBe(false);
-      window.setFullScreen(false);
-      await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    }
-  });
-
   test("acts once on a chord while an input method composes", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

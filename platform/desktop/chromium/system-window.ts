@@ -51,6 +51,7 @@ export type TellWindowState = (change: Partial<SystemWindowState>) => void;
 /** A window that Chromium has just opened, and what only Chromium itself can do with it. */
 export interface LaunchedWindow {
   setBounds(bounds: Rect): void;
+  setFullScreen(on: boolean): void;
 }
 
 export interface WindowSystem {

@@ -114,7 +114,7 @@ export class XWindows implements WindowSystem {
       const [id, launched] = await Promise.all([this.nextWindow(launching), launching]);
       const { server, atoms, screen } = this;
       const openChords = () => this.openChords();
-      const window = new XWindow(server, atoms, screen, id, tell, openChords);
+      const window = new XWindow(server, atoms, screen, id, launched, tell, openChords);
       window.setClass(this.programId);
       return { launched, window };
     });
@@ -174,13 +174,6 @@ export class XWindows implements WindowSystem {
 class XWindow implements SystemWindow {
   /** A window that is minimised leaves the screen too. */
   private isHiding = false;
-  private isMaximized = false;
-  /** As the display has told since the program has last changed it. */
-  private isFullScreen = false;
-  /** So the program wants it. */
-  private isFilling = false;
-  /** Maximised only to fill the screen. */
-  private isGrown = false;
   private icon: number[] = [];
   /** Changes of our own that the server has not told yet. */
   private iconChanges = 0;
@@ -191,6 +184,7 @@ class XWindow implements SystemWindow {
     private readonly atoms: Atoms,
     private readonly screen: ChromiumScreen,
     readonly nativeId: number,
+    private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
     private readonly openChords: () => Promise<XChords>,
   ) {
@@ -281,14 +275,9 @@ class XWindow implements SystemWindow {
     this.sendToManager("_NET_WM_STATE", [Number(on), horizontal, vertical, 1]);
   }
 
-  /** Asked itself, Chromium would say how Escape ends that. It draws its border unless the window is maximised too. */
+  /** Chromium has to know, else it would keep its border. */
   setFullScreen(on: boolean) {
-    if (on && !this.isMaximized) this.isGrown = true;
-    this.isFilling = on;
-    this.isFullScreen = false;
-    if (on && this.isGrown) this.maximize(true);
-    this.sendToManager("_NET_WM_STATE", [Number(on), this.atoms._NET_WM_STATE_FULLSCREEN, 0, 1]);
-    if (!on && this.isGrown) this.maximize(false);
+    this.launched.setFullScreen(on);
   }
 
   focus() {
@@ -409,17 +398,10 @@ class XWindow implements SystemWindow {
   private async readState() {
     try {
       const set = new Set(await this.server.numbers(this.nativeId, this.atoms._NET_WM_STATE));
-      const isFullScreen = set.has(this.atoms._NET_WM_STATE_FULLSCREEN);
-      const isMaximized = set.has(this.atoms._NET_WM_STATE_MAXIMIZED_VERT);
-      // The user can end it by the window manager too.
-      if (this.isFullScreen && !isFullScreen && this.isFilling) this.setFullScreen(false);
-      this.isFullScreen = isFullScreen;
-      if (!(isMaximized || this.isFilling)) this.isGrown = false;
-      this.isMaximized = isMaximized && !this.isGrown;
       this.tell({
         isMinimized: set.has(this.atoms._NET_WM_STATE_HIDDEN),
-        isMaximized: this.isMaximized,
-        isFullScreen,
+        isMaximized: set.has(this.atoms._NET_WM_STATE_MAXIMIZED_VERT),
+        isFullScreen: set.has(this.atoms._NET_WM_STATE_FULLSCREEN),
       });
     } catch {
       // The window is gone.
