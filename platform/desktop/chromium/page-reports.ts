@@ -292,8 +292,10 @@ export class PageReports {
   fill(fillsWindow: boolean) {
     if (fillsWindow === this.fillsWindow) return;
     this.fillsWindow = fillsWindow;
-    const { link } = this.page.place.window;
+    const { window } = this.page.place;
+    const { link } = window;
     const change = async () => {
+      (await window.systemWindow()).showHints?.(fillsWindow);
       if (fillsWindow) await link.call("whenFilled");
       if (this.fillsWindow !== fillsWindow) return;
       const call = fillsWindow ? `enterFullScreen(${this.page.id})` : "leaveFullScreen()";

@@ -278,6 +278,33 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(taken).toEqual(["t", "j", "h"]);
   });
 
+  test("fills the screen without a word of Chromium's, until a page does so too", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", partition: "other" });
+    window.content.add(view);
+    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+    view.page.session.onPermissionRequest(() => true);
+    await view.page.loadURL("data:text/html,<body onclick='document.body.requestFullscreen()'>");
+    const screen = host.screen.primaryDisplay().bounds;
+    const readUpperEdge = async () => {
+      await wait(1500);
+      return readColors({ x: screen.width / 2 - 50, y: 60 });
+    };
+    window.setFullScreen(true);
+    await vi.waitFor(() => expect(readWindow()).toEqual(screen), busyMs);
+    expect(await readUpperEdge()).toHaveLength(1);
+    // A button comes with the pointer.
+    readDisplay("mousemove", "700", "2", "sleep", "0.2", "mousemove", "650", "2");
+    expect(await readUpperEdge()).toHaveLength(1);
+    readDisplay("mousemove", "350", "200", "click", "1");
+    expect((await readUpperEdge()).length).toBeGreaterThan(1);
+    await view.page.executeJavaScript("document.exitFullscreen()");
+    expect(await readUpperEdge()).toHaveLength(1);
+    window.setFullScreen(false);
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+  });
+
   test("acts once on a chord while an input method composes", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

@@ -9,7 +9,10 @@ export interface SystemWindow {
   minimize(): void;
   restore(): void;
   maximize(on: boolean): void;
+  /** Without Chromium's hints how to end that. */
   setFullScreen(on: boolean): void;
+  /** While a page fills the screen, which could pass for the program otherwise. Missing without a display. */
+  showHints?(areShown: boolean): void;
   focus(): void;
   blur(): void;
   raise(): void;

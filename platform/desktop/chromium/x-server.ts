@@ -12,9 +12,12 @@ export class XServer {
   readonly root: number;
   /** How many bits a colour has there. */
   readonly rootDepth: number;
+  /** The part of an id that its program chooses. */
+  private readonly ownBits: number;
   private readonly client: Client & Requests;
 
-  private constructor({ client, screen }: Display) {
+  private constructor({ client, screen, resource_mask }: Display) {
+    this.ownBits = resource_mask;
     this.client = client;
     this.root = screen[0]?.root ?? 0;
     this.rootDepth = screen[0]?.root_depth ?? 0;
@@ -48,6 +51,11 @@ export class XServer {
   /** For something that a request is to make. */
   newId(): number {
     return this.client.AllocID();
+  }
+
+  /** Whether one program has made both windows. */
+  haveOneOwner(one: number, other: number): boolean {
+    return ((one ^ other) & ~this.ownBits) === 0;
   }
 
   async extension(name: string): Promise<XExtension> {

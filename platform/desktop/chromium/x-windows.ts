@@ -11,6 +11,7 @@ import type {
   WindowSystem,
 } from "./system-window.ts";
 import type { PressHeldKey, SettlePointer, XChords } from "./x-chords.ts";
+import { XHints } from "./x-hints.ts";
 import { XPanel } from "./x-panel.ts";
 import type { XServer } from "./x-server.ts";
 
@@ -178,6 +179,7 @@ class XWindow implements SystemWindow {
   /** Changes of our own that the server has not told yet. */
   private iconChanges = 0;
   private panel: XPanel | null = null;
+  private hints: XHints | null = null;
 
   constructor(
     private readonly server: XServer,
@@ -197,6 +199,7 @@ class XWindow implements SystemWindow {
       if ((event.event ?? event.wid) !== nativeId && !isOwnHiding) return;
       if (event.name !== "DestroyNotify") return this.receive(event);
       stop();
+      this.hints?.close();
       this.panel?.close();
     });
   }
@@ -277,7 +280,13 @@ class XWindow implements SystemWindow {
 
   /** Chromium has to know, else it would keep its border. */
   setFullScreen(on: boolean) {
+    this.hints?.close();
+    this.hints = on ? new XHints(this.server, this.nativeId, this.screen) : null;
     this.launched.setFullScreen(on);
+  }
+
+  showHints(areShown: boolean) {
+    this.hints?.show(areShown);
   }
 
   focus() {

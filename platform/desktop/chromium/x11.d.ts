@@ -13,6 +13,10 @@ declare module "x11" {
     wid: number;
     /** The same for events that have the changed window in `wid`. */
     event?: number;
+    /** The changed window where `wid` is the one that the event was selected on. */
+    wid1?: number;
+    /** The window manager leaves such a window alone. */
+    overrideRedirect?: boolean | number;
     atom?: number;
     /** Of what the user does. */
     time: number;
@@ -47,6 +51,7 @@ declare module "x11" {
 
   export interface Display {
     client: Client & Requests;
+    resource_mask: number;
     screen: { root: number; root_depth: number; pixel_width: number; pixel_height: number }[];
   }
 
