@@ -20,8 +20,8 @@ export class StreamTail {
   private failedMessageId: string | null = null;
   /** The last run that was followed ended with a question, which any device may answer. */
   private hasEndedAsking = false;
-  /** How the thread stood when a settled tail was last watched again; once is enough for each. */
-  private reopenedAt: string | null = null;
+  /** How the thread stood when a settled tail was last watched; once is enough for each. */
+  private watchedAt: string | null = null;
 
   constructor(private readonly thread: Thread) {}
 
@@ -44,6 +44,7 @@ export class StreamTail {
         if (previous && previous[0] !== streamState) {
           this.hasEndedAsking = Boolean(operations.requiredAction);
           if (state.lastEndReason === "errored" && session.hasTurnFailed) this.noteFailure();
+          if (state.lastEndReason === "completed" && !this.hasEndedAsking) this.noteReply();
         }
         before();
         const hasSettled = this.settleStuckStream();
@@ -57,7 +58,7 @@ export class StreamTail {
 
   reset() {
     this.hasEndedAsking = this.isFailureAheadOfRow = false;
-    this.reopenedAt = this.failedMessageId = null;
+    this.watchedAt = this.failedMessageId = null;
   }
 
   /** Answers whether a watch was opened. With `force` a settled tail is watched too. */
@@ -103,6 +104,13 @@ export class StreamTail {
     this.failedMessageId = this.thread.stream.state.activeTurn?.userMessageId ?? null;
   }
 
+  /** What was followed to its end is no message without a reply, though the saved one comes later. */
+  private noteReply() {
+    const { activeTurn, liveSegments } = this.thread.stream.state;
+    const isOfNewest = activeTurn?.userMessageId === this.thread.view.messages.at(-1)?.id;
+    if (isOfNewest && liveSegments.length > 0) this.watchedAt = this.standing();
+  }
+
   /** A line that was given up, or a turn that failed, is past once the rows tell of a later run. */
   private forgetOutdatedFailure(hasRunBegun: boolean) {
     const { stream, view } = this.thread;
@@ -135,11 +143,21 @@ export class StreamTail {
       newest.id !== this.failedMessageId &&
       (newest.send_status ?? "ready") === "ready";
     if (!isUnanswered && !(this.hasEndedAsking && serverStatus === "streaming")) return false;
-    const lastReply = view.messages.findLast(isReply);
-    const now = [newest?.id, serverStatus, lastReply?.id, lastReply?.segments.length].join();
-    if (now === this.reopenedAt) return false;
-    this.reopenedAt = now;
+    const now = this.standing();
+    if (now === this.watchedAt) return false;
+    this.watchedAt = now;
     return true;
+  }
+
+  private standing(): string {
+    const { serverStatus, view } = this.thread;
+    const lastReply = view.messages.findLast(isReply);
+    return [
+      view.messages.at(-1)?.id,
+      serverStatus,
+      lastReply?.id,
+      lastReply?.segments.length,
+    ].join();
   }
 
   private isStaleBeforeContent(): boolean {

@@ -44,6 +44,18 @@ test("follows each of the messages that had to wait, here and on another device"
   for (const device of devices) expect(device.countOf("GET /chat/watch")).toBeLessThanOrEqual(4);
 });
 
+test("a reply that another device joins is followed once, though its rows come late", async () => {
+  const { openDevice, workUntil } = await startConversation();
+  const sender = await (await openDevice()).open();
+  await sender.startTurn({ text: "[mock:text-only,3000]" });
+  await workUntil(() => sender.stream.state.liveSegments.length > 0);
+  const device = await openDevice();
+  const thread = await device.open();
+  await workUntil(() => thread.stream.state.liveSegments.length > 0);
+  await workUntil(() => isSettled(thread, 2));
+  expect(device.countOf("GET /chat/watch")).toBe(1);
+});
+
 test("a given text leaves the box alone", async () => {
   const { openDevice } = await startConversation();
   const thread = await (await openDevice()).open();
