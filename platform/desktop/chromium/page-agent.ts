@@ -195,8 +195,11 @@ export function runPageAgent() {
   const { responseStatus = 0 } = (navigationTiming ?? {}) as { responseStatus?: number };
   report({ type: "document", status: responseStatus });
 
-  document.addEventListener("fullscreenchange", () =>
-    report({ type: "filling", fillsWindow: document.fullscreenElement !== null }),
+  // Ahead of the page's own listeners, which could keep it from here.
+  addEventListener(
+    "fullscreenchange",
+    () => report({ type: "filling", fillsWindow: document.fullscreenElement !== null }),
+    true,
   );
 
   let title = "";

@@ -245,6 +245,8 @@ export class PageReports {
           page.session.allows({ page, origin, permission, isShared }, isOwnPage);
         const answer = (isAllowed: boolean) =>
           page.place.window.link.call("answerPermission", request, isAllowed);
+        // Without them the page could pass for the program.
+        if (permission === "fullscreen") this.page.place.window.showHints();
         if (permission === "media") this.lendDevices(allows).then(answer, () => answer(false));
         else if (permission === "geolocation") {
           this.sharesPlace().then((isShared) => answer(allows(permission, isShared)));
@@ -292,10 +294,8 @@ export class PageReports {
   fill(fillsWindow: boolean) {
     if (fillsWindow === this.fillsWindow) return;
     this.fillsWindow = fillsWindow;
-    const { window } = this.page.place;
-    const { link } = window;
+    const { link } = this.page.place.window;
     const change = async () => {
-      (await window.systemWindow()).showHints?.(fillsWindow);
       if (fillsWindow) await link.call("whenFilled");
       if (this.fillsWindow !== fillsWindow) return;
       const call = fillsWindow ? `enterFullScreen(${this.page.id})` : "leaveFullScreen()";

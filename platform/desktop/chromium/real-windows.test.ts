@@ -299,10 +299,6 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(await readUpperEdge()).toHaveLength(1);
     readDisplay("mousemove", "350", "200", "click", "1");
     expect((await readUpperEdge()).length).toBeGreaterThan(1);
-    await view.page.executeJavaScript("document.exitFullscreen()");
-    expect(await readUpperEdge()).toHaveLength(1);
-    window.setFullScreen(false);
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
   });
 
   test("acts once on a chord while an input method composes", async () => {

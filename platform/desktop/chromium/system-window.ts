@@ -11,8 +11,8 @@ export interface SystemWindow {
   maximize(on: boolean): void;
   /** Without Chromium's hints how to end that. */
   setFullScreen(on: boolean): void;
-  /** While a page fills the screen, which could pass for the program otherwise. Missing without a display. */
-  showHints?(areShown: boolean): void;
+  /** Has Chromium give them until the next full screen. Missing without a display. */
+  showHints?(): void;
   focus(): void;
   blur(): void;
   raise(): void;

@@ -294,6 +294,10 @@ export class ChromiumWindow implements Window {
     this.#do((window) => window.blur());
   }
 
+  showHints() {
+    this.#do((window) => window.showHints?.());
+  }
+
   moveTop() {
     this.#do((window) => window.raise());
   }

@@ -17,8 +17,7 @@ export class XHints {
   /** What Chromium has opened since. */
   private readonly popups = new Set<number>();
   private readonly hints = new Set<number>();
-  private areShown = false;
-  readonly close: () => void;
+  private areHidden = true;
 
   constructor(
     server: XServer,
@@ -26,7 +25,7 @@ export class XHints {
     screen: { scale: number; displays: Display[] },
   ) {
     this.shape = server.extension("shape");
-    this.close = server.on(({ name, overrideRedirect, wid, wid1 = 0, ...event }) => {
+    server.on(({ name, overrideRedirect, wid, wid1 = 0, ...event }) => {
       // A panel of the program becomes such a window later.
       if (name === "CreateNotify" && overrideRedirect && server.haveOneOwner(wid, chromiumWindow))
         this.popups.add(wid);
@@ -44,9 +43,8 @@ export class XHints {
     });
   }
 
-  /** Needed while a page fills the screen, which could pass for the program otherwise. */
-  show(areShown: boolean) {
-    this.areShown = areShown;
+  hide(areHidden: boolean) {
+    this.areHidden = areHidden;
     for (const hint of this.hints) this.cut(hint);
   }
 
@@ -54,8 +52,8 @@ export class XHints {
     const [replace, outline, whole] = [0, 0, 0];
     try {
       const { tell } = await this.shape;
-      if (this.areShown) tell("Mask", replace, outline, hint, 0, 0, whole);
-      else tell("Rectangles", replace, outline, hint, 0, 0, []);
+      if (this.areHidden) tell("Rectangles", replace, outline, hint, 0, 0, []);
+      else tell("Mask", replace, outline, hint, 0, 0, whole);
     } catch {
       // Without the extension they stay.
     }

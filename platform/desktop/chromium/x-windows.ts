@@ -77,6 +77,7 @@ export class XWindows implements WindowSystem {
   private tellScale: () => void = () => {};
   private lastLaunch: Promise<unknown> = Promise.resolve();
   private chords: Promise<XChords> | null = null;
+  private hints: XHints | null = null;
 
   private constructor(
     private readonly server: XServer,
@@ -108,14 +109,19 @@ export class XWindows implements WindowSystem {
     return this.chords;
   }
 
+  /** Those of all windows, since nothing tells which is whose. */
+  hideHints(areHidden: boolean, chromiumWindow: number) {
+    if (areHidden) this.hints ??= new XHints(this.server, chromiumWindow, this.screen);
+    this.hints?.hide(areHidden);
+  }
+
   /** One launch after the other: only their order tells which window belongs to which. */
   adopt<Launched extends LaunchedWindow>(launch: () => Promise<Launched>, tell: TellWindowState) {
     const adopted = this.lastLaunch.then(async () => {
       const launching = launch();
       const [id, launched] = await Promise.all([this.nextWindow(launching), launching]);
       const { server, atoms, screen } = this;
-      const openChords = () => this.openChords();
-      const window = new XWindow(server, atoms, screen, id, launched, tell, openChords);
+      const window = new XWindow(this, server, atoms, screen, id, launched, tell);
       window.setClass(this.programId);
       return { launched, window };
     });
@@ -179,16 +185,15 @@ class XWindow implements SystemWindow {
   /** Changes of our own that the server has not told yet. */
   private iconChanges = 0;
   private panel: XPanel | null = null;
-  private hints: XHints | null = null;
 
   constructor(
+    private readonly system: XWindows,
     private readonly server: XServer,
     private readonly atoms: Atoms,
     private readonly screen: ChromiumScreen,
     readonly nativeId: number,
     private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
-    private readonly openChords: () => Promise<XChords>,
   ) {
     const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = packages.x11.eventMask;
     server.tell("ChangeWindowAttributes", nativeId, {
@@ -199,7 +204,6 @@ class XWindow implements SystemWindow {
       if ((event.event ?? event.wid) !== nativeId && !isOwnHiding) return;
       if (event.name !== "DestroyNotify") return this.receive(event);
       stop();
-      this.hints?.close();
       this.panel?.close();
     });
   }
@@ -280,13 +284,12 @@ class XWindow implements SystemWindow {
 
   /** Chromium has to know, else it would keep its border. */
   setFullScreen(on: boolean) {
-    this.hints?.close();
-    this.hints = on ? new XHints(this.server, this.nativeId, this.screen) : null;
+    if (on) this.system.hideHints(true, this.nativeId);
     this.launched.setFullScreen(on);
   }
 
-  showHints(areShown: boolean) {
-    this.hints?.show(areShown);
+  showHints() {
+    this.system.hideHints(false, this.nativeId);
   }
 
   focus() {
@@ -358,11 +361,11 @@ class XWindow implements SystemWindow {
   }
 
   holdKeys(press: PressHeldKey, settle: SettlePointer) {
-    this.openChords().then((chords) => chords.hold(this.nativeId, press, settle));
+    this.system.openChords().then((chords) => chords.hold(this.nativeId, press, settle));
   }
 
   async holdKeysNow() {
-    await (await this.openChords()).holdNow(this.nativeId);
+    await (await this.system.openChords()).holdNow(this.nativeId);
   }
 
   private sendIcon() {
