@@ -15,6 +15,9 @@ import { streamedBodyLength } from "./tool-input-reader.ts";
 /** Older segments live on in the view and in the local copy. */
 const liveTailLimit = 80;
 
+/** What is sent again comes faster than anybody reads, and each drawing of it takes longer than its events. */
+const replayPauseMs = 150;
+
 /**
  * Carries the segments of the live reply to the view and to the local copy. An event only changes
  * its own segment; all else happens once a frame, for however many events came.
@@ -28,6 +31,7 @@ export class LiveReply {
   /** The turn has ended, and its last words are still being revealed. */
   private isSettling = false;
   private isUncopied = false;
+  private drawnAt = 0;
 
   constructor(
     private readonly thread: StreamThread,
@@ -161,6 +165,10 @@ export class LiveReply {
       this.revealers.flushText();
       this.revealers.flushTools();
     }
+    const now = performance.now();
+    const isEarly = this.revealers.isReplaying && now - this.drawnAt < replayPauseMs;
+    if (isEarly && !this.isSettling) return this.frames.request();
+    this.drawnAt = now;
     if (this.isSettling && !this.revealers.isTextBehind) this.commit();
     else this.publish();
     this.copyChanges();

@@ -8,7 +8,7 @@ export class StreamRevealers {
   private textSegment: TextSegment | null = null;
   private readonly tools = new Map<string, TextRevealer>();
   /** What is sent again shows at once. */
-  private isReplaying = false;
+  isReplaying = false;
 
   constructor(private readonly scheduleFrame: FrameScheduler) {
     this.text = new TextRevealer(scheduleFrame);

@@ -52,6 +52,22 @@ test("many events draw once a frame, and leave the settled messages alone", asyn
   expect(runs.settled).toBe(1);
 });
 
+test("what is sent again draws now and then, and whole at its end", async () => {
+  const { thread, stream, view, call } = startTurn();
+  let runs = 0;
+  autorun(() => view.visibleMessages && runs++);
+  stream.applyEvent({ type: "replay_state", active: true });
+  for (let order = 1; order <= 60; order++) {
+    call(order);
+    await frames(1);
+  }
+  expect(runs).toBeGreaterThan(5);
+  expect(runs).toBeLessThan(10);
+  stream.applyEvent({ type: "replay_state", active: false });
+  await frames(1);
+  expect(thread.calls).toHaveLength(60);
+});
+
 test.each([
   ["completed", false, 60],
   ["errored", false, 0],
