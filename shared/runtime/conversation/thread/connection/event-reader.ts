@@ -67,6 +67,8 @@ export class EventReader {
     const { event, data } = wire;
     switch (event) {
       case "connected":
+        // The line before may have broken in the middle of a replay.
+        host.applyThreadEvent({ type: "replay_state", active: false });
         return listener.record("streaming-connected");
       case "model":
         if (data.modelId) host.applyResolvedModel(data.modelId);
