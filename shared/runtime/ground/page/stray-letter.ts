@@ -15,7 +15,9 @@ const takesLetters = [
 
 /** Whether nothing else has a use for the letter. */
 export function isStrayLetter(event: KeyboardEvent): boolean {
-  const target = event.target instanceof Element ? event.target : null;
+  // A field that was just hidden has the focus until the next frame, and takes nothing any more.
+  const target =
+    event.target instanceof Element && event.target.checkVisibility() ? event.target : null;
   if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
   const isInPopover = target?.closest("[role=dialog]");
   // An open dialog keeps them also while nothing in it has the keyboard.
