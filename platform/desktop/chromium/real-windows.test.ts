@@ -90,6 +90,18 @@ function readWindow() {
   return { x, y, width, height };
 }
 
+/** A page in a window, which fills the screen when it is clicked. */
+async function openFillingPage() {
+  const { host, window } = await openWindow();
+  await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+  const view = host.windows.createView(window, { role: "guest", partition: "other" });
+  window.content.add(view);
+  view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+  view.page.session.onPermissionRequest(() => true);
+  await view.page.loadURL("data:text/html,<body onclick='document.body.requestFullscreen()'>");
+  return { host, window, view };
+}
+
 /** All colours that a small part of the display has. */
 async function readColors({ x, y }: Point) {
   const server = await XServer.connect();
@@ -279,13 +291,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   });
 
   test("fills the screen without a word of Chromium's, until a page does so too", async () => {
-    const { host, window } = await openWindow();
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    const view = host.windows.createView(window, { role: "guest", partition: "other" });
-    window.content.add(view);
-    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
-    view.page.session.onPermissionRequest(() => true);
-    await view.page.loadURL("data:text/html,<body onclick='document.body.requestFullscreen()'>");
+    const { host, window } = await openFillingPage();
     const screen = host.screen.primaryDisplay().bounds;
     const readUpperEdge = async () => {
       await wait(1500);
@@ -464,13 +470,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   });
 
   test("can be typed into while one of its pages fills the screen", async () => {
-    const { host, window } = await openWindow();
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    const view = host.windows.createView(window, { role: "guest", partition: "other" });
-    window.content.add(view);
-    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
-    view.page.session.onPermissionRequest(() => true);
-    await view.page.loadURL("data:text/html,<body onclick='document.body.requestFullscreen()'>");
+    const { window, view } = await openFillingPage();
     const isFull = () => view.page.executeJavaScript("document.fullscreenElement !== null");
     const takeKeyboard = async () => {
       window.page.focus();
