@@ -99,6 +99,13 @@ threadJourney(
     await expect
       .poll(read)
       .toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
+
+    // They can take it back, and the text is again as it was last written here.
+    const written = read();
+    writeFileSync(path, written.replace("The Guide", "Their Guide"));
+    await paper(page).getByText("Their Guide").waitFor();
+    writeFileSync(path, written);
+    await paper(page).getByText("The Guide").waitFor();
   },
 );
 

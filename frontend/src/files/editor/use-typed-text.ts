@@ -1,6 +1,6 @@
 import { computed, untracked } from "mobx";
 import { useState } from "react";
-import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import type { FileContent, TextSource } from "#shared/runtime/files/open-file/file-content.ts";
 
 /**
  * The text of a file for an editor that hands back each change. Only a text from elsewhere has the view drawn
@@ -8,9 +8,15 @@ import type { FileContent } from "#shared/runtime/files/open-file/file-content.t
  */
 export function useTypedText(content: FileContent) {
   const [typed] = useState(() => {
-    let last: string | null = null;
+    let last: TextSource | null = null;
+    const isTyped = (_: TextSource, source: TextSource) => {
+      const isKnown = source === last;
+      // After a text from elsewhere, what was typed before it is one from elsewhere too.
+      last = source;
+      return isKnown;
+    };
     return {
-      source: computed(() => content.source, { equals: (_, source) => source === last }),
+      source: computed(() => content.source, { equals: isTyped }),
       handleText(text: string) {
         last = text;
         content.setText(text);
