@@ -248,6 +248,12 @@ test.each<[string, string, Edit, string]>([
     "[one][a] [two][Home][salso][a]\n\n[home]: /index.md\n[a]: /a\n",
   ],
   [
+    "keeps the address that words are typed over",
+    "see https://a.example/b\n",
+    (tr, find) => tr.insertText("notes", find("https"), find("https") + 19),
+    "see [notes](https://a.example/b)\n",
+  ],
+  [
     "writes the address of a link whose name means something else",
     "[one][a]\n\n[a]: /a\n",
     (tr, find) => {

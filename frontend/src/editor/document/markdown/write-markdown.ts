@@ -261,9 +261,10 @@ const autolink = /^([a-z][a-z\d+.-]+:[^\s<>]*|[\w.+-]+@[\w.-]+)$/i;
 
 /** An address that is a link by itself. */
 export function isBareLink({ attrs }: Mark, label: string): boolean {
-  if (attrs.isBare) return true;
+  // Words can be typed over the address.
+  if (!/^(\w+:\/\/|mailto:|www\.|[^\s@]+@)/i.test(label.trim())) return false;
   const bare = (text: string) => text.trim().replace(/^(https?:\/\/|mailto:)/, "");
-  return bare(attrs.href) === bare(label) && /^https?:|^www\.|@/.test(label.trim());
+  return attrs.isBare || bare(attrs.href) === bare(label);
 }
 
 function addressOf({ href, src, title }: Mark["attrs"]): string {
