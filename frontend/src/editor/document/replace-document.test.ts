@@ -1,5 +1,5 @@
 import { getSchema } from "@tiptap/core";
-import { EditorState, TextSelection } from "@tiptap/pm/state";
+import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { documentNodes } from "./markdown/document-nodes.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
@@ -40,4 +40,42 @@ test.each([
   const { nodeBefore, nodeAfter } = tr.selection.$from;
   expect(`${nodeBefore?.text}|${nodeAfter?.text}`).toContain("th|ree");
   expect(markdown.write(tr.doc)).toBe(next);
+});
+
+const enter = (tr: Transaction) => tr.split(tr.selection.head);
+const blank = (tr: Transaction) => tr.insertText(" ");
+const lineBreak = (tr: Transaction) => tr.replaceSelectionWith(schema.node("hardBreak"));
+
+test.each([
+  [enter, "one\n\ntwo\n", "ones\n\n2 two\n", "ones\n\nnew\n\n2 two\n"],
+  [enter, "one\n\ntwo\n", "one\n\n2\n\ntwo\n", "one\n\nnew\n\n2\n\ntwo\n"],
+  [enter, "one\n", "one\n\ntwo\n", "one\n\nnew\n\ntwo\n"],
+  [enter, "one\n\ntwo\n", "two\n", "new\n\ntwo\n"],
+  [enter, "* a\n* one\n\ntwo\n", "* a\n* one\n\n2\n", "* a\n* one\n\n  new\n\n2\n"],
+  [enter, "> one\n\ntwo\n", "> ones\n\ntwo\n", "> ones\n>\n> new\n\ntwo\n"],
+  [blank, "one\n\ntwo\n", "ones\n\n2 two\n", "ones new\n\n2 two\n"],
+  [blank, "one\n\ntwo\n", "one\n\n2\n\ntwo\n", "one new\n\n2\n\ntwo\n"],
+  [blank, "- **one**\n- two\n", "- **one**\n- 2\n", "- **one new**\n- 2\n"],
+  [lineBreak, "# a\n\none\n\ntwo\n", "# b\n\none\n", "# b\n\none\\\nnew\n"],
+])("what is typed after %o goes on there while %j becomes %j", (key, text, next, expected) => {
+  const markdown = new MarkdownDocument(schema);
+  const state = EditorState.create({ doc: markdown.read(text) });
+  let end = 0;
+  state.doc.descendants((node, position) => {
+    if (node.text === "one") end = position + node.nodeSize;
+  });
+  const typing = state.tr.setSelection(TextSelection.create(state.doc, end));
+  key(typing);
+  const { tr } = state.apply(typing);
+  replaceDocument(tr, markdown.read(next));
+  markdown.adopt(tr.doc);
+  expect(markdown.write(tr.doc)).toBe(next);
+  expect(markdown.write(tr.insertText("new").doc)).toBe(expected);
+});
+
+test("the first words of a document take the place of its empty line", () => {
+  const markdown = new MarkdownDocument(schema);
+  const { tr } = EditorState.create({ doc: markdown.read("") });
+  replaceDocument(tr, markdown.read("one\n"));
+  expect(tr.doc.textBetween(0, tr.selection.head)).toBe("one");
 });

@@ -1,7 +1,8 @@
 import { Fragment, type Node } from "@tiptap/pm/model";
-import type { Transaction } from "@tiptap/pm/state";
-import { ReplaceStep } from "@tiptap/pm/transform";
+import { type Selection, TextSelection, type Transaction } from "@tiptap/pm/state";
+import { insertPoint, ReplaceStep, Transform } from "@tiptap/pm/transform";
 import { diffArrays } from "diff";
+import { meaningOf } from "./markdown/text-meaning.ts";
 
 /** How a block is written, of which the editor shows nothing. */
 const writtenForm = ["source", "sign", "step", "isIndented", "isInner"];
@@ -18,9 +19,80 @@ interface Piece {
 
 /**
  * Makes the document another one. Only what shows differently is replaced, so that the caret stays at its
- * place while someone else writes; how a block is written is noted on it without a touch.
+ * place while someone else writes, and so does what stands there and in no text.
  */
 export function replaceDocument(tr: Transaction, target: Node) {
+  const unsaid = unsaidAtCaret(tr.selection);
+  if (!unsaid) {
+    replaceShown(tr, target);
+    return;
+  }
+  const { start, end, content } = unsaid;
+  const said = new Transform(tr.doc);
+  if (end > start) said.delete(start, end);
+  replaceShown(said, target);
+  const whole = new Transform(target);
+  // More words of others may stand behind the last one, and more paragraphs below.
+  const place = said.mapping.map(start, content.firstChild?.isInline ? 1 : -1);
+  const caret = insertUnsaid(whole, unsaid, place);
+  replaceShown(tr, whole.doc);
+  tr.setSelection(TextSelection.near(tr.doc.resolve(caret), -1));
+}
+
+/** What the user has written and markdown can't say: an empty paragraph, or the blanks behind a last word. */
+interface Unsaid {
+  start: number;
+  end: number;
+  /** Of the node that holds it. */
+  depth: number;
+  content: Fragment;
+}
+
+function unsaidAtCaret({ $from, empty }: Selection): Unsaid | null {
+  const { doc, parent, parentOffset, depth, pos } = $from;
+  if (!empty || !parent.isTextblock) return null;
+  if (!meaningOf(parent)) {
+    const content = Fragment.from(parent.type.create(null, parent.content));
+    const place = { start: $from.before(), end: $from.after(), depth: depth - 1, content };
+    if ($from.node(-1).childCount > 1) return place;
+    // An item that has nothing else is written, and so is the cell of a table. An empty document has its line
+    // below the text that comes, where it doesn't show.
+    return depth === 1 ? { ...place, start: doc.content.size } : null;
+  }
+  const words = parent.textBetween(0, parentOffset, null, ({ type }) =>
+    type.name === "hardBreak" ? "\n" : "x",
+  );
+  const { length } = words.replace(/[ \t\n]+$/, "");
+  const others = parent.content.cut(0, length).append(parent.content.cut(parentOffset));
+  const isSaid = meaningOf(parent.copy(others)) !== meaningOf(parent);
+  if (length === parentOffset || isSaid) return null;
+  const content = parent.content.cut(length, parentOffset);
+  return { start: $from.start() + length, end: pos, depth, content };
+}
+
+/** Answers where the caret is then. */
+function insertUnsaid(tr: Transform, { content, depth }: Unsaid, place: number): number {
+  const $place = tr.doc.resolve(place);
+  const [first] = content.content;
+  if (!first) return place;
+  if (first.isInline) {
+    if (!$place.parent.isTextblock) return place;
+    tr.insert(place, content);
+    return place + content.size;
+  }
+  let near = place;
+  if ($place.depth > depth) {
+    const isAtStart = place === $place.start(depth + 1);
+    near = isAtStart ? $place.before(depth + 1) : $place.after(depth + 1);
+  }
+  const start = insertPoint(tr.doc, near, first.type) ?? $place.after(1);
+  const known = tr.doc.nodeAt(start);
+  if (known?.type !== first.type || known.childCount > 0) tr.insert(start, content);
+  return start + 1 + first.content.size;
+}
+
+/** How a block is written is noted on it without a touch. */
+function replaceShown(tr: Transform, target: Node) {
   replaceWords(tr, target);
   // What has changed too much for that, or would not have fitted in between.
   const range = changedRange(tr.doc, target);
@@ -37,7 +109,7 @@ export function replaceDocument(tr: Transaction, target: Node) {
 }
 
 /** Others may have written before the caret and behind it. */
-function replaceWords(tr: Transaction, target: Node) {
+function replaceWords(tr: Transform, target: Node) {
   const range = changedRange(tr.doc, target);
   if (!range || range.end + range.targetEnd - 2 * range.start > longestSearched) return;
   const { start, end, targetEnd } = range;
