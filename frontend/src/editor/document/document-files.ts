@@ -4,7 +4,8 @@ import type { Transaction } from "@tiptap/pm/state";
 import { attempt } from "#shared/attempt.ts";
 import { needsImageConversion } from "#shared/runtime/files/file-kinds.ts";
 import { bytesOfBase64 } from "#shared/runtime/files/open-file/content/base64.ts";
-import type { AddedFile, CurrentDocumentProps } from "./document-props.ts";
+import { pathBeside } from "#shared/url/path-beside.ts";
+import type { AddedFile, CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 
 /** Marks the step that adds files. Those that were pasted next come behind them, and what was typed meanwhile too. */
 const addsFiles = "addsFiles";
@@ -47,17 +48,31 @@ export class DocumentFiles {
     });
   }
 
-  /** Pastes what holds pictures as text, which would make the document as large as they are. */
-  async insertWithPictures(slice: Slice): Promise<void> {
+  /**
+   * Pastes what holds pictures as text, which would make the document as large as they are, or pictures that lie beside
+   * the document it is from. Answers whether there was one.
+   */
+  takePictures(slice: Slice, from?: DocumentProps): boolean {
+    const isElsewhere = from !== undefined && from.folder !== this.props().folder;
+    const addresses = addressesIn(slice).filter(
+      (src) => isWrittenOut(src) || (isElsewhere && pathBeside("", src) !== null),
+    );
+    if (addresses.length === 0) return false;
     const files = new Map<File, string>();
-    for (const src of writtenOutPictures(slice)) {
-      const file = attempt(() => fileFrom(src));
-      if (file) files.set(file, src);
-    }
-    await this.add([...files.keys()], this.selected, (added) => {
+    const read = async () => {
+      for (const src of addresses) {
+        const file = isWrittenOut(src)
+          ? attempt(() => fileFrom(src))
+          : await from?.readPicture?.(src).catch(() => null);
+        if (file) files.set(file, src);
+      }
+      return [...files.keys()];
+    };
+    void this.add(read(), this.selected, (added) => {
       const addresses = new Map(added.map(({ file, address }) => [files.get(file), address]));
       return new Slice(withAddresses(slice.content, addresses), slice.openStart, slice.openEnd);
     });
+    return true;
   }
 
   private get selected(): Place {
@@ -66,12 +81,12 @@ export class DocumentFiles {
   }
 
   private async add(
-    files: readonly File[],
+    files: readonly File[] | Promise<readonly File[]>,
     place: Place,
     contentOf: (added: readonly AddedFile[]) => Slice,
   ): Promise<void> {
     this.places.add(place);
-    const adding = this.last.then(() => this.props().addFiles?.(files));
+    const adding = this.last.then(async () => this.props().addFiles?.(await files));
     this.last = adding;
     const added = (await adding) ?? [];
     this.places.delete(place);
@@ -112,13 +127,15 @@ function nodeOf(schema: Schema, { file, name, address }: AddedFile): Node {
   return schema.node("image", { src: address, alt: name.replace(/\.[^.]*$/, "") });
 }
 
-/** The addresses that hold a picture instead of leading to one. */
-export function writtenOutPictures({ content }: Slice): ReadonlySet<string> {
+/** The address holds the picture instead of leading to it. */
+const isWrittenOut = (src: string) => /^data:/i.test(src);
+
+function addressesIn({ content }: Slice): string[] {
   const found = new Set<string>();
-  content.descendants(({ attrs }) => {
-    if (/^data:/i.test(attrs.src)) found.add(attrs.src);
+  content.descendants(({ type, attrs }) => {
+    if (type.name === "image") found.add(attrs.src);
   });
-  return found;
+  return [...found];
 }
 
 function fileFrom(src: string): File {
@@ -130,7 +147,7 @@ function fileFrom(src: string): File {
   return new File([bytes as BlobPart], `image.${ending}`, { type });
 }
 
-/** Without the pictures that have none. */
+/** Without the written out pictures that have none. */
 function withAddresses(
   fragment: Fragment,
   addresses: ReadonlyMap<string | undefined, string>,
@@ -139,9 +156,9 @@ function withAddresses(
     fragment.content.flatMap((node) => {
       const { src } = node.attrs;
       if (node.isText) return node;
-      if (!/^data:/i.test(src)) return node.copy(withAddresses(node.content, addresses));
       const address = addresses.get(src);
-      return address ? node.type.create({ ...node.attrs, src: address }, null, node.marks) : [];
+      if (address) return node.type.create({ ...node.attrs, src: address }, null, node.marks);
+      return isWrittenOut(src) ? [] : node.copy(withAddresses(node.content, addresses));
     }),
   );
 }

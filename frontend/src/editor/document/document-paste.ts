@@ -1,7 +1,10 @@
-import { Slice } from "@tiptap/pm/model";
+import { type Schema, Slice } from "@tiptap/pm/model";
 import type { EditorProps } from "@tiptap/pm/view";
+import { mentionDetails } from "#shared/types/mention.ts";
 import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
-import { type DocumentFiles, writtenOutPictures } from "./document-files.ts";
+import type { DocumentFiles } from "./document-files.ts";
+import type { CurrentDocumentProps, DocumentProps } from "./document-props.ts";
+import { MarkdownDocument } from "./markdown/markdown-document.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { kindOfText } from "./text-kind.ts";
 
@@ -25,39 +28,64 @@ const hiddenAttributes = [
   "isIndented",
   "isInner",
   "reference",
+  // A mention is known by its link.
+  "id",
+  "showTabMarker",
+  ...mentionDetails.filter((name) => name !== "url"),
 ];
 
 const shownPart = (slice: Slice) =>
   JSON.stringify(slice, (name, value) => (hiddenAttributes.includes(name) ? undefined : value));
 
 /** What was last copied in a document, so that it is written in its new place as it was in the old one. */
-let copied: Slice | null = null;
+let copied: { slice: Slice; from: DocumentProps; markdown: string } | null = null;
 
-/** One line comes without its formatting, several as the blocks that they are. Files come to lie beside the document. */
+const isCopied = (slice: Slice) => copied !== null && shownPart(copied.slice) === shownPart(slice);
+
+const isCopiedMarkdown = (text: string) =>
+  Boolean(copied?.markdown) && copied?.markdown === text.replaceAll("\r\n", "\n");
+
+/**
+ * What comes from a document stays as it is. Of other programs, one line comes without its formatting, several as the
+ * blocks that they are. Files come to lie beside the document.
+ */
 export const documentPaste = (
   files: () => DocumentFiles,
+  props: CurrentDocumentProps,
 ): Pick<
   EditorProps,
-  "handleDrop" | "handlePaste" | "clipboardTextParser" | "transformCopied" | "transformPasted"
+  | "clipboardTextParser"
+  | "clipboardTextSerializer"
+  | "handleDrop"
+  | "handlePaste"
+  | "transformCopied"
+  | "transformPasted"
+  | "transformPastedText"
 > => ({
   transformCopied(slice) {
-    copied = slice;
+    copied = { slice, from: props(), markdown: "" };
     return slice;
   },
-  transformPasted(slice, { state }) {
-    if (!copied || shownPart(copied) !== shownPart(slice)) return slice;
-    // It may come from another document, whose types are its own.
-    return Slice.fromJSON(state.schema, copied.toJSON());
+  // The editor gives the words of a single block: a shell would run what stands between backticks.
+  clipboardTextSerializer(slice, { state }) {
+    const markdown = hasBlocks(slice) ? markdownOf(state.schema, slice) : "";
+    if (copied) copied.markdown = markdown;
+    return markdown;
   },
+  transformPasted(slice, { state }) {
+    // It may come from another document, whose types are its own.
+    return copied && isCopied(slice) ? Slice.fromJSON(state.schema, copied.slice.toJSON()) : slice;
+  },
+  transformPastedText: (text, isPlain) =>
+    copied && isPlain && isCopiedMarkdown(text) ? wordsOf(copied.slice) : text,
   handlePaste(view, { clipboardData }, pasted) {
     if (takeFiles(files(), clipboardData)) return true;
     const { tr, schema, selection } = view.state;
     const text = clipboardData?.getData("text/plain") ?? "";
     if (selection.$from.parent.type.spec.code) return false;
-    if (writtenOutPictures(pasted).size > 0) {
-      void files().insertWithPictures(pasted);
-      return true;
-    }
+    if (files().takePictures(pasted, isCopied(pasted) ? copied?.from : undefined)) return true;
+    const isFromEditor = clipboardData?.getData("text/html").includes("data-pm-slice");
+    if (isFromEditor || isCopiedMarkdown(text)) return false;
     const slice = new Slice(mentionFragmentFromText(text, schema), 0, 0);
     if (hasMention(slice)) tr.replaceSelection(slice);
     else if (text && !/[\r\n]/.test(text)) tr.insertText(text);
@@ -77,6 +105,26 @@ export const documentPaste = (
     return readPastedText(doc.type.schema, text, isPlain && kind === "markdown" ? "words" : kind);
   },
 });
+
+function hasBlocks({ content }: Slice): boolean {
+  let count = 0;
+  content.descendants(({ isTextblock }) => {
+    if (isTextblock) count++;
+  });
+  return count > 1;
+}
+
+function markdownOf(schema: Schema, { content }: Slice): string {
+  // Cells that are selected come as rows.
+  const isTable = content.firstChild?.type.name === "tableRow";
+  const doc = schema.node("doc", null, isTable ? schema.node("table", null, content) : content);
+  return new MarkdownDocument(schema).write(doc).replace(/\r\n?/g, "\n");
+}
+
+const wordsOf = ({ content }: Slice) =>
+  content.textBetween(0, content.size, "\n\n", ({ type, attrs }) =>
+    type.name === "hardBreak" ? "\n" : (attrs.label ?? ""),
+  );
 
 /** Its markup says how the text was coloured, and makes a paragraph of each line. */
 function isFromCodeEditor(data: DataTransfer | null): boolean {

@@ -50,6 +50,10 @@ export interface DocumentProps {
   addFiles?(files: readonly File[]): Promise<AddedFile[]>;
   /** Finds a picture by the address in the text; null when there is none. */
   resolvePicture?(src: string): Promise<string | null>;
+  /** Where files lie beside it. Pictures come along to a document of another folder. */
+  folder?: string;
+  /** A picture that lies beside the document; null for any other. */
+  readPicture?(src: string): Promise<File | null>;
   /** Unless given, all of them load by themselves. */
   pictureGate?: PictureGate;
 }

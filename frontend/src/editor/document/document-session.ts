@@ -67,7 +67,7 @@ export class DocumentSession implements OpenDocument {
           "aria-label": props.label ?? "",
           "data-own-keys": "",
         },
-        ...documentPaste(() => this.files),
+        ...documentPaste(() => this.files, current),
         handleKeyPress: typeInEmptyLine,
         handleDOMEvents: {
           // By itself the editor shows its caret some time later, and a letter that leads here stands at the top.

@@ -1,4 +1,6 @@
+import { lastPathSegment } from "#shared/last-path-segment.ts";
 import { addedFileUrl } from "#shared/runtime/files/open-file/content/add-beside.ts";
+import { resolveFileLocation } from "#shared/runtime/files/open-file/content/locate-file.ts";
 import { resolveFilePreviewSrc } from "#shared/runtime/files/open-file/content/preview-src.ts";
 import { readMedia } from "#shared/runtime/files/open-file/content/read-file.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
@@ -17,4 +19,16 @@ export async function findPicture({ filePath, location, target }: FileContent, s
     return (await readMedia(runtime, { location: { ...location, path } })).url;
   }
   return resolveFilePreviewSrc(runtime, { ...location, driveItemId: undefined, path });
+}
+
+/** A picture that lies beside a document, to be put beside another one. */
+export async function readPicture({ filePath, location, target }: FileContent, src: string) {
+  const path = pathBeside(filePath, src)?.path;
+  if (!path || !location) return null;
+  const place = { ...location, driveItemId: undefined, path };
+  const resolved = await resolveFileLocation(runtime, { location: place });
+  const url = addedFileUrl(target, path) ?? (resolved && (await readMedia(runtime, resolved)).url);
+  if (!url) return null;
+  const picture = await (await fetch(url)).blob();
+  return new File([picture], lastPathSegment(path), { type: picture.type });
 }

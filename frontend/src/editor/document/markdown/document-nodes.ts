@@ -171,6 +171,7 @@ export const documentNodes: Extensions = [
   Code.extend({ excludes: "" }),
   Link.configure({
     openOnClick: false,
+    linkOnPaste: false,
     markdownLinks: true,
     isAllowedUri: (url) => !canRunAsScript(url),
     // The name of a file, such as "notes.md", would be taken for an address.
