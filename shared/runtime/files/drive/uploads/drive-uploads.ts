@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
+import { isNetworkError } from "../../../../http/network-error.ts";
 import { translateKnown } from "../../../../locale/i18n.ts";
 import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
@@ -29,6 +30,13 @@ interface Uploaded {
 /** "taken" when there is something of that name. */
 type UploadEnd = "arrived" | "taken" | "failed";
 
+/** Whether all has arrived. What did not reach the service still can, by "Retry". */
+export type UploadAnswer = "arrived" | "refused" | "unreached";
+
+interface UploadOptions extends Omit<DroppedContent, "files"> {
+  onRetry(answer: Promise<UploadAnswer>): void;
+}
+
 /**
  * Puts files of this device into containers, one after another. None replaces what is there. A toast names
  * those that did not arrive; nothing here fails.
@@ -40,8 +48,8 @@ export class DriveUploads {
   /** Batches with files that have not been sent. */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
-  /** Why the service has refused the last one that it did not take. */
-  private refusal: string | null = null;
+  /** Why the service did not take the last file. */
+  private failure: unknown = null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -66,13 +74,13 @@ export class DriveUploads {
 
   /**
    * A file with a path as its `webkitRelativePath` or name keeps its folders. `unreadable` names what was meant
-   * to come too. Answers whether all has arrived.
+   * to come too.
    */
   async upload(
     files: Iterable<File>,
     target: FsPlace,
-    { emptyFolders = [], unreadable = [] }: Partial<Omit<DroppedContent, "files">> = {},
-  ): Promise<boolean> {
+    { emptyFolders = [], unreadable = [], onRetry }: Partial<UploadOptions> = {},
+  ): Promise<UploadAnswer> {
     const spaceId = this.runtime.space.currentSpaceId ?? "";
     // The list of an input is emptied with it.
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
@@ -80,19 +88,19 @@ export class DriveUploads {
     const failed = [...unreadable];
     const taken: string[] = [];
     const left: Uploaded[] = [];
-    let reason: string | null = null;
+    let failure: unknown = null;
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.addWaiting(all.length);
     const uploading = this.last.then(async () => {
       for (const uploaded of all) {
-        this.refusal = null;
+        this.failure = null;
         const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
         if (end !== "arrived") failed.push(uploaded.path);
         if (end === "taken") taken.push(uploaded.path);
-        if (end === "failed" && this.refusal) {
+        if (end === "failed" && this.failure) {
           left.push(uploaded);
-          reason = this.refusal;
+          failure = this.failure;
         }
         this.addWaiting(-1);
       }
@@ -102,17 +110,28 @@ export class DriveUploads {
     await uploading;
     const count = all.length + unreadable.length;
     const text = taken.length === count ? takenText(taken) : failedText(failed, count);
-    if (reason) {
-      const retry = () => void this.upload(...uploadOf(left, target));
+    if (failure) {
+      const retry = () => {
+        const answer = this.upload(
+          left.flatMap(({ file }) => file ?? []),
+          target,
+          {
+            emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
+            onRetry,
+          },
+        );
+        onRetry?.(answer);
+      };
       this.runtime.toast.custom({
         type: "error",
         message: text,
-        description: reason,
+        description: failureText(failure),
         duration: Number.POSITIVE_INFINITY,
         actions: [{ id: "retry", label: t`Retry`, onClick: retry }],
       });
     } else if (failed.length > 0) this.runtime.toast.error(text);
-    return failed.length === 0;
+    if (failed.length === 0) return "arrived";
+    return isNetworkError(failure) ? "unreached" : "refused";
   }
 
   /** A file or folder has moved. */
@@ -158,9 +177,8 @@ export class DriveUploads {
       const isFolderThere = await this.put(spaceId, file, place);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
-      const reason = failureText(error);
       // That stays so.
-      if (reason !== translateKnown(nameTakenText)) this.refusal = reason;
+      if (failureText(error) !== translateKnown(nameTakenText)) this.failure = error;
       return "refused";
     }
   }
@@ -190,12 +208,6 @@ export class DriveUploads {
   @action private addWaiting(count: number) {
     this.waitingCount += count;
   }
-}
-
-function uploadOf(left: readonly Uploaded[], target: FsPlace): Parameters<DriveUploads["upload"]> {
-  const files = left.flatMap(({ file }) => file ?? []);
-  const emptyFolders = left.filter(({ file }) => !file).map(({ path }) => path);
-  return [files, target, { emptyFolders }];
 }
 
 /** On some systems a name may have a "\", which is a folder on others. */

@@ -1,8 +1,11 @@
 import { t } from "@lingui/core/macro";
+import { lastPathSegment } from "../../../../last-path-segment.ts";
 import { firstFreeName } from "../../../../sync/free-name.ts";
 import { selectDirectoryEntries } from "../../../../sync/queries/fs-cache.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { readRows } from "../../../ground/db/read-rows.ts";
+import type { FsPlace } from "../../drive/node-keys.ts";
+import type { DriveUploads, UploadAnswer } from "../../drive/uploads/drive-uploads.ts";
 import { extensionOf } from "../../file-kinds.ts";
 import type { FileTarget } from "../../places/file-location.ts";
 import { base64OfBytes } from "./base64.ts";
@@ -12,7 +15,10 @@ export interface AddedFile {
   file: File;
   /** Another one than its own where that was taken. */
   name: string;
-  /** Answers whether it is there; a toast tells of one that is not. */
+  /**
+   * Answers whether it is there; a toast tells of one that is not. One that can't reach the service answers once "Retry"
+   * has brought it.
+   */
   arrival: Promise<boolean>;
 }
 
@@ -20,6 +26,12 @@ export interface AddedFile {
 const urls = new Map<string, string>();
 /** The pages that show it may still be loading it when it has arrived. */
 const urlLastsMs = 60_000;
+
+/**
+ * Browsers call every pasted picture so. With a name that others have too, a document that is moved could leave its own
+ * behind, and show another one's.
+ */
+const pastedName = "image";
 
 /** Puts files beside a file. Answers as soon as they have their names. */
 export async function addFilesBeside(
@@ -30,11 +42,11 @@ export async function addFilesBeside(
   const folder = folderOf(target);
   const taken = await namesIn(runtime, target, folder);
   const isTaken = (name: string) => taken.has(name) || urls.has(keyOf(target, folder + name));
+  const [documentName] = splitName(lastPathSegment(target.filePath ?? ""));
+  const pictureName = `${documentName}-${new Date().toLocaleString("sv").replace(/\D/g, "-")}`;
   return files.map((file) => {
-    const extension = extensionOf(file.name);
-    const ending = extension && file.name.slice(-extension.length - 1);
-    const stem = file.name.slice(0, file.name.length - ending.length);
-    const name = firstFreeName(stem, isTaken, ending);
+    const [stem, ending] = splitName(file.name);
+    const name = firstFreeName(stem === pastedName ? pictureName : stem, isTaken, ending);
     const key = keyOf(target, folder + name);
     const url = URL.createObjectURL(file);
     urls.set(key, url);
@@ -54,6 +66,12 @@ export function addedFileUrl(target: FileTarget, path: string): string | undefin
 
 const keyOf = ({ containerId, computerId }: FileTarget, path: string) =>
   `${containerId ?? computerId}:${path}`;
+
+function splitName(name: string): [stem: string, ending: string] {
+  const extension = extensionOf(name);
+  const ending = extension && name.slice(-extension.length - 1);
+  return [name.slice(0, name.length - ending.length), ending];
+}
 
 /** With a slash at its end; empty for the root of a container. */
 const folderOf = ({ filePath = "" }: FileTarget) =>
@@ -88,7 +106,7 @@ async function send(
     if (containerId) {
       await drive.openTree();
       const place = { containerId, path: folder.slice(0, -1) };
-      return (await drive.tree?.uploads.upload([file], place)) ?? false;
+      return drive.tree ? await arrivalOf(file, place, drive.tree.uploads) : false;
     }
     const data = base64OfBytes(new Uint8Array(await file.arrayBuffer()));
     const filePath = folder + file.name;
@@ -99,4 +117,14 @@ async function send(
     toast.error(t`Failed to upload ${names}`);
     return false;
   }
+}
+
+function arrivalOf(file: File, place: FsPlace, uploads: DriveUploads): Promise<boolean> {
+  return new Promise((resolve) => {
+    const onRetry = async (uploading: Promise<UploadAnswer>) => {
+      const answer = await uploading;
+      if (answer !== "unreached") resolve(answer === "arrived");
+    };
+    void onRetry(uploads.upload([file], place, { onRetry }));
+  });
 }

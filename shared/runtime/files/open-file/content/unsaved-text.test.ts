@@ -81,7 +81,7 @@ test("a copy of a text that was not shown since a reload has all of it", async (
 
   const { runtime } = browser.openPage();
   await runtime.unsent.readBack("anna");
-  const upload = vi.fn(async (_files: File[]) => true);
+  const upload = vi.fn(async (_files: File[]) => "arrived");
   const tree = { items: { items: [{ id: "files", isManaged: true }] }, uploads: { upload } };
   const cache = { fs: { readCachedEntries: async () => [] } };
   const drive = { cache, tree, openTree: async () => {} } as unknown as AppRuntime["drive"];

@@ -37,7 +37,8 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
   const isTaken = (name: string) => entries?.some((entry) => entry.name === name) ?? false;
   const name = firstFreeName(stem, isTaken, ending);
   const file = new File([fileTextFrom(content.text, content.fileText)], name);
-  const isThere = await drive.tree.uploads.upload([file], { containerId: storage.id, path: "" });
+  const place = { containerId: storage.id, path: "" };
+  const isThere = (await drive.tree.uploads.upload([file], place)) === "arrived";
   if (isThere) toast.success(t`Saved ${name} in "${{ storage: storage.name }}"`);
   return isThere;
 }
