@@ -6,10 +6,13 @@ import { printToPdf } from "./print-to-pdf.ts";
 const options = { printBackground: true, preferCSSPageSize: true, readyWithinMs: 60_000 };
 const surroundings = { reachesLoopback: true, serve: () => null };
 
-test("prints what the scripts of a document have written, in its own page size", async () => {
+test("prints what the scripts of a document draw in its first second, in its own page size", async () => {
   const page = '<p style="break-after: page">Page</p>';
   const html = `<style>@page { size: 300pt 200pt }</style>
-    <script>alert("Ready?"); document.write(\`${page}\`.repeat(3))</script>`;
+    <script>
+      alert("Ready?");
+      setTimeout(() => { document.body.innerHTML = \`${page}\`.repeat(3); }, 1000);
+    </script>`;
   const pdf = Buffer.from(await printToPdf(html, options, surroundings)).toString("latin1");
   expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(3);
   expect(pdf).toContain("/MediaBox [0 0 300 ");

@@ -182,12 +182,15 @@ class PrintedSite {
   }
 }
 
-/** Runs in the document: through with what it loads, with what its scripts make of that, and with its fonts. */
+/**
+ * Runs in the document: through with what it loads, with what its scripts make of that, such as charts that grow to
+ * their size, and with its fonts.
+ */
 function untilReady(): Promise<unknown> {
   return new Promise((resolve) => {
     const check = () => {
       if (document.readyState !== "complete") return;
-      setTimeout(() => document.fonts.ready.then(resolve, resolve));
+      setTimeout(() => document.fonts.ready.then(resolve, resolve), 2000);
     };
     document.addEventListener("readystatechange", check);
     check();

@@ -30,13 +30,15 @@ const printStyles = `
 * { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
 @page { margin: 0; }`;
 
-// A browser gives no animation frames to an unseen frame of another origin, hence the timer.
+/** Charts grow to their size after the page has loaded. */
+const drawingMs = 2000;
+
+// A browser gives no animation frames to an unseen frame of another origin, so a timer does.
 const printScript = `<script>
+requestAnimationFrame = (draw) => setTimeout(() => draw(performance.now()), 16);
+cancelAnimationFrame = clearTimeout;
 addEventListener("afterprint", () => parent.postMessage("${printEndedMessage}", "*"));
-addEventListener("load", () => new Promise((ready) => {
-  requestAnimationFrame(() => requestAnimationFrame(ready));
-  setTimeout(ready, 100);
-}).then(() => { focus(); print(); }));
+addEventListener("load", () => setTimeout(() => { focus(); print(); }, ${drawingMs}));
 </script>`;
 
 /** The measures of the page, and the light colours whatever it shows: paper is white. */
