@@ -20,6 +20,7 @@ import { CodeEditorFrame } from "./code-editor-frame.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { type EditorLanguage, languageForFileName } from "./editor-languages.ts";
 import { editorLanguageSupport } from "./language-support.ts";
+import { lineDirections } from "./line-directions.ts";
 import { restingSelection } from "./resting-selection.ts";
 import { isFromOwner, takeText } from "./text-from-owner.ts";
 
@@ -85,7 +86,7 @@ export function CodeEditor(props: CodeEditorProps) {
     () => [
       editorLanguageSupport(language),
       lineNumbers ? lineNumberGutter() : [],
-      lineWrapping ? EditorView.lineWrapping : [],
+      lineWrapping ? [EditorView.lineWrapping, lineDirections] : [],
       readOnly ? reading : [],
       extraExtensions ?? [],
     ],

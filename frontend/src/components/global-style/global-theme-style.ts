@@ -15,6 +15,17 @@ const forcedColors = `
 `;
 
 /**
+ * Arabic, Hebrew and Persian are written from right to left, also among texts in other languages. All items of a list
+ * stand beside their signs, and all cells of a column at one side.
+ */
+const ownDirections = `
+:where(p, h1, h2, h3, h4, h5, h6, li, th, td, input, textarea) { unicode-bidi: plaintext; }
+:where([dir="auto"]) { text-align: start; }
+:where([dir="auto"] > li, [dir="auto"] :is(th, td)) { text-align: -webkit-match-parent; }
+:where(pre, code) { direction: ltr; unicode-bidi: isolate; text-align: left; }
+`;
+
+/**
  * The theme's variables and the reset that every element relies on. Each page's document holds it
  * before any script runs; a change of the theme changes one attribute and renders nothing again.
  */
@@ -77,6 +88,7 @@ export const GlobalThemeStyle = `
   font-family: -apple-system, BlinkMacSystemFont, 'Segoe UI', system-ui, sans-serif;
 }
 input, button, textarea, select { font: inherit; }
+${ownDirections}
 button { cursor: default; }
 *:focus, *:focus-visible { outline: none; }
 ${forcedColors}

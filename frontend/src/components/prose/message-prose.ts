@@ -41,8 +41,8 @@ export const messageProseStyle = css`
 
   blockquote {
     margin: 16px 0;
-    padding-left: 16px;
-    border-left: 3px solid var(--text-muted);
+    padding-inline-start: 16px;
+    border-inline-start: 3px solid var(--text-muted);
     color: var(--text-secondary);
   }
 `;
@@ -63,7 +63,7 @@ export const messageProseBlockStyle = css`
   ul,
   ol {
     margin: 12px 0;
-    padding-left: 24px;
+    padding-inline-start: 24px;
   }
 
   li {

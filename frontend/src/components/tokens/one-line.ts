@@ -5,6 +5,7 @@ export const oneLine = css`
   overflow: hidden;
   text-overflow: ellipsis;
   white-space: nowrap;
+  unicode-bidi: plaintext;
 `;
 
 export const twoLines = css`
@@ -12,4 +13,5 @@ export const twoLines = css`
   overflow: hidden;
   -webkit-box-orient: vertical;
   -webkit-line-clamp: 2;
+  unicode-bidi: plaintext;
 `;

@@ -63,7 +63,6 @@ const tableStyle = css`
   td {
     padding: 6px 10px;
     border: 1px solid var(--border-strong);
-    text-align: left;
     vertical-align: top;
   }
 
@@ -220,7 +219,7 @@ export const documentStyle = css`
 
   ul,
   ol {
-    padding-left: 24px;
+    padding-inline-start: 24px;
   }
 
   ul {
@@ -232,8 +231,8 @@ export const documentStyle = css`
   }
 
   blockquote {
-    padding-left: 16px;
-    border-left: 3px solid var(--border-strong);
+    padding-inline-start: 16px;
+    border-inline-start: 3px solid var(--border-strong);
     color: var(--text-secondary);
   }
 

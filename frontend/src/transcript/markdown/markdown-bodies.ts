@@ -11,11 +11,11 @@ const markdownBaseStyle = css`
   }
 
   .contains-task-list.contains-task-list {
-    padding-left: 0;
+    padding-inline-start: 0;
   }
 
   .contains-task-list > :not(.task-list-item) {
-    margin-left: 24px;
+    margin-inline-start: 24px;
   }
 
   .task-list-item {
@@ -72,7 +72,7 @@ export const markdownPanelStyle = css`
 
   ul,
   ol {
-    padding-left: 20px;
+    padding-inline-start: 20px;
   }
 
   :not(pre) > code {
@@ -141,6 +141,6 @@ export const CompactMarkdownBody = styled.div`
   }
 
   ul, ol {
-    padding-left: 16px;
+    padding-inline-start: 16px;
   }
 `;

@@ -82,10 +82,12 @@ function drawElement(node: ElementNode): ReactNode {
     case "ol": {
       const hasTasks = node.children.some((item) => isElement(item, "li") && "checked" in item);
       const className = hasTasks ? "contains-task-list" : undefined;
-      return createElement(tag, { start, className }, children);
+      return createElement(tag, { start, className, dir: "auto" }, children);
     }
     case "table":
       return <MarkdownTable table={node}>{children}</MarkdownTable>;
+    case "blockquote":
+      return <blockquote dir="auto">{children}</blockquote>;
     default:
       return createElement(tag, align && { style: { textAlign: align } }, children);
   }

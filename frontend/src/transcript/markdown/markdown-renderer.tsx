@@ -9,6 +9,7 @@ import { withCursor } from "./streaming-cursor.tsx";
 
 const TypedText = styled.div`
   white-space: pre-wrap;
+  unicode-bidi: plaintext;
 `;
 
 interface MarkdownProps {

@@ -38,7 +38,6 @@ const Frame = styled.div`
   td {
     padding: 8px 12px;
     border: 1px solid var(--border);
-    text-align: left;
   }
 
   th {
@@ -68,7 +67,7 @@ export function MarkdownTable({ table, children }: { table: ElementNode; childre
   return (
     <Block className="wide">
       <Frame>
-        <table>{children}</table>
+        <table dir="auto">{children}</table>
       </Frame>
       <Bar data-chrome="">
         <Count>{plural(count, { one: "# row", other: "# rows" })}</Count>

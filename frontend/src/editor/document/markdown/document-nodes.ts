@@ -138,6 +138,9 @@ export const Picture = Node.create({
   renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
 });
 
+/** Signs, boxes and columns stand on the side where the words begin. */
+const ownDirection = { HTMLAttributes: { dir: "auto" } };
+
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
@@ -145,12 +148,12 @@ export const documentNodes: Extensions = [
   Text,
   HardBreak,
   Heading,
-  Blockquote,
+  Blockquote.configure(ownDirection),
   CodeBlock.configure({ exitOnTripleEnter: false }),
   CodeLines,
   HorizontalRule,
-  BulletList,
-  OrderedList,
+  BulletList.configure(ownDirection),
+  OrderedList.configure(ownDirection),
   ListItem.extend({ content: "block+" }),
   ListKeymap,
   Bold.extend({
@@ -177,11 +180,11 @@ export const documentNodes: Extensions = [
     // The name of a file, such as "notes.md", would be taken for an address.
     shouldAutoLink: (url) => /^(https?:\/\/|www\.)/i.test(url),
   }),
-  Table,
+  Table.configure(ownDirection),
   TableRow,
   TableHeader.extend({ content: "paragraph" }),
   TableCell.extend({ content: "paragraph" }),
-  TaskList,
+  TaskList.configure(ownDirection),
   SourceBlock,
   WrittenForm,
 ];

@@ -74,12 +74,16 @@ export const ChipIconSlot = styled.span`
   width: 16px;
 `;
 
-export const ChipTitle = styled.span`
+export const ChipTitle = styled.span.attrs({ dir: "auto" })`
   flex: 1;
   min-width: 0;
   overflow: clip;
   white-space: nowrap;
   mask-image: linear-gradient(to left, transparent, #000 10px);
+
+  &:dir(rtl) {
+    mask-image: linear-gradient(to right, transparent, #000 10px);
+  }
 `;
 
 /** Closes a tab, or removes a pin. For the pointer only: a list of tabs can hold no buttons, and has Delete for this. */
