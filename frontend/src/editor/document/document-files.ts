@@ -124,7 +124,7 @@ export class DocumentFiles {
 function nodeOf(schema: Schema, { file, name, address }: AddedFile): Node {
   const isShown = file.type.startsWith("image/") && !needsImageConversion(file.type, name);
   if (!isShown) return schema.text(name, [schema.mark("link", { href: address })]);
-  return schema.node("image", { src: address, alt: name.replace(/\.[^.]*$/, "") });
+  return schema.node("image", { src: address, alt: file.name.replace(/\.[^.]*$/, "") });
 }
 
 /** The address holds the picture instead of leading to it. */
