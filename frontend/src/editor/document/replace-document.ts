@@ -9,7 +9,8 @@ const writtenForm = ["source", "sign", "step", "isIndented", "isInner"];
 
 /** Where more than this differs, all from the first to the last change is replaced. */
 const longestSearched = 100_000;
-const searchLimits = { timeout: 15, maxEditLength: 1000 };
+/** Most searches take less than a millisecond. On a busy machine one that ends too soon would cost the caret its place. */
+const searchLimits = { timeout: 200, maxEditLength: 1000 };
 
 /** A word, or one end of a block. */
 interface Piece {
