@@ -1,12 +1,6 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, foldGutter } from "@codemirror/language";
-import {
-  Compartment,
-  EditorState,
-  type Extension,
-  type Text,
-  Transaction,
-} from "@codemirror/state";
+import { Compartment, EditorState, type Extension, type Text } from "@codemirror/state";
 import {
   EditorView,
   highlightActiveLine,
@@ -30,7 +24,7 @@ type EditorValue = { toString(): string };
 export interface CodeEditorProps {
   value: EditorValue;
   /** Gets the document, since the text of a large one takes long to put together. Its lines end with "\n". */
-  onChange?: (document: Text, isUserEdit: boolean) => void;
+  onChange?: (document: Text) => void;
   /** Wins over `filename`. */
   language?: EditorLanguage;
   filename?: string;
@@ -97,8 +91,7 @@ export function CodeEditor(props: CodeEditorProps) {
     const { state, transactions } = update;
     if (!update.docChanged || transactions.some(isFromOwner)) return;
     known.current = state.doc;
-    const isUserEdit = transactions.some((change) => change.annotation(Transaction.userEvent));
-    props.onChange?.(state.doc, isUserEdit);
+    props.onChange?.(state.doc);
   });
   const save = useEffectEvent(() => {
     props.onSave?.();

@@ -19,8 +19,7 @@ export function useFileEditor(tab: FileTab) {
     return {
       extraExtensions,
       openThread,
-      handleChange: (document: Text, markDirty: boolean) =>
-        tab.content.setText(document, markDirty),
+      handleChange: (document: Text) => tab.content.setText(document),
       handleSave: () => void tab.save(),
       handleViewReady(view: EditorView | null) {
         tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab));

@@ -350,9 +350,8 @@ export class FileContent {
     else this.setMediaDecodeError(true);
   }
 
-  /** What the user types. Without `markDirty` an editor has only put the text into its own form. */
-  @action setText(text: TextSource, markDirty = true) {
-    if (!markDirty && !this.hasUnsavedText) this.savedText = text.toString();
+  /** What the user types. */
+  @action setText(text: TextSource) {
     this.source = text;
   }
 
