@@ -13,6 +13,7 @@ import { useEffectEvent, useLayoutEffect, useMemo, useRef } from "react";
 import { CodeEditorFrame } from "./code-editor-frame.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { type EditorLanguage, languageForFileName } from "./editor-languages.ts";
+import { indentation } from "./indentation.ts";
 import { editorLanguageSupport } from "./language-support.ts";
 import { lineDirections } from "./line-directions.ts";
 import { restingSelection } from "./resting-selection.ts";
@@ -79,12 +80,13 @@ export function CodeEditor(props: CodeEditorProps) {
   const chosen = useMemo<Extension>(
     () => [
       editorLanguageSupport(language),
+      indentation(filename),
       lineNumbers ? lineNumberGutter() : [],
       lineWrapping ? [EditorView.lineWrapping, lineDirections] : [],
       readOnly ? reading : [],
       extraExtensions ?? [],
     ],
-    [language, lineNumbers, lineWrapping, readOnly, extraExtensions],
+    [language, filename, lineNumbers, lineWrapping, readOnly, extraExtensions],
   );
 
   const report = useEffectEvent((update: ViewUpdate) => {

@@ -30,8 +30,8 @@ async function openFile(filePath: string, text: string, View: typeof SourceFileV
   tab.content.setLoaded(text);
   let written = text;
   vi.spyOn(runtime.api, "fetch").mockImplementation(async () => new Response(written));
-  vi.spyOn(runtime.api.rpc, "post").mockImplementation(async (_route, { json }) => {
-    written = (json as { content: string }).content;
+  vi.spyOn(runtime.api.rpc, "post").mockImplementation(async (_route, request) => {
+    written = String(Object(request?.json).content);
     return new Response();
   });
   const box = document.body.appendChild(document.createElement("div"));
