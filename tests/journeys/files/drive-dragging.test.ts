@@ -168,14 +168,14 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
   await openDrive(page);
   await row(page, "Archive").waitFor();
   await row(page, "one").waitFor();
-  for (const [name, choice, ...shown] of [
-    ["one", "Copy", "Archive", "one", "Files", "one", "two"],
-    ["two", "Move", "Archive", "one", "two", "Files", "one"],
+  for (const [name, keys, ...shown] of [
+    ["one", ["Tab", "Enter"], "Archive", "one", "Files", "one", "two"],
+    ["two", ["Enter"], "Archive", "one", "two", "Files", "one"],
   ] as const) {
     await drag(page, name, row(page, "Archive"));
     await page.mouse.up();
     await page.getByText(`Move or copy "${name}"?`).waitFor();
-    await page.getByRole("button", { name: choice }).click();
+    for (const key of keys) await page.keyboard.press(key);
     await expect.poll(() => names(page)).toEqual(shown);
   }
   expect(readdirSync(folder)).toEqual(["one"]);

@@ -102,18 +102,19 @@ test("moves between the answers with the arrow keys, round the ends", async () =
   expect(focused).toEqual(["Cancel", "Keep", "Cancel", "DeleteEnter"]);
 });
 
-test("picks the highlighted option, whichever has the focus", async () => {
+test("the arrow keys and the pointer lead to the option that Enter takes", async () => {
   const options = ["a", "b"].map((id) => ({ id, label: id }));
   await draw(<PickerDialog title="Pick" options={options} {...callbacks} />);
-  expect(document.activeElement?.textContent).toBe("a");
-  for (const key of ["ArrowDown", "ArrowDown", "Enter", "ArrowUp", "ArrowUp", "Enter", "Escape"]) {
+  const focused = [document.activeElement?.textContent];
+  for (const key of ["ArrowDown", "ArrowDown", "ArrowUp", "ArrowUp"]) {
     await press(key);
+    focused.push(document.activeElement?.textContent);
   }
-  expect(heard).toEqual([
-    { type: "select", id: "b" },
-    { type: "select", id: "a" },
-    { type: "cancel" },
-  ]);
+  expect(focused).toEqual(["a", "b", "b", "a", "a"]);
+  await act(async () => button("b").dispatchEvent(new Event("pointermove", { bubbles: true })));
+  expect(document.activeElement).toBe(button("b"));
+  await press("Escape");
+  expect(heard).toEqual([{ type: "cancel" }]);
 });
 
 test.each([

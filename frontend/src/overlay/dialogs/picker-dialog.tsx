@@ -1,7 +1,7 @@
 import { ArrowRightIcon } from "@phosphor-icons/react/ArrowRight";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { LinkIcon } from "@phosphor-icons/react/Link";
-import { type KeyboardEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
@@ -44,7 +44,7 @@ const Option = styled.button`
   text-align: left;
   ${smoothCorners("var(--radius-lg)")}
 
-  &[data-active] {
+  &:focus {
     background: var(--fill-hover);
   }
 
@@ -74,33 +74,24 @@ const Texts = styled.span`
   }
 `;
 
-/** A list of which one option is picked. */
+/** A list of which one option is picked. What has the keyboard is what Enter takes. */
 export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
   const list = useRef<HTMLDivElement>(null);
   const content = JSON.stringify([title, options]);
-  const [active, setActive] = useState({ content, index: 0 });
-  const activeIndex = active.content === content ? active.index : 0;
-  const activate = (index: number) => setActive({ content, index });
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
-  useEffect(() => takeKeyboard(() => list.current?.querySelector("button")?.focus()), [title]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another content is another question
+  useEffect(() => takeKeyboard(() => list.current?.querySelector("button")?.focus()), [content]);
 
-  useEffect(() => {
-    list.current?.children[activeIndex]?.scrollIntoView({ block: "nearest" });
-  }, [activeIndex]);
-
-  const actions: Record<string, () => void> = {
-    Escape: () => onAction({ type: "cancel" }),
-    ArrowDown: () => activate(Math.min(activeIndex + 1, options.length - 1)),
-    ArrowUp: () => activate(Math.max(activeIndex - 1, 0)),
-    Enter: () => {
-      const option = options[activeIndex];
-      if (option) onAction({ type: "select", id: option.id });
-    },
-  };
   const onKeyDown = (event: KeyboardEvent) => {
+    if (isComposingKey(event.nativeEvent)) return;
+    const option = document.activeElement;
+    const actions: Record<string, () => void> = {
+      Escape: () => onAction({ type: "cancel" }),
+      ArrowDown: () => focus(option?.nextElementSibling),
+      ArrowUp: () => focus(option?.previousElementSibling),
+    };
     const action = actions[event.key];
-    if (!action || isComposingKey(event.nativeEvent)) return;
+    if (!action) return;
     event.preventDefault();
     action();
   };
@@ -108,14 +99,13 @@ export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
   return (
     <>
       <ModalHeader title={title} onClose={() => onAction({ type: "cancel" })} />
-      <Options ref={list} tabIndex={-1} onKeyDown={onKeyDown}>
-        {options.map(({ id, label, sublabel, iconName }, index) => (
+      <Options ref={list} onKeyDown={onKeyDown}>
+        {options.map(({ id, label, sublabel, iconName }) => (
           <Option
             key={id}
             type="button"
-            data-active={index === activeIndex || undefined}
             // Not on entering: the arrow keys scroll options under a pointer that rests.
-            onPointerMove={() => index !== activeIndex && activate(index)}
+            onPointerMove={({ currentTarget }) => focus(currentTarget)}
             onClick={() => onAction({ type: "select", id })}
           >
             <OptionIcon name={iconName} />
@@ -128,6 +118,10 @@ export function PickerDialog({ title, options, onAction }: PickerDialogProps) {
       </Options>
     </>
   );
+}
+
+function focus(option: Element | null | undefined) {
+  if (option instanceof HTMLElement) option.focus();
 }
 
 function OptionIcon({ name = "" }: { name?: string }) {
