@@ -132,7 +132,7 @@ journey(
 );
 
 journey(
-  "without the service a file stays unsaved, and says why",
+  "what can't be saved without the service is saved once that is back",
   async ({ page, expect, ownService }) => {
     const { url } = ownService;
     const { read } = await openFile(page, "a.txt", "one", url);
@@ -143,7 +143,6 @@ journey(
     await page.getByText("Couldn't save a.txt: Connection failed").waitFor();
     await unsaved(page).waitFor();
     await ownService.restart();
-    await page.keyboard.press("ControlOrMeta+s");
     await expect.poll(read).toContain("two ");
     await unsaved(page).waitFor({ state: "detached" });
   },

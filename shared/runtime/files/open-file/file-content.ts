@@ -81,6 +81,8 @@ export class FileContent {
   @observable accessor isOutdated = false;
   /** The text of the file, exactly as it was last read or written; null while there is no such file. */
   fileText: string | null = null;
+  /** The user has saved the text while nobody could be reached. It is saved once the line is back. */
+  isSaveDue = false;
 
   /** The user has changed the text earlier, and it has not been loaded since. */
   @observable accessor hasKeptEdit: boolean;
@@ -365,13 +367,14 @@ export class FileContent {
   /** Goes back to what the file has. */
   @action discardChanges() {
     if (this.hasKeptEdit) removeKeptEdit(this.runtime, this.location);
-    this.hasKeptEdit = false;
+    this.hasKeptEdit = this.isSaveDue = false;
     this.source = this.savedText;
   }
 
   /** Answers whether the file has the text now. A toast tells why not. */
   async save(runtime: AppRuntime): Promise<boolean> {
     if (!(this.containerId || this.computerId) || !this.filePath) return false;
+    this.isSaveDue = false;
     // An edit of an earlier page comes back with the text of the file.
     if (this.hasKeptEdit) await this.load(runtime);
     const { hasKeptEdit, hasUnsavedText, isSaving, readOnly, text } = this;

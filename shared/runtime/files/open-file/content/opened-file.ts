@@ -40,12 +40,7 @@ export class OpenedFile {
       }),
       // A film would begin anew at another address, and nothing tells that it has changed.
       broadcast.onConnected(() => this.isPlayable || refetch()),
-      // What the user has changed is not read again.
-      broadcast.onConnected(() => {
-        if (content.hasUnsavedText && content.fileText !== null) {
-          void followUnheardMove(content, runtime);
-        }
-      }),
+      broadcast.onConnected(() => void this.catchUp()),
       reaction(
         () =>
           content.isOutdated && !content.isReading && !content.isSaving && !content.hasUnsavedText,
@@ -60,6 +55,14 @@ export class OpenedFile {
 
   load(options: LoadOptions): Promise<void> {
     return loadFileContent(this.content, this.runtime, this.unsaved, options);
+  }
+
+  /** What the user has changed is not read again. */
+  private async catchUp() {
+    const { content, runtime } = this;
+    if (!content.hasUnsavedText) return;
+    if (content.fileText !== null) await followUnheardMove(content, runtime);
+    if (content.isSaveDue) await content.save(runtime);
   }
 
   private get isPlayable(): boolean {

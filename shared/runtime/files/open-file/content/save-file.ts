@@ -45,9 +45,8 @@ export async function saveFileContent(
   } catch (error) {
     const computerId = knownComputerOf(content, runtime);
     const reason = fileLoadErrorText(error, hostOf(content, runtime));
-    if (computerId && isRetryableFileError(error)) {
-      void runtime.computerSettings.wakeIfAsleep(computerId);
-    }
+    content.isSaveDue = isRetryableFileError(error);
+    if (computerId && content.isSaveDue) void runtime.computerSettings.wakeIfAsleep(computerId);
     runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
     return false;
   }
