@@ -33,10 +33,6 @@ export function keepTyped(post: PostToHost) {
     }
     post({ type: "tovane-preview-typed", fields });
   };
-  const forget = () => {
-    changed.clear();
-    post({ type: "tovane-preview-typed", fields: [] });
-  };
 
   document.addEventListener("input", ({ target }) => {
     if (!(target instanceof Element) || !target.matches("input, textarea, select")) return;
@@ -46,8 +42,12 @@ export function keepTyped(post: PostToHost) {
     changed.add(target as Field);
     tell();
   });
-  document.addEventListener("submit", forget);
-  document.addEventListener("reset", forget);
+  // A page may go on with its form: "Calculate" leaves the fields as they are, and "Add" may empty them.
+  document.addEventListener("submit", tell);
+  document.addEventListener("reset", () => {
+    changed.clear();
+    tell();
+  });
 
   addEventListener("message", ({ data, source }: MessageEvent<PreviewHostMessage | null>) => {
     if (source !== parent || data?.type !== "tovane-preview-typed") return;

@@ -136,7 +136,8 @@ journey(
   "what was typed into a document is there when the reader comes back, but for secrets",
   async ({ page, expect }) => {
     await openCards(page, {
-      "form.html": `<form><input name="user"><textarea name="note"></textarea>
+      "form.html": `<form onsubmit="note.value += '!'; return false">
+        <input name="user"><textarea name="note"></textarea>
         <input type="radio" name="size" value="s" checked><input type="radio" name="size" value="l">
         <select name="colour"><option>red<option>blue</select>
         <input name="code" data-tovane-secret><input name="word" type="password"></form>`,
@@ -153,7 +154,9 @@ journey(
       form.locator("form").evaluate((element: HTMLFormElement) => {
         return [...new FormData(element).values()];
       });
-    const kept = ["ada", "two\nlines", "l", "blue", "", ""];
+    const kept = ["ada", "two\nlines!", "l", "blue", "", ""];
+    await form.locator("form").evaluate((element: HTMLFormElement) => element.requestSubmit());
+    await expect.poll(() => form.locator("[name=note]").inputValue()).toBe("two\nlines!");
 
     await send(page, "[mock:history,9]");
     await card(page, "form.html").waitFor({ state: "detached" });
