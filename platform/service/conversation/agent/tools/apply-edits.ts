@@ -8,18 +8,28 @@ interface Edit {
 
 type Hunks = Exclude<FileEditInfo["hunks"], string | undefined>;
 
-/** Replaces pieces of a text, one after another, all or none. */
+/** Replaces pieces of a text, one after another, all or none. Lines end as they do in the text, however a model ends them. */
 export function applyEdits(text: string, edits: readonly Edit[]): { text: string; hunks: Hunks } {
   const hunks: Hunks = [];
   for (const { find, replace } of edits) {
-    const start = text.indexOf(find);
+    const pattern = patternOf(find);
+    const found = pattern.exec(text);
     const quoted = find.length > 80 ? `${find.slice(0, 80)}…` : find;
-    if (start < 0) throw new Refusal(422, `This does not stand in the file: "${quoted}"`);
-    if (text.indexOf(find, start + 1) >= 0) {
+    if (!found) throw new Refusal(422, `This does not stand in the file: "${quoted}"`);
+    const { index } = found;
+    pattern.lastIndex = index + 1;
+    if (pattern.test(text)) {
       throw new Refusal(422, `This stands in the file more than once: "${quoted}"`);
     }
-    text = text.slice(0, start) + replace + text.slice(start + find.length);
+    const [lineEnd = "\n"] = /\r?\n/.exec(text.slice(index) + text) ?? [];
+    const inserted = replace.replace(/\r?\n/g, lineEnd);
+    text = text.slice(0, index) + inserted + text.slice(index + found[0].length);
     hunks.push({ removedText: find, insertText: replace });
   }
   return { text, hunks };
+}
+
+function patternOf(text: string): RegExp {
+  const escaped = text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+  return new RegExp(escaped.replace(/\r?\n/g, "\\r?\\n"), "g");
 }

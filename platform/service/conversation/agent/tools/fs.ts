@@ -69,7 +69,9 @@ export const fs: Tool = {
         const bytes = await bytesAt(path, place, call);
         if (!bytes && (await fileHome(place, call).info(path))?.kind === "folder")
           throw new Refusal(422, `"${path}" is a folder. The action "list" has what lies in it.`);
-        const lines = textOf(path, bytes).split("\n");
+        const lines = textOf(path, bytes)
+          .replace(/^\uFEFF/, "")
+          .split("\n");
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
@@ -185,10 +187,11 @@ async function bytesAt(path: string, place: Parameters<typeof fileHome>[0], call
   return new ThreadFiles(database, clock).read(call.message.spaceId, path)?.content ?? null;
 }
 
+/** With its byte order mark, which an edit leaves. */
 function textOf(path: string, bytes: Bytes | null): string {
   if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
   if (bytes.includes(0) || !isUtf8(bytes)) throw new Refusal(422, `"${path}" is no text file.`);
-  return new TextDecoder().decode(bytes);
+  return new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes);
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {

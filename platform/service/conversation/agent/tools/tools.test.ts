@@ -80,6 +80,14 @@ const calls: Record<string, Calls> = {
     [{ action: "glob", path: "Tea/", pattern: "kinds/*.md" }, "Tea/kinds/green.md"],
     [{ action: "glob", pattern: "green*" }, "Tea/kinds/green.md"],
     [{ action: "read", path: "Tea" }, /failed: "Tea" is a folder/],
+    [{ action: "write", path: "a.txt", content: "\uFEFFone\r\ntwo" }, /^Wrote/],
+    [
+      { action: "write", path: "a.txt", edits: [{ find: "one\ntwo", replace: "1\n2\n3" }] },
+      "Changed a.txt",
+    ],
+    [{ action: "read", path: "a.txt" }, "1\r\n2\r\n3"],
+    // Three of them are the byte order mark.
+    [{ action: "info", path: "a.txt" }, /^a.txt: a file of 10 bytes/],
   ],
   notify: [[{ title: "Tea is ready" }, "Sent"]],
   db: [
