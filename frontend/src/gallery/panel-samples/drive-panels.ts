@@ -55,6 +55,7 @@ const commit: CommitDialogProps = {
   bodyMode: "changes",
   conflictFiles: [],
   mergedFiles: [],
+  unsavedFiles: ["docs/plan.md", "src/mill.ts"],
   allConflictsResolved: false,
   versions: [],
   shownVersion: "file",

@@ -5,7 +5,7 @@ import type { GitOperation } from "#shared/types/changed-files.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { ChangedFiles, FileFilter, StagedCount } from "./changed-files.tsx";
-import { AbortButton, RebaseNote } from "./operation-parts.tsx";
+import { AbortButton, RebaseNote, UnsavedNote } from "./operation-parts.tsx";
 import { Failure, Footer, MessageField } from "./side-parts.ts";
 import type { ChangedFilesView } from "./use-changed-files.ts";
 
@@ -24,6 +24,7 @@ interface ChangesSideProps {
   view: ChangedFilesView;
   filterField: Ref<HTMLInputElement>;
   message: string;
+  unsavedFiles: readonly string[];
   error: string | null;
   operation: GitOperation | null;
   isBusy: boolean;
@@ -58,6 +59,7 @@ export function ChangesSide(props: ChangesSideProps) {
           aria-label={t`Commit message (required)`}
           onChange={({ target }) => props.onMessage(target.value)}
         />
+        <UnsavedNote files={props.unsavedFiles} />
         {error && <Failure>{error}</Failure>}
         <PrimaryButton
           fullWidth

@@ -43,6 +43,7 @@ const blank: CommitDialogProps = {
   bodyMode: "changes",
   conflictFiles: [],
   mergedFiles: [],
+  unsavedFiles: [],
   allConflictsResolved: false,
   versions: [],
   shownVersion: "file",

@@ -199,6 +199,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                   operation={props.operation}
                   files={mergeFiles}
                   selectedFile={selectedFile}
+                  unsavedFiles={props.unsavedFiles}
                   error={props.error}
                   isCommitting={committing}
                   isBusy={syncAction.busy}
@@ -222,6 +223,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                   view={changes}
                   filterField={filterField}
                   message={message}
+                  unsavedFiles={props.unsavedFiles}
                   error={props.error}
                   operation={props.operation}
                   isBusy={syncAction.busy}

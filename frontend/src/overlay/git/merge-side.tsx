@@ -2,12 +2,13 @@ import { t } from "@lingui/core/macro";
 import type { GitOperation } from "#shared/types/changed-files.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { MergeConflicts, type MergeConflictsProps } from "./merge-conflicts.tsx";
-import { AbortButton, RebaseNote } from "./operation-parts.tsx";
+import { AbortButton, RebaseNote, UnsavedNote } from "./operation-parts.tsx";
 import { Failure, Footer, Tab, Tabs } from "./side-parts.ts";
 
 interface MergeSideProps extends MergeConflictsProps {
   /** Null for conflicts that nothing has to end, as those of a stash. */
   operation: GitOperation | null;
+  unsavedFiles: readonly string[];
   error: string | null;
   isCommitting: boolean;
   isBusy: boolean;
@@ -19,6 +20,7 @@ interface MergeSideProps extends MergeConflictsProps {
 /** A merge that waits for the user, or other conflicts. */
 export function MergeSide({
   operation,
+  unsavedFiles,
   error,
   isCommitting,
   isBusy,
@@ -38,6 +40,7 @@ export function MergeSide({
       <Footer>
         <span>{isMerge ? mergeText(canCommit) : conflictsText(canCommit)}</span>
         {operation === "rebase" && <RebaseNote />}
+        <UnsavedNote files={unsavedFiles} />
         {error && <Failure>{error}</Failure>}
         <PrimaryButton fullWidth $size="lg" disabled={!canCommit} onClick={onCommit}>
           {isCommitting ? t`Committing...` : commitLabel}

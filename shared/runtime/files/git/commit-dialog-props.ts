@@ -63,6 +63,8 @@ export interface CommitDialogProps {
   conflictFiles: readonly ChangedFile[];
   /** Files that the merge has changed without a conflict. */
   mergedFiles: readonly ChangedFile[];
+  /** What has been typed into these is in no file yet, and so in no commit. */
+  unsavedFiles: readonly string[];
   allConflictsResolved: boolean;
   /** Of the selected conflict: what can be looked at, the file as it stands or one side. */
   versions: readonly Solution[];

@@ -4,6 +4,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import type { ChangedFile } from "../../../types/changed-files.ts";
 import { storageOfWindows } from "../../ground/unsent/testing.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
+import type { FileTab } from "../open-file/tab/file-tab.ts";
 import { GitStore } from "./git-store.ts";
 
 function repositories(...rows: SqlRow[]) {
@@ -46,6 +47,18 @@ test("a new list keeps what the user has left out, and takes what is new along",
   expect(commit.checked.size).toBe(3);
   commit.toggleAll();
   expect(commit.checked.size).toBe(0);
+});
+
+test("files of the repository that are open and not saved are named", () => {
+  const runtime = testRuntime({ drive: { data: { activeRawRows: [] } } as never });
+  const { commit } = new GitStore(runtime);
+  commit.reset("repo");
+  for (const containerId of ["repo", "other"]) {
+    const config = { type: "file", spaceId: "home", containerId, filePath: "a.txt" } as const;
+    const { content } = runtime.panes.navigation.openResource({ config }) as FileTab;
+    content.setText("typed");
+  }
+  expect(commit.overlayProps.unsavedFiles).toEqual(["a.txt"]);
 });
 
 test("what was listed during a rebase goes as that ends", () => {

@@ -205,6 +205,15 @@ export class CommitDialogState {
     return this.rowFiles.filter((file) => file.isMerged && !isConflicted(file));
   }
 
+  /** In the tabs of this window. */
+  @computed get unsavedFiles(): readonly string[] {
+    const tabs = this.runtime.panes.tabStores.flatMap((store) => store.tabsOfType("file"));
+    const unsaved = tabs.filter(
+      ({ content }) => content.containerId === this.itemId && content.hasUnsavedText,
+    );
+    return [...new Set(unsaved.map(({ content }) => content.filePath))];
+  }
+
   /** The files that the dialog lists. */
   get shownFiles(): readonly ChangedFile[] {
     return this.isMerging ? [...this.conflictFiles, ...this.mergedFiles] : this.effectiveFiles;
@@ -266,6 +275,7 @@ export class CommitDialogState {
       bodyMode: this.isMerging ? "conflicts" : "changes",
       conflictFiles: this.conflictFiles,
       mergedFiles: this.mergedFiles,
+      unsavedFiles: this.unsavedFiles,
       allConflictsResolved: this.allConflictsResolved,
       versions: versionsOf(this.conflictFiles.find(({ path }) => path === this.selectedFile)),
       shownVersion: this.shownVersion,
