@@ -1,9 +1,9 @@
 import { byLanguage } from "./page-language.ts";
 
-const collator = byLanguage((locale) => new Intl.Collator(locale));
+const collator = byLanguage((locale) => new Intl.Collator(locale, { numeric: true }));
 const listFormat = byLanguage((locale) => new Intl.ListFormat(locale));
 
-/** Orders texts for readers. Keys that no reader sees need no language. */
+/** Orders texts for readers, "Chapter 2" before "Chapter 10". Keys that no reader sees need no language. */
 export function compareTexts(one: string, other: string): number {
   return collator().compare(one, other);
 }

@@ -53,7 +53,7 @@ test.each([
 });
 
 test("what shows a date or sorts names follows the language", async () => {
-  const names = ["Ö", "Z", "O"];
+  const names = ["Ö10", "Z", "Ö9", "O"];
   const seen: string[] = [];
   onTestFinished(
     autorun(() => {
@@ -62,5 +62,5 @@ test("what shows a date or sorts names follows the language", async () => {
   );
   await activateLocale("tr");
   await activateLocale("de");
-  expect(seen).toEqual(["Dec 26 OÖZ", "26 Ara OÖZ", "26. Dez. OÖZ"]);
+  expect(seen).toEqual(["Dec 26 OÖ9Ö10Z", "26 Ara OÖ9Ö10Z", "26. Dez. OÖ9Ö10Z"]);
 });

@@ -1,4 +1,4 @@
-import { text } from "node:stream/consumers";
+import { buffer } from "node:stream/consumers";
 import type { Page } from "playwright-core";
 import { copyingJourney, journey } from "../journey.ts";
 
@@ -42,7 +42,7 @@ copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) =>
     reply.getByRole("button", { name: "Download as CSV" }).click(),
   ]);
   expect(download.suggestedFilename()).toBe("table-export.csv");
-  expect(await text(await download.createReadStream())).toBe(csv);
+  expect(String(await buffer(await download.createReadStream()))).toBe(`\uFEFF${csv}`);
 });
 
 journey("opens what a link names, and no script", async ({ gallery, context, expect }) => {

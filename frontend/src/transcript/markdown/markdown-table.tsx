@@ -11,7 +11,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { useCopyFeedback } from "../copy-feedback.ts";
-import { bodyRowCount, tableRowsOf, toCsv } from "./table-csv.ts";
+import { bodyRowCount, tableRowsOf, toCsv, toCsvFile } from "./table-csv.ts";
 
 const Block = styled.div`
   margin: 16px 0;
@@ -81,10 +81,12 @@ export function MarkdownTable({ table, children }: { table: ElementNode; childre
 const ExportButtons = memo(function ExportButtons({ table }: { table: RefObject<ElementNode> }) {
   const { savesFiles = true } = useContext(PageServicesContext) ?? {};
   const { copied, copy } = useCopyFeedback(2000);
-  const csv = () => toCsv(tableRowsOf(table.current));
+  const rows = () => tableRowsOf(table.current);
   const download = () => {
     // As text, a table that begins with an address would be taken for that address.
-    const address = URL.createObjectURL(new Blob([csv()], { type: "text/csv;charset=utf-8;" }));
+    const address = URL.createObjectURL(
+      new Blob([toCsvFile(rows())], { type: "text/csv;charset=utf-8;" }),
+    );
     runtime.downloadFile("table-export.csv", address);
     URL.revokeObjectURL(address);
   };
@@ -94,7 +96,12 @@ const ExportButtons = memo(function ExportButtons({ table }: { table: RefObject<
   return (
     <>
       <Tooltip content={copyLabel}>
-        <IconButton $variant="plain" $size="sm" aria-label={copyLabel} onClick={() => copy(csv())}>
+        <IconButton
+          $variant="plain"
+          $size="sm"
+          aria-label={copyLabel}
+          onClick={() => copy(toCsv(rows()))}
+        >
           {copied ? <CheckIcon size={14} weight="bold" /> : <CopyIcon size={14} />}
         </IconButton>
       </Tooltip>

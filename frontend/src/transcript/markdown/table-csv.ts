@@ -1,3 +1,4 @@
+import { formatTenths } from "#shared/locale/number-texts.ts";
 import { type ElementNode, isElement } from "#shared/sync/markdown/nodes.ts";
 import { walkVisibleText } from "#shared/sync/markdown/visible-text.ts";
 
@@ -15,9 +16,17 @@ export function tableRowsOf(table: ElementNode): string[][] {
   );
 }
 
-export function toCsv(rows: readonly string[][]): string {
+export function toCsv(rows: readonly string[][], separator = ","): string {
   const quoted = (cell: string) =>
-    /[",\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
+    /[",;\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
   // Readers skip an empty line, so a row of one empty cell needs its quotes.
-  return rows.map((cells) => `${cells.map(quoted).join(",") || '""'}\r\n`).join("");
+  return rows.map((cells) => `${cells.map(quoted).join(separator) || '""'}\r\n`).join("");
+}
+
+/**
+ * For programs that open such a file with the settings of their user: without a byte order mark they take it for one in
+ * an older encoding, and where numbers have a comma, a semicolon separates them.
+ */
+export function toCsvFile(rows: readonly string[][]): string {
+  return `\uFEFF${toCsv(rows, formatTenths(0).includes(",") ? ";" : ",")}`;
 }
