@@ -11,6 +11,9 @@ const namedLink = /\[[^[\]]*\]\[[^[\]]*\]/y;
 /** The first letters of a line break that is written as a tag. */
 const unfinishedBreak = /<br?\s*\/?$/i;
 
+/** Japanese, Chinese and Korean have no blank between a mark and the next word. */
+export const eastAsian = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/u;
+
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;
 
@@ -56,7 +59,7 @@ export function closeOpenMarks(words: string): string {
       for (const mark of marks) if (open.at(-1) === mark) open.pop();
     } else if (!rest) {
       text = text.slice(0, index);
-    } else if (/^\S/.test(rest) && !/[\p{L}\p{N}]/u.test(before)) {
+    } else if (/^\S/.test(rest) && (eastAsian.test(before) || !/[\p{L}\p{N}]/u.test(before))) {
       open.push(...marks);
     }
   }

@@ -37,6 +37,7 @@ test("keeps finished blocks as they are, until the text is another", () => {
 test("shows no bare sign and no half address at any moment", () => {
   const text = [
     "## Head\n\nSome **bold *and* `code`** with a [link](https://a.example/x_(y)) ![pic](https://b.example)",
+    "\nこれは**「重要」**です。**重要**な~~（古い）~~文。それ**は。**です\n",
     "One [named][home] and [another][away], in<br>lines.\n",
     "- one\n- [x] ***two***\n\n| a | b |\n|:--|---|\n| **1** | `2` |\n\n```js\nlet a\n```\n\nEnd",
   ].join("\n");

@@ -1,5 +1,5 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 
 export interface ParsedMarkdown {
@@ -75,6 +75,18 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
 }
 
 const parser = createMarkdownParser();
+
+/** What a document means is the business of all programs that read it, so only a reply is read this way. */
+parser.inline.State = class extends parser.inline.State {
+  override scanDelims(start: number, canSplitWord: boolean) {
+    const found = super.scanDelims(start, canSplitWord);
+    const before = this.src[start - 1] ?? " ";
+    const after = this.src[start + found.length] ?? " ";
+    if (canSplitWord && eastAsian.test(before) && /\S/.test(after)) found.can_open = true;
+    if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
+    return found;
+  }
+};
 
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 
