@@ -8,6 +8,7 @@ import { runtime } from "../../runtime.ts";
 import { insertMentionAt } from "../extensions/mention-node.ts";
 import type { RichTextInputProps } from "../field.ts";
 import { MentionList, type MentionPicker } from "./mention-list.ts";
+import { findTypedMention } from "./typed-mention.ts";
 
 /** Beyond this, what follows an "@" is the rest of a sentence and no name. */
 const maxQueryLength = 100;
@@ -49,7 +50,8 @@ export class MentionPopup {
   suggestionOptions(): Omit<SuggestionOptions, "editor"> {
     return {
       pluginKey,
-      char: "@",
+      findSuggestionMatch: findTypedMention,
+      // Behind a blank too, one that was dismissed stays so.
       allowSpaces: true,
       shouldShow: ({ editor, query }) => query.length <= maxQueryLength && editor.view.hasFocus(),
       render: () => ({
