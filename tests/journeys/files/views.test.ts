@@ -163,6 +163,30 @@ threadJourney("each file shows as what it is", async ({ page, expect }) => {
 });
 
 journey(
+  "a page and a document show a picture that they name as it is now",
+  async ({ page, expect }) => {
+    const { write, follow } = await useFiles(page);
+    const draw = (width: number) =>
+      write("hills.svg", `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="9"/>`);
+    write("page.html", '<img alt="Hills" src="hills.svg">');
+    write("notes.md", "![Hills](hills.svg)");
+    draw(10);
+    const inPage = shownFile(page).frameLocator("iframe").frameLocator("iframe");
+    for (const [name, place, width] of [
+      ["page.html", inPage, 20],
+      ["notes.md", shownFile(page), 30],
+    ] as const) {
+      await follow(name);
+      const picture = place.getByRole("img", { name: "Hills" });
+      const shownWidth = () => picture.evaluate((one: HTMLImageElement) => one.naturalWidth);
+      await expect.poll(shownWidth).toBe(width - 10);
+      draw(width);
+      await expect.poll(shownWidth).toBe(width);
+    }
+  },
+);
+
+journey(
   "who writes in a file that has just opened goes on in it, however late its editor comes",
   async ({ page, expect }) => {
     const { write, follow } = await useFiles(page);

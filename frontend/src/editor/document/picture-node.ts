@@ -9,14 +9,9 @@ import { Picture } from "./markdown/document-nodes.ts";
 /** A picture of the text, which the owner of the editor finds. One that may not load by itself waits for a press, or for Enter. */
 export const pictureNode = (props: CurrentDocumentProps) => {
   const isHeld = (src: string) => props().pictureGate?.mayLoad(src) === false;
-  const draw = (src: string, alt: string, title: string | null) => {
-    const picture = Object.assign(document.createElement("img"), { alt, title: title ?? "" });
-    const show = async () => {
-      const found = await (props().resolvePicture?.(src) ?? src);
-      if (found) picture.src = found;
-    };
-    show().catch((error) => console.warn("[editor] picture not found:", error));
-    return picture;
+  const load = async (picture: HTMLImageElement, src: string) => {
+    const found = await (props().resolvePicture?.(src) ?? src);
+    if (found) picture.src = found;
   };
   const drawHeld = (src: string) => {
     const button = document.createElement("button");
@@ -40,8 +35,12 @@ export const pictureNode = (props: CurrentDocumentProps) => {
       ({ node }) => {
         const { src, alt, title } = node.attrs;
         const dom = document.createElement("span");
+        // The same one for a file that changes: what it shows stays until there is something newer.
+        const picture = Object.assign(document.createElement("img"), { alt, title: title ?? "" });
         const stop = autorun(() => {
-          dom.replaceChildren(isHeld(src) ? drawHeld(src) : draw(src, alt, title));
+          dom.replaceChildren(isHeld(src) ? drawHeld(src) : picture);
+          if (isHeld(src)) return;
+          load(picture, src).catch((error) => console.warn("[editor] picture not found:", error));
         });
         return {
           dom,

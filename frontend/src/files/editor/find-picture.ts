@@ -8,10 +8,12 @@ import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
 import { runtime } from "../../runtime.ts";
 
-/** Where a picture of a document is loaded from. */
-export async function findPicture({ filePath, location, target }: FileContent, src: string) {
+/** Where a picture of a document is loaded from. Who observes that looks again once the picture changes. */
+export async function findPicture(content: FileContent, src: string) {
+  const { filePath, location, target } = content;
   const file = pathBeside(filePath, src);
   if (!file) return canRunAsScript(src) ? null : src;
+  content.shownFiles.reportObserved();
   const { path } = file;
   const added = addedFileUrl(target, path);
   if (added || !location) return added ?? null;

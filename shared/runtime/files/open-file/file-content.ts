@@ -1,5 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { action, compareStructural, computed, observable, observableRef, when } from "mobx";
+import {
+  action,
+  compareStructural,
+  computed,
+  createAtom,
+  observable,
+  observableRef,
+  when,
+} from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import { toError } from "../../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
@@ -83,6 +91,8 @@ export class FileContent {
   fileText: string | null = null;
   /** The user has saved the text while nobody could be reached. It is saved once the line is back. */
   isSaveDue = false;
+  /** Changes with any file that a document names, such as its pictures. */
+  readonly shownFiles = createAtom("shownFiles");
 
   /** The user has changed the text earlier, and it has not been loaded since. */
   @observable accessor hasKeptEdit: boolean;
@@ -291,6 +301,15 @@ export class FileContent {
     this.loadState = "loading";
     this.loadError = undefined;
     this.mediaDecodeError = false;
+  }
+
+  /** Another file of the container has changed. What the document shows of it is loaded anew. */
+  @action noteChangeOf(path: string) {
+    if (!this.isMarkdown && !this.isPreviewable) return;
+    const name = lastPathSegment(path);
+    if (!this.text.includes(name) && !this.text.includes(encodeURIComponent(name))) return;
+    this.shownFiles.reportChanged();
+    if (this.previewSrc) void this.resolvePreviewSrc();
   }
 
   getAbortSignal(): AbortSignal {

@@ -105,14 +105,24 @@ test("a link into a container that the user can't read begins no file", async ()
 });
 
 test("a document is shown from an address of its own path, another one each time", async () => {
-  const { open, write } = await startFiles();
-  await write("in/a b.html", "<p>");
+  const { open, runtime, write } = await startFiles();
+  await write("in/a b.html", '<link rel="stylesheet" href="look.css">');
   const file = await open("in/a b.html");
   await until(() => file.previewSrc !== null);
   const first = file.previewSrc;
   expect(new URL(first ?? "").pathname).toBe("/in/a%20b.html");
   await file.resolvePreviewSrc();
-  expect(file.previewSrc).not.toBe(first);
+  const second = file.previewSrc;
+  expect(second).not.toBe(first);
+  // So it is loaded anew when a file changes that it names.
+  for (const [name, isLoaded] of [
+    ["other.css", false],
+    ["look.css", true],
+  ] as const) {
+    runtime.broadcast.noteContentChange({ containerId: "main", path: `in/${name}` });
+    expect(file.previewSrcResolved).toBe(!isLoaded);
+  }
+  await until(() => file.previewSrc !== second);
 });
 
 test("a document that moves while its address is looked for is shown from its new place", async () => {

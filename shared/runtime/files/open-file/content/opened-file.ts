@@ -26,7 +26,9 @@ export class OpenedFile {
     this.disposers.add(
       this.unsaved?.follow(),
       broadcast.onFileContentChanged(({ containerId, path }) => {
-        if (containerId === content.containerId && path === content.filePath) refetch();
+        if (containerId !== content.containerId) return;
+        if (path === content.filePath) refetch();
+        else content.noteChangeOf(path);
       }),
       broadcast.onFsChanges(({ containerId, path, added = [], deleted = [] }) => {
         if (containerId !== content.containerId) return;
