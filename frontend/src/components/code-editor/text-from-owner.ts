@@ -1,4 +1,10 @@
-import { Annotation, type ChangeSpec, Transaction } from "@codemirror/state";
+import {
+  Annotation,
+  type ChangeSet,
+  type ChangeSpec,
+  type EditorState,
+  Transaction,
+} from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { diffArrays } from "diff";
 import { computeEditHunks } from "#shared/diff/compute-edit-hunks.ts";
@@ -21,9 +27,16 @@ export function takeText(view: EditorView, text: string) {
   if (changes.empty) return;
   view.dispatch({
     changes,
+    selection: selectionAfter(state, changes),
     effects: view.scrollSnapshot().map(changes),
     annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
   });
+}
+
+/** Of selected words that are gone, the selection would end before it begins, and take no letter any more. */
+export function selectionAfter({ selection }: EditorState, changes: ChangeSet) {
+  const { from, to } = selection.main.map(changes);
+  return from > to ? { anchor: from } : undefined;
 }
 
 /** Whole lines are compared first, and then the words of those that differ. */
