@@ -53,6 +53,7 @@ async function main() {
     resourcesPath,
     argv: launch.argv,
     command: launchCommand(environment),
+    icon: join(resourcesPath, "public", `${environment.iconName}.png`),
     headless: environment.isHeadless,
     reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
     updates: launch.isPackaged ? updateSource() : undefined,
