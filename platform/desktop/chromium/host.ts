@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
@@ -126,14 +125,13 @@ export class ChromiumHost implements DesktopHost {
 
   /** Rejects with one sentence that says what is missing. */
   async start(userData: string, userAgent: string): Promise<Browser> {
-    const program = findBrowser();
+    findBrowser();
     const display = this.options.headless ? null : findDisplay();
     if (!display) this.switches.set("headless", "new");
     // In a Wayland session Chromium would not come to the X server by itself.
     else this.switches.set("ozone-platform", "x11");
     const { x, y } = display ? hiddenPosition : { x: 0, y: 0 };
     this.switches.set("window-position", `${x},${y}`);
-    this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
     if (this.reachesLoopback) this.switches.letPagesReachLoopback();
 
@@ -142,7 +140,7 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("ip-address-space-overrides", `${streams}=public`);
 
     clearPageTraces(userData);
-    const starting = Browser.start(program, this.switches, browserEnvironment(userData));
+    const starting = Browser.start(userData, this.switches, browserEnvironment(userData));
     // Without an X server Chromium ends by itself, and the sentence about the display says more.
     starting.catch(() => {});
     // Its process is running after this turn, and starts while the rest is loaded.
