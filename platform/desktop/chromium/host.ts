@@ -1,5 +1,7 @@
+import { mkdirSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+import { endGroup } from "#shared/device/process-guard.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { DownloadFolder } from "../download-folder.ts";
 import { Focus } from "../focus.ts";
@@ -13,6 +15,7 @@ import { browserEnvironment, findDisplay } from "./browser-environment.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
 import { Frames } from "./frames.ts";
+import { refuseFullDisk, whileThereIsRoom } from "./full-disk.ts";
 import { HangWatch } from "./hang-watch.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -125,6 +128,8 @@ export class ChromiumHost implements DesktopHost {
 
   /** Rejects with one sentence that says what is missing. */
   async start(userData: string, userAgent: string): Promise<Browser> {
+    mkdirSync(userData, { recursive: true });
+    refuseFullDisk(userData);
     findBrowser();
     const display = this.options.headless ? null : findDisplay();
     if (!display) this.switches.set("headless", "new");
@@ -149,6 +154,24 @@ export class ChromiumHost implements DesktopHost {
     // Node.js loads this class at its first use, for which the first page would wait.
     await new Response("").arrayBuffer();
     const browser = await starting;
+    try {
+      await whileThereIsRoom(userData, this.prepare(browser));
+    } catch (error) {
+      // It would outlast the program, and keep the folder from every later start.
+      endGroup(Number(browser.process.pid), "SIGKILL");
+      throw error;
+    }
+    this.setBrowser(browser);
+    // While it hangs, the program's keys can't act.
+    new HangWatch(() => this.strangePageInUse, 2_000).start();
+    // A page that waits, for a busy machine or at a breakpoint, is no page to be ended.
+    const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
+    new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
+    return browser;
+  }
+
+  /** Resolves when windows can be made. */
+  private async prepare(browser: Browser) {
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
@@ -162,13 +185,6 @@ export class ChromiumHost implements DesktopHost {
     });
     await this.requests.follow(session);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
-    this.setBrowser(browser);
-    // While it hangs, the program's keys can't act.
-    new HangWatch(() => this.strangePageInUse, 2_000).start();
-    // A page that waits, for a busy machine or at a breakpoint, is no page to be ended.
-    const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
-    new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
-    return browser;
   }
 
   /** Null while the user works in one of the program's own. */
