@@ -80,7 +80,11 @@ async function main() {
     runDevice,
     createBrowserEngine,
   );
-  await startShell(shell);
+  await startShell(shell).catch((error) => {
+    const isRead = process.stderr.isTTY || environment.isHeadless;
+    if (!isRead) host.dialogs.showFailure(toError(error).message);
+    throw error;
+  });
 }
 
 function updateSource(): UpdateSource {

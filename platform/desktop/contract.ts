@@ -991,6 +991,8 @@ export interface Dialogs {
   setTexts(texts: DialogTexts): void;
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
+  /** For a program that ends at once. This stays until it is read. */
+  showFailure(text: string): void;
 }
 
 export interface DialogTexts {
