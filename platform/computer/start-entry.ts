@@ -142,8 +142,8 @@ WantedBy=default.target
 
   private async removeService() {
     await succeeds("systemctl", "--user", "disable", this.unit);
+    // The program may still run, and the system is to know until its end how that goes.
     rmSync(this.unitFile, { force: true });
-    await succeeds("systemctl", "--user", "daemon-reload");
     await stopLingering();
   }
 
