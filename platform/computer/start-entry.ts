@@ -8,7 +8,7 @@ import {
   watchFile,
   writeFileSync,
 } from "node:fs";
-import { homedir, userInfo } from "node:os";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { ownStreams } from "#shared/device/kept-files.ts";
 import { runProcess } from "#shared/device/run-process.ts";
@@ -81,7 +81,8 @@ export class StartEntry {
     watchFile(this.script, { persistent: false, interval: lookMs }, () =>
       existsSync(this.script) ? makeRoom() : process.exit(0),
     );
-    if (isKeptRunning) void this.renewUnit();
+    // The next start tries again.
+    if (isKeptRunning) this.renewUnit().catch(() => {});
   }
 
   /** An older version may have written it. */
@@ -192,7 +193,8 @@ const lingerNote = () => join(unitFolder(), "tovane-lingers");
 
 /** Else the program would wait until the user signs in. */
 async function linger() {
-  const { stdout } = await run("loginctl", ["show-user", userInfo().username, "--property=Linger"]);
+  const user = String(process.getuid?.());
+  const { stdout } = await run("loginctl", ["show-user", user, "--property=Linger"]);
   if (stdout.includes("yes")) return;
   if (await succeeds("loginctl", "enable-linger")) writeFileSync(lingerNote(), "");
 }

@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
-import { lstat, mkdir, readdir, readFile, rename, rm, rmdir } from "node:fs/promises";
+import { lstat, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
@@ -71,7 +71,13 @@ export class InstalledProgram {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const next = chosenProgram(this.root, base);
-    if (![resourcesPath, next].includes(this.root) && this.isFirst(base)) await this.removeFirst();
+    let libraries: Promise<string> | undefined;
+    const isInUse = async (program: string) => {
+      libraries ??= librariesInUse(this.root);
+      return (await libraries).includes(join(program, "node_modules/"));
+    };
+    const isOver = ![resourcesPath, next].includes(this.root) && this.isFirst(base);
+    if (isOver && !(await isInUse(this.root))) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
     const folder = join(this.root, versions);
     for (const name of await readdir(folder)) {
@@ -95,7 +101,6 @@ export class InstalledProgram {
    * too goes, unless it was written at another time.
    */
   private async removeFirst() {
-    if (await isInUse(this.root)) return;
     const packed = await lstat(join(this.root, firstLauncher));
     const paths = await readdir(this.running.resourcesPath, { recursive: true });
     // What lies in a folder comes before it.
@@ -115,15 +120,11 @@ export class InstalledProgram {
   }
 }
 
-/** Whether a program has loaded a library from the packages of a version, as the device's has for its shells. */
-async function isInUse(folder: string): Promise<boolean> {
-  const packages = join(folder, "node_modules/");
-  // Other systems than Linux don't tell.
-  for (const name of await readdir("/proc").catch(() => [])) {
-    const libraries = await readFile(`/proc/${name}/maps`, "utf8").catch(() => "");
-    if (libraries.includes(packages)) return true;
-  }
-  return false;
+/** What programs have loaded from below a folder, as that of the device has for its shells. Only Linux tells. */
+async function librariesInUse(folder: string): Promise<string> {
+  const script = 'grep -hsF -e "$1" /proc/[0-9]*/maps || :';
+  const { stdout } = await promisify(execFile)("/bin/sh", ["-c", script, "sh", folder]);
+  return stdout;
 }
 
 /** Nobody waits for such a process, and it would take its time from whoever works. */
