@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { stringify } from "yaml";
 import { manifestName, type Release, signRelease } from "#platform/desktop/updates/release.ts";
@@ -22,7 +22,9 @@ export function publishRelease(
   mkdirSync(feed, { recursive: true });
   const name = `tovane-${version}-${process.platform}-${process.arch}.tar.gz`;
   const archive = join(feed, name);
-  execFileSync("tar", ["-czf", `${archive}.unfinished`, "-C", program, "."]);
+  // An entry for the folder itself would give its mode to the one in which somebody unpacks the archive.
+  const entries = readdirSync(program).map((entry) => `./${entry}`);
+  execFileSync("tar", ["-czf", `${archive}.unfinished`, "-C", program, ...entries]);
   renameSync(`${archive}.unfinished`, archive);
   const content = readFileSync(archive);
   const sha512 = createHash("sha512").update(content).digest("hex");

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import type { UpdateSource } from "#platform/desktop/contract.ts";
@@ -27,7 +27,7 @@ declare const CHECKOUT: string | null;
 const scriptFolder = import.meta.dirname;
 const resourcesPath = dirname(scriptFolder);
 /** Of a packaged program, where the one lies that was installed first. Its scripts start whichever is the newest. */
-const installedPath = dirname(dirname(process.argv[1] as string));
+const installedPath = dirname(dirname(realpathSync(process.argv[1] as string)));
 
 const launch: Launch = {
   isPackaged: CHECKOUT === null,
@@ -53,6 +53,7 @@ async function main() {
     resourcesPath,
     argv: launch.argv,
     command: launchCommand(environment),
+    icon: join(resourcesPath, "public", `${environment.iconName}.png`),
     headless: environment.isHeadless,
     reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
     updates: launch.isPackaged ? updateSource() : undefined,
@@ -79,7 +80,11 @@ async function main() {
     runDevice,
     createBrowserEngine,
   );
-  await startShell(shell);
+  await startShell(shell).catch((error) => {
+    const isRead = process.stderr.isTTY || environment.isHeadless;
+    if (!isRead) host.dialogs.showFailure(toError(error).message);
+    throw error;
+  });
 }
 
 function updateSource(): UpdateSource {

@@ -1,5 +1,13 @@
 import { spawn } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  watchFile,
+  writeFileSync,
+} from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { ownStreams } from "#shared/device/kept-files.ts";
@@ -22,8 +30,8 @@ export type StartWay = "service" | "cron" | null;
 /** What the programs that the user starts have, and those of the system lack. */
 const passedOn = ["PATH", "HOME", "LANG", "SHELL", "USER"];
 
-/** A changed script is written in more than one step. */
-const writingMs = 300;
+/** How often a program looks at its script. The system has only so many watchers, and may have none left. */
+const lookMs = 2000;
 
 export interface Program {
   /** Two files, and what the first is told beside the second. */
@@ -47,8 +55,11 @@ export class StartEntry {
   /** As a service the program runs from now on; by cron it first starts with the machine. */
   async add(program: Program): Promise<StartWay> {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    // First, since the one that runs ends with the new script, by what the system knows of its unit then.
+    const hasUnit = await this.writeUnit();
     writeFileSync(this.script, scriptFor(program), { mode: 0o700 });
-    if (await this.addService()) return "service";
+    if (hasUnit && (await this.startService())) return "service";
+    await this.removeService();
     return (await this.changeCron((lines) => [...lines, this.cronLine])) ? "cron" : null;
   }
 
@@ -67,18 +78,18 @@ export class StartEntry {
 
   /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
   follow(makeRoom: () => void) {
-    let timer: NodeJS.Timeout | undefined;
-    const check = () => (existsSync(this.script) ? makeRoom() : process.exit(0));
-    const checkSoon = () => {
-      clearTimeout(timer);
-      timer = setTimeout(check, writingMs);
-    };
-    try {
-      watch(this.script, { persistent: false }, checkSoon).on("error", () => {});
-    } catch {
-      // It has gone already.
-      checkSoon();
-    }
+    watchFile(this.script, { persistent: false, interval: lookMs }, () =>
+      existsSync(this.script) ? makeRoom() : process.exit(0),
+    );
+    // The next start tries again.
+    if (isKeptRunning) this.renewUnit().catch(() => {});
+  }
+
+  /** An older version may have written it. */
+  private async renewUnit() {
+    const isOld =
+      existsSync(this.unitFile) && readFileSync(this.unitFile, "utf8") !== this.unitText;
+    if (isOld) await this.writeUnit();
   }
 
   /** Ends this program, which the entry has started, and has it begin anew. */
@@ -94,36 +105,47 @@ export class StartEntry {
     spawn("/bin/sh", [this.script], options).unref();
   }
 
-  private async addService(): Promise<boolean> {
-    mkdirSync(unitFolder(), { recursive: true });
-    const unit = `[Unit]
+  /** What the user has left running, as by `tmux`, outlasts the program. */
+  private get unitText(): string {
+    return `[Unit]
 Description=Makes this machine a computer of a Tovane space
 StartLimitIntervalSec=0
 
 [Service]
 Environment=${keptVariable}=1
 ExecStart=/bin/sh "${this.script.replaceAll("%", "%%")}"
+KillMode=process
 Restart=on-failure
 RestartSec=1
 
 [Install]
 WantedBy=default.target
 `;
-    writeFileSync(join(unitFolder(), this.unit), unit);
+  }
+
+  private get unitFile(): string {
+    return join(unitFolder(), this.unit);
+  }
+
+  private writeUnit(): Promise<boolean> {
+    mkdirSync(unitFolder(), { recursive: true });
+    writeFileSync(this.unitFile, this.unitText);
+    return succeeds("systemctl", "--user", "daemon-reload");
+  }
+
+  private async startService(): Promise<boolean> {
     const isStarted =
-      (await succeeds("systemctl", "--user", "daemon-reload")) &&
       (await succeeds("systemctl", "--user", "enable", this.unit)) &&
       (await succeeds("systemctl", "--user", "start", this.unit));
-    // Else it would wait until the user signs in.
-    if (isStarted) await succeeds("loginctl", "enable-linger");
-    else await this.removeService();
+    if (isStarted) await linger();
     return isStarted;
   }
 
   private async removeService() {
     await succeeds("systemctl", "--user", "disable", this.unit);
-    rmSync(join(unitFolder(), this.unit), { force: true });
-    await succeeds("systemctl", "--user", "daemon-reload");
+    // The program may still run, and the system is to know until its end how that goes.
+    rmSync(this.unitFile, { force: true });
+    await stopLingering();
   }
 
   private get cronLine(): string {
@@ -164,6 +186,25 @@ function lastLine(command: Program["command"]): string {
 
 function unitFolder(): string {
   return join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "systemd/user");
+}
+
+/** There when the user's programs start with the machine only because of ours. */
+const lingerNote = () => join(unitFolder(), "tovane-lingers");
+
+/** Else the program would wait until the user signs in. */
+async function linger() {
+  const user = String(process.getuid?.());
+  const { stdout } = await run("loginctl", ["show-user", user, "--property=Linger"]);
+  if (stdout.includes("yes")) return;
+  if (await succeeds("loginctl", "enable-linger")) writeFileSync(lingerNote(), "");
+}
+
+/** Unless another computer of this user needs it. */
+async function stopLingering() {
+  if (!existsSync(lingerNote())) return;
+  if (readdirSync(unitFolder()).some((name) => /^tovane-.*\.service$/.test(name))) return;
+  await succeeds("loginctl", "disable-linger");
+  rmSync(lingerNote());
 }
 
 async function succeeds(program: string, ...args: string[]): Promise<boolean> {

@@ -11,6 +11,8 @@ export interface HostOptions {
   argv: string[];
   /** By which the system starts the program for a link; the first two of `argv` unless given. */
   command?: string[];
+  /** The path of the picture by which the desktop shows the program. */
+  icon?: string;
   /** Pages under a private scheme may call servers of this machine; unless given, where not packaged. */
   reachesLoopback?: boolean;
   /** Needs no display. */
@@ -989,6 +991,8 @@ export interface Dialogs {
   setTexts(texts: DialogTexts): void;
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
+  /** For a program that ends at once. This stays until it is read. */
+  showFailure(text: string): void;
 }
 
 export interface DialogTexts {

@@ -1,9 +1,6 @@
-import { statfsSync } from "node:fs";
+import { hasRoom } from "#shared/device/has-room.ts";
 
 export const fullDiskText = "The disk of the service is full.";
-
-/** With less room SQLite may fail already. */
-const leastRoomBytes = 2 ** 20;
 
 export function isDiskFull(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
@@ -17,8 +14,7 @@ export function withDiskCode(error: unknown, folder: string): unknown {
     !/^(disk I\/O error|database or disk is full)/.test(error.message)
   )
     return error;
-  const { bavail, bsize } = statfsSync(folder);
-  if (bavail * bsize >= leastRoomBytes) return error;
+  if (hasRoom(folder)) return error;
   // A service that can't start says no more than this.
   return Object.assign(error, { code: "ENOSPC", message: `${fullDiskText} (${error.message})` });
 }

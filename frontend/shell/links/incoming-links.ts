@@ -29,9 +29,7 @@ export class IncomingLinks {
 
   /** Has the system open the links of this environment with this program. */
   async claimScheme() {
-    const { protocolScheme } = this.environment;
-    if (await this.app.isDefaultProtocolClient(protocolScheme)) return;
-    await this.app.setAsDefaultProtocolClient(protocolScheme);
+    await this.app.setAsDefaultProtocolClient(this.environment.protocolScheme);
   }
 
   /** Of what it can't open the client tells. */

@@ -3,9 +3,7 @@ import type { ShellEnvironment } from "./environment.ts";
 
 /** Tells the browser engine how to run; it has no effect once that has started. */
 export function setEngineSwitches(app: App, environment: ShellEnvironment) {
-  const { debugsExtensions, platform, variables, debugPort } = environment;
-  // Fatal errors only.
-  if (!debugsExtensions) app.setSwitch("log-level", "3");
+  const { platform, variables, debugPort } = environment;
   app.setSwitch("disable-quic");
   // A tab that opens in the background stays silent.
   app.setSwitch("autoplay-policy", "document-user-activation-required");

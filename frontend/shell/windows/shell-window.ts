@@ -125,7 +125,7 @@ export class ShellWindow {
     );
     this.followWindow();
     // By then the registry knows the window, whose id is the page's first question.
-    Promise.resolve(options.opensAfter).then(() => this.loader.begin());
+    Promise.resolve(options.opensAfter).then(() => this.loader.load());
   }
 
   /** Or is to be, once it shows. */

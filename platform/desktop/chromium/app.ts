@@ -53,8 +53,8 @@ export class ChromiumApp implements App {
     this.instance = new SingleInstance(({ argv, data }) =>
       this.fire("second-instance", argv, data),
     );
-    const { command = options.argv.slice(0, 2) } = options;
-    this.protocols = new ProtocolClient(options.name, command, {
+    const { command = options.argv.slice(0, 2), icon = "" } = options;
+    this.protocols = new ProtocolClient(options.name, command, icon, {
       data: programsFolder(),
       settings: appDataFolder(),
     });

@@ -2,7 +2,6 @@ import type { ChildProcess } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageGone, Rect } from "../contract.ts";
 import { installDialogPlaces } from "./dialog-places.ts";
@@ -11,6 +10,7 @@ import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
+import { startOwnBrowser } from "./own-browser.ts";
 import { programPath } from "./page-bridge.ts";
 import { installPageDialogs } from "./page-dialog.ts";
 import { installQuestionCards } from "./question-card.ts";
@@ -77,10 +77,11 @@ export class Browser {
     private readonly server: HostPageServer,
   ) {}
 
-  static async start(program: string, switches: Switches, environment: Record<string, string>) {
+  static async start(userData: string, switches: Switches, environment: Record<string, string>) {
     const server = await serveHostPage();
     switches.set("host-resolver-rules", server.resolverRule);
-    const { devTools, process } = await startBrowser(program, switches.toArguments(), environment);
+    const args = switches.toArguments();
+    const { devTools, process } = await startOwnBrowser(userData, args, environment);
     const browser = new Browser(devTools, process, server);
     process.once("exit", () => server.close());
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });

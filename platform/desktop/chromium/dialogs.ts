@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import type {
   Dialogs,
   DialogTexts,
@@ -48,6 +48,12 @@ export class ChromiumDialogs implements Dialogs {
       "--confirm-overwrite": confirmOverwrite,
     });
     return path ? { canceled: false, filePath: path } : { canceled: true };
+  }
+
+  showFailure(text: string) {
+    const args = ["--error", "--no-markup", `--text=${text}`];
+    // Without zenity nobody hears of it.
+    spawn("zenity", args, { detached: true, stdio: "ignore" }).on("error", () => {});
   }
 
   /** Answers the chosen path, or undefined when the user cancels. */

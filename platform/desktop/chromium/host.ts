@@ -1,6 +1,7 @@
-import { join } from "node:path";
+import { mkdirSync } from "node:fs";
 import { setImmediate } from "node:timers/promises";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+import { endGroup } from "#shared/device/process-guard.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { DownloadFolder } from "../download-folder.ts";
 import { Focus } from "../focus.ts";
@@ -14,6 +15,7 @@ import { browserEnvironment, findDisplay } from "./browser-environment.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
 import { Frames } from "./frames.ts";
+import { refuseFullDisk, whileThereIsRoom } from "./full-disk.ts";
 import { HangWatch } from "./hang-watch.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -126,14 +128,15 @@ export class ChromiumHost implements DesktopHost {
 
   /** Rejects with one sentence that says what is missing. */
   async start(userData: string, userAgent: string): Promise<Browser> {
-    const program = findBrowser();
+    mkdirSync(userData, { recursive: true });
+    refuseFullDisk(userData);
+    findBrowser();
     const display = this.options.headless ? null : findDisplay();
     if (!display) this.switches.set("headless", "new");
     // In a Wayland session Chromium would not come to the X server by itself.
     else this.switches.set("ozone-platform", "x11");
     const { x, y } = display ? hiddenPosition : { x: 0, y: 0 };
     this.switches.set("window-position", `${x},${y}`);
-    this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
     if (this.reachesLoopback) this.switches.letPagesReachLoopback();
 
@@ -142,7 +145,7 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("ip-address-space-overrides", `${streams}=public`);
 
     clearPageTraces(userData);
-    const starting = Browser.start(program, this.switches, browserEnvironment(userData));
+    const starting = Browser.start(userData, this.switches, browserEnvironment(userData));
     // Without an X server Chromium ends by itself, and the sentence about the display says more.
     starting.catch(() => {});
     // Its process is running after this turn, and starts while the rest is loaded.
@@ -151,6 +154,24 @@ export class ChromiumHost implements DesktopHost {
     // Node.js loads this class at its first use, for which the first page would wait.
     await new Response("").arrayBuffer();
     const browser = await starting;
+    try {
+      await whileThereIsRoom(userData, this.prepare(browser));
+    } catch (error) {
+      // It would outlast the program, and keep the folder from every later start.
+      endGroup(Number(browser.process.pid), "SIGKILL");
+      throw error;
+    }
+    this.setBrowser(browser);
+    // While it hangs, the program's keys can't act.
+    new HangWatch(() => this.strangePageInUse, 2_000).start();
+    // A page that waits, for a busy machine or at a breakpoint, is no page to be ended.
+    const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
+    new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
+    return browser;
+  }
+
+  /** Resolves when windows can be made. */
+  private async prepare(browser: Browser) {
     this.startedBrowser = browser;
     this.prepared = this.prepareWindow(browser);
     this.prepared.opened.catch(() => {});
@@ -164,13 +185,6 @@ export class ChromiumHost implements DesktopHost {
     });
     await this.requests.follow(session);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
-    this.setBrowser(browser);
-    // While it hangs, the program's keys can't act.
-    new HangWatch(() => this.strangePageInUse, 2_000).start();
-    // A page that waits, for a busy machine or at a breakpoint, is no page to be ended.
-    const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
-    new HangWatch(() => this.ownPageInUse, 6_000, computingMs).start();
-    return browser;
   }
 
   /** Null while the user works in one of the program's own. */

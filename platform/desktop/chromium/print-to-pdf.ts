@@ -76,9 +76,8 @@ async function withPrinter<Result>(
   try {
     const switches = new Switches();
     switches.set("headless");
-    switches.set("user-data-dir", profile);
     if (reachesLoopback) switches.letPagesReachLoopback();
-    const { devTools, process } = await startBrowser(program, switches.toArguments(), {});
+    const { devTools, process } = await startBrowser(program, profile, switches.toArguments(), {});
     const ended = once(process, "exit");
     try {
       const { browser } = devTools;

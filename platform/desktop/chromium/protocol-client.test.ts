@@ -6,7 +6,7 @@ import { ProtocolClient } from "./protocol-client.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "protocol-"));
 
-const places = [
+const lists = [
   ["applications/mimeinfo.cache", "MIME Cache"],
   ["applications/mimeapps.list", "Default Applications"],
   ["mimeapps.list", "Default Applications"],
@@ -30,21 +30,25 @@ test("claims a scheme, and finds whose it is where desktops look, without the sl
   vi.stubEnv("XDG_CONFIG_DIRS", "");
   vi.stubEnv("XDG_DATA_DIRS", folder);
   vi.stubEnv("XDG_CURRENT_DESKTOP", "Some:Other");
-  const client = new ProtocolClient("Some Program", ["/bin/some", "a b$"], {
-    data: folder,
-    settings: folder,
-  });
+  const places = { data: folder, settings: folder };
+  const client = new ProtocolClient("Some Program", ["/bin/some", "a b$"], "/some.png", places);
 
   expect(await client.isDefault("some-link")).toBe(false);
   expect(await client.makeDefault("some-link")).toBe(true);
   expect(await client.isDefault("some-link")).toBe(true);
-  const entry = readFileSync(join(folder, "applications/some-program.desktop"), "utf8");
-  expect(entry).toContain('Exec=/bin/some "a b\\$" %u\n');
+  const entry = () => readFileSync(join(folder, "applications/some-program.desktop"), "utf8");
+  expect(entry()).toContain('Icon=/some.png\nExec=/bin/some "a b\\$" %u\n');
+  expect(await client.makeDefault("http")).toBe(true);
+  const moved = new ProtocolClient("Some Program", ["/bin/moved"], "/some.png", places);
+  expect(await moved.makeDefault("some-link")).toBe(true);
+  expect(entry()).toContain(
+    "Exec=/bin/moved %u\nMimeType=x-scheme-handler/some-link;x-scheme-handler/http;",
+  );
 
   // From the one that counts least to the one that goes before all others.
   writeFileSync(list, "[Added Associations]\nx-scheme-handler/some-link=some-program.desktop;\n");
   const owners = [await client.nameOf("some-link")];
-  for (const [index, [name, section]] of places.entries()) {
+  for (const [index, [name, section]] of lists.entries()) {
     writeFileSync(join(folder, "applications", `${index}.desktop`), `Name=Program ${index}\n`);
     writeFileSync(
       join(folder, name),

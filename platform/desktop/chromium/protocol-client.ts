@@ -18,6 +18,7 @@ export class ProtocolClient {
   constructor(
     private readonly name: string,
     private readonly command: string[],
+    private readonly icon: string,
     /** Where the desktop looks for the user's programs, and for what the user has chosen. */
     private readonly folders: { data: string; settings: string },
   ) {
@@ -28,20 +29,11 @@ export class ProtocolClient {
     return this.findDefault(scheme) === this.fileName;
   }
 
+  /** Also renews the program's entry: its folder may have been moved, and Node.js updated. */
   async makeDefault(scheme: string): Promise<boolean> {
-    const types = new Set([...this.claimedTypes, mimeType(scheme)]);
-    const command = this.command.map(quote).join(" ");
     try {
-      mkdirSync(dirname(this.entryPath), { recursive: true });
-      writeFileSync(
-        this.entryPath,
-        `[Desktop Entry]
-Type=Application
-Name=${this.name}
-Exec=${command} %u
-MimeType=${[...types].join(";")};
-`,
-      );
+      this.writeEntry(new Set([...this.claimedTypes, mimeType(scheme)]));
+      if (await this.isDefault(scheme)) return true;
       await run("xdg-mime", ["default", this.fileName, mimeType(scheme)]);
     } catch {
       return false;
@@ -54,6 +46,19 @@ MimeType=${[...types].join(";")};
     if (!fileName) return "";
     const texts = this.programFolders.map((folder) => readText(join(folder, fileName)));
     return /^Name=(.*)$/m.exec(texts.find(Boolean) ?? "")?.[1] ?? "";
+  }
+
+  private writeEntry(types: ReadonlySet<string>) {
+    const entry = `[Desktop Entry]
+Type=Application
+Name=${this.name}
+Icon=${this.icon}
+Exec=${this.command.map(quote).join(" ")} %u
+MimeType=${[...types].join(";")};
+`;
+    if (readText(this.entryPath) === entry) return;
+    mkdirSync(dirname(this.entryPath), { recursive: true });
+    writeFileSync(this.entryPath, entry);
   }
 
   private get entryPath(): string {

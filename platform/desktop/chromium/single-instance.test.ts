@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -7,6 +7,7 @@ import { SingleInstance } from "./single-instance.ts";
 
 test("one of several programs takes the lock that a killed one has left, and the next waits for its end", async () => {
   const folder = mkdtempSync(join(tmpdir(), "instance-"));
+  chmodSync(folder, 0o755);
   // Nobody listens there, as on the socket of a killed program.
   writeFileSync(join(folder, "program.sock"), "");
   const received: unknown[] = [];
@@ -15,6 +16,7 @@ test("one of several programs takes the lock that a killed one has left, and the
     programs.map((program, data) => program.request(folder, { argv: [], data })),
   );
   expect(locks.filter(Boolean)).toHaveLength(1);
+  expect(statSync(folder).mode & 0o777).toBe(0o700);
   expect(received.sort()).toEqual([0, 1, 2].filter((data) => !locks[data]));
 
   const owner = programs[locks.indexOf(true)] as SingleInstance;

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { linkSync, mkdirSync, rmSync } from "node:fs";
+import { chmodSync, linkSync, mkdirSync, rmSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join, relative } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -24,6 +24,7 @@ export class SingleInstance {
   async request(folder: string, start: Start): Promise<boolean> {
     if (this.path) return true;
     mkdirSync(folder, { recursive: true });
+    closeToOthers(folder);
     const path = socketIn(folder);
     const own = `${path}.${randomBytes(3).toString("hex")}`;
     await this.listen(own);
@@ -80,6 +81,15 @@ export class SingleInstance {
     });
     await once(server.listen(path), "listening");
     server.unref();
+  }
+}
+
+/** Homes may be open to all, and pages and extensions store here what is the user's. */
+function closeToOthers(folder: string) {
+  try {
+    chmodSync(folder, 0o700);
+  } catch {
+    // Some disks know no modes.
   }
 }
 

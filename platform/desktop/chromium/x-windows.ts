@@ -68,8 +68,8 @@ function pixelOf(color: string): number | null {
   return ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0;
 }
 
-/** A busy machine takes its time. */
-const windowDeadlineMs = 30_000;
+/** A slow machine takes its time, above all for the very first one. */
+const windowDeadlineMs = 180_000;
 
 /** Windows on an X server. It needs a connection of its own, for the events it selects. */
 export class XWindows implements WindowSystem {

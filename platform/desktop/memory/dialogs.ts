@@ -9,6 +9,8 @@ export class MemoryDialogs extends Noted implements Dialogs {
 
   setTexts() {}
 
+  showFailure() {}
+
   async open(): Promise<OpenDialogResult> {
     return this.memory.answers.open.shift() ?? { canceled: true, filePaths: [] };
   }

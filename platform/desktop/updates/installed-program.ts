@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
-import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
@@ -15,7 +15,15 @@ import {
 } from "./chosen-program.ts";
 import type { Release } from "./release.ts";
 
+const [firstLauncher = ""] = Object.keys(launchers);
+
 const unfinishedEnding = ".unfinished";
+
+/** What `nameOf` answers. A folder of this name may have been there before the program, with other things in it. */
+const ownName = /^\d+\.\d+\.\d+.*-[0-9a-f]{12}(\.unfinished)?$/;
+
+/** All files of a package were written in this time. */
+const packingMs = 600_000;
 
 /**
  * Puts new versions of a program beside the old one, each whole before it has its name. Which one starts is a file of
@@ -58,17 +66,23 @@ export class InstalledProgram {
     replaceFile(choiceFile(this.root), JSON.stringify(choice));
   }
 
-  /** All but the one that is loaded, the one that runs, and the one that would start now. */
+  /** All but the one that is loaded, the one that would start now, and those that still run. */
   async removeOthers(loaded: Release | null) {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const next = chosenProgram(this.root, base);
-    if (![resourcesPath, next].includes(this.root) && this.isFirst(base)) await this.removeFirst();
+    let libraries: Promise<string> | undefined;
+    const isInUse = async (program: string) => {
+      libraries ??= librariesInUse(this.root);
+      return (await libraries).includes(join(program, "node_modules/"));
+    };
+    const isOver = ![resourcesPath, next].includes(this.root) && this.isFirst(base);
+    if (isOver && !(await isInUse(this.root))) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
     const folder = join(this.root, versions);
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
-      if (!entry.isDirectory() || kept.includes(entry.name)) continue;
-      const old = join(folder, entry.name);
+    for (const name of await readdir(folder)) {
+      const old = join(folder, name);
+      if (!ownName.test(name) || kept.includes(name) || (await isInUse(old))) continue;
       // Half of one must not pass for a whole one.
       const unfinished = old.endsWith(unfinishedEnding) ? old : `${old}${unfinishedEnding}`;
       if (old !== unfinished) await rename(old, unfinished);
@@ -78,24 +92,39 @@ export class InstalledProgram {
 
   /** False once somebody has installed another version over it, which starts next. Only its launchers tell. */
   private isFirst(version: string): boolean {
-    const [launcher = ""] = Object.keys(launchers);
-    return readFileSync(join(this.root, launcher), "utf8").includes(JSON.stringify(version));
+    return readFileSync(join(this.root, firstLauncher), "utf8").includes(JSON.stringify(version));
   }
 
-  /** Of the version that was installed first, only what starts the others stays. */
-  private async removeFirst(folder = "") {
-    const kept = [versions, ...Object.keys(launchers)];
-    for (const name of await readdir(join(this.root, folder))) {
-      const path = folder + name;
-      if (kept.includes(path)) continue;
-      if (kept.some((each) => each.startsWith(`${path}/`))) await this.removeFirst(`${path}/`);
-      else await removeFolder(join(this.root, path));
+  /**
+   * Of the version that was installed first, what starts the others stays. Nobody knows all of its files, and around
+   * them lie those of the user, for whom it may be the folder of all downloads. So only what the running version has
+   * too goes, unless it was written at another time.
+   */
+  private async removeFirst() {
+    const packed = await lstat(join(this.root, firstLauncher));
+    const paths = await readdir(this.running.resourcesPath, { recursive: true });
+    // What lies in a folder comes before it.
+    for (const path of paths.sort().reverse()) {
+      if (path in launchers) continue;
+      const old = join(this.root, path);
+      const found = await lstat(old).catch(() => null);
+      // It fails for one that is not empty.
+      if (found?.isDirectory()) await rmdir(old).catch(() => {});
+      else if (found?.isFile() && Math.abs(found.mtimeMs - packed.mtimeMs) < packingMs)
+        await rm(old);
     }
   }
 
   private folderOf(release: Release): string {
     return join(this.root, versions, nameOf(release));
   }
+}
+
+/** What programs have loaded from below a folder, as that of the device has for its shells. Only Linux tells. */
+async function librariesInUse(folder: string): Promise<string> {
+  const script = 'grep -hsF -e "$1" /proc/[0-9]*/maps || :';
+  const { stdout } = await promisify(execFile)("/bin/sh", ["-c", script, "sh", folder]);
+  return stdout;
 }
 
 /** Nobody waits for such a process, and it would take its time from whoever works. */

@@ -1,6 +1,18 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { createHash, generateKeyPairSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -19,12 +31,12 @@ async function installedProgram() {
   const folder = mkdtempSync(join(tmpdir(), "updates-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const root = join(folder, "program");
-  const install = (version: string) => {
+  const install = (version: string, place = root) => {
     for (const file of ["computer.js", "shell/main.js", "shell/program.js", "dist/index.html"]) {
-      mkdirSync(dirname(join(root, file)), { recursive: true });
-      writeFileSync(join(root, file), `start("${version}")`);
+      mkdirSync(dirname(join(place, file)), { recursive: true });
+      writeFileSync(join(place, file), `start("${version}")`);
     }
-    writeFileSync(join(root, "say.js"), version);
+    writeFileSync(join(place, "say.js"), version);
   };
   install("1.0.0");
 
@@ -44,8 +56,7 @@ async function installedProgram() {
 
   const release = (version: string, key = ours.privateKey) => {
     const next = join(folder, "next");
-    mkdirSync(next, { recursive: true });
-    writeFileSync(join(next, "say.js"), version);
+    install(version, next);
     const archive = execFileSync("tar", ["-czf", "-", "-C", next, "."]);
     const sha512 = createHash("sha512").update(archive).digest("hex");
     const manifest: Release = {
@@ -205,6 +216,42 @@ test("only the version that runs takes up room, and the next", async () => {
   install("4.0.0");
   await third.check();
   expect(readdirSync(join(root, "shell"))).toEqual(["main.js", "program.js"]);
+});
+
+test("an update leaves alone what lies beside the program, and a version whose libraries run", async () => {
+  const { root, release, run } = await installedProgram();
+  const theirs = ["notes.txt", "shell/notes.txt", "versions/2024/plan.txt", "dist/index.html"];
+  for (const file of theirs) {
+    mkdirSync(dirname(join(root, file)), { recursive: true });
+    writeFileSync(join(root, file), "Mine");
+  }
+  // Another archive was unpacked over the program's.
+  utimesSync(join(root, "dist/index.html"), 1, 1);
+  symlinkSync("notes.txt", join(root, "link"));
+  mkdirSync(join(root, "empty"));
+  const library = join(root, "node_modules/shells/library");
+  mkdirSync(dirname(library), { recursive: true });
+  copyFileSync("/bin/sleep", library);
+  const shell = spawn(library, ["100"]);
+  onTestFinished(() => void shell.kill());
+
+  release("2.0.0");
+  const first = run();
+  await first.check();
+  first.client.installOnQuit();
+  const second = run();
+  await second.check();
+  expect(existsSync(join(root, "say.js"))).toBe(process.platform === "linux");
+  shell.kill();
+  await once(shell, "exit");
+  release("3.0.0");
+  await second.check();
+  second.client.installOnQuit();
+  await run().check();
+  expect(existsSync(join(root, "say.js"))).toBe(false);
+  expect(existsSync(join(root, "shell/program.js"))).toBe(false);
+  for (const file of theirs) expect(readFileSync(join(root, file), "utf8")).toBe("Mine");
+  expect(readdirSync(root)).toEqual(expect.arrayContaining(["empty", "link"]));
 });
 
 test("a version that is to start next stays until a newer one has taken its place", async () => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
@@ -11,19 +11,23 @@ const answering = `require("node:fs").createReadStream("", { fd: 3 }).once("data
 test("waits for the browser of a killed program to leave its folder, and for nothing else", async () => {
   const folder = mkdtempSync(join(tmpdir(), "browser-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
-  const program = (name: string, firstEnd: number) => {
+  const start = (name: string, firstEnd: number) => {
     const file = join(folder, name);
     const script = `#!/bin/sh
-[ -e "${file}.tried" ] || { touch "${file}.tried"; exit ${firstEnd}; }
+[ -e "${file}.tried" ] || { touch "${file}.tried"; echo "[1:1:ERROR:code.cc] No room" >&2; exit ${firstEnd}; }
 exec "${process.execPath}" -e '${answering.replaceAll("'", `'"'"'`)}'
 `;
     writeFileSync(file, script, { mode: 0o755 });
-    return file;
+    return startBrowser(file, folder, [], {});
   };
+  // Where it may not write there is no other either.
+  await expect(start("confined", 21)).rejects.toThrow(/did not start.\nNo room$/);
+  symlinkSync("machine-1", join(folder, "SingletonLock"));
   for (const code of [0, 21]) {
-    const { process: started } = await startBrowser(program(`in-use-${code}`, code), [], {});
+    const { process: started } = await start(`in-use-${code}`, code);
     started.kill();
   }
-  await expect(startBrowser(program("broken", 1), [], {})).rejects.toThrow("did not start");
-  await expect(startBrowser(join(folder, "none"), [], {})).rejects.toThrow("did not start");
+  await expect(start("broken", 1)).rejects.toThrow("did not start");
+  const none = startBrowser(join(folder, "none"), folder, [], {});
+  await expect(none).rejects.toThrow("did not start");
 });

@@ -77,10 +77,10 @@ test("after the last failed load the window shows an error, whose Retry begins a
   expect(page.getURL()).toBe("app://tovane/index.html");
 });
 
-test("a Chromium that takes its time to start is not asked again and again", async () => {
+test("a Chromium that takes its time to start is not asked again, and not given up", async () => {
   const { page, pass } = setUp(true);
   const load = vi.spyOn(page, "loadURL").mockReturnValue(new Promise(() => {}));
-  await pass(10_000);
+  await pass(60_000);
   expect(load).toHaveBeenCalledOnce();
 });
 

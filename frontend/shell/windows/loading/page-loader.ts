@@ -68,14 +68,7 @@ export class PageLoader {
     this.cancelHiddenDeadline();
   }
 
-  /** The first load, of a window that nobody sees yet. */
-  begin() {
-    if (this.isClosed) return;
-    this.cancelHiddenDeadline = this.shell.clock.after(hiddenDeadlineMs, () => this.giveUp());
-    this.load();
-  }
-
-  private load() {
+  load() {
     if (this.isClosed) return;
     if (!shouldStartShellLoad({ ...this.build, inFlight: this.loadInFlight !== null })) return;
     // Chromium itself may take seconds to start, and another load would only wait for the same.
@@ -176,7 +169,10 @@ export class PageLoader {
   }
 
   private onStartLoading() {
-    if (!this.hasBegunLoading) this.startWatchdog();
+    if (!this.hasBegunLoading) {
+      this.startWatchdog();
+      this.cancelHiddenDeadline = this.shell.clock.after(hiddenDeadlineMs, () => this.giveUp());
+    }
     this.hasBegunLoading = true;
     this.supervisor.onNavigationStarted();
     this.log("did-start-loading", { url: addressForLog(this.page.getURL()) });

@@ -40,7 +40,6 @@ export async function startScreenBrowser(
 ): Promise<BrowserProcess> {
   const args = [
     "--remote-debugging-pipe",
-    `--user-data-dir=${folder}/browser`,
     `--window-size=${screenSize.width},${screenSize.height}`,
     "--no-first-run",
     "--no-default-browser-check",
@@ -50,7 +49,7 @@ export async function startScreenBrowser(
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
     ...ownArguments,
   ];
-  const browser = await startBrowser(findBrowser(), args, environment);
+  const browser = await startBrowser(findBrowser(), `${folder}/browser`, args, environment);
   // It hears of that by its pipe too, but then takes its time, and writes into the folder.
   browser.process.once("exit", guardGroup(Number(browser.process.pid)));
   return browser;

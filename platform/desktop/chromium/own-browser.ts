@@ -1,0 +1,53 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import {
+  type BrowserProcess,
+  findBrowsers,
+  isOpen,
+  startBrowser,
+} from "#shared/device/chromium/browser-process.ts";
+import { isExecutable } from "#shared/device/chromium/find-program.ts";
+import { endGroup } from "#shared/device/process-guard.ts";
+
+/**
+ * Starts the Chromium that keeps the pages' data in a folder of the program. One that is confined may not write there, as
+ * that of some systems, and then the next one is tried. But from the first start on it stays the same: another one can't
+ * read its cookies, and all sites would be signed out.
+ */
+export async function startOwnBrowser(
+  userData: string,
+  args: string[],
+  environment: Record<string, string>,
+): Promise<BrowserProcess> {
+  const folder = join(userData, "Chromium");
+  const note = join(userData, "chromium-program");
+  // Else one that may not make it would not name it, and take another.
+  mkdirSync(folder, { recursive: true });
+  let failure: Error | null = null;
+  for (const program of candidates(folder, note)) {
+    try {
+      const started = await startBrowser(program, folder, args, environment);
+      if (isOpen(folder)) {
+        writeFileSync(note, program);
+        return started;
+      }
+      // It has opened the one in which its user browses.
+      endGroup(Number(started.process.pid), "SIGKILL");
+      throw new Error(`Chromium (${program}) may not write there.`);
+    } catch (error) {
+      failure ??= error as Error;
+    }
+  }
+  const [sentence, ...lastWords] = String(failure?.message).split("\n");
+  const waysOut = `CHROMIUM_PATH can name another one, and ELECTRON_USER_DATA_DIR another folder than ${userData}.`;
+  throw new Error([`${sentence} ${waysOut}`, ...lastWords].join("\n"));
+}
+
+function candidates(folder: string, note: string): string[] {
+  if (process.env.CHROMIUM_PATH) return findBrowsers();
+  const noted = existsSync(note) ? readFileSync(note, "utf8") : "";
+  if (isExecutable(noted)) return [noted];
+  // Before there was a note, it was always the first.
+  const isOlder = !noted && existsSync(join(folder, "Local State"));
+  return findBrowsers().slice(0, isOlder ? 1 : undefined);
+}

@@ -1,0 +1,10 @@
+import { statfsSync } from "node:fs";
+
+/** With less room databases fail already, and Chromium waits for ever. */
+const leastRoomBytes = 2 ** 20;
+
+/** False when the disk of this folder is full. */
+export function hasRoom(folder: string): boolean {
+  const { bavail, bsize } = statfsSync(folder);
+  return bavail * bsize >= leastRoomBytes;
+}
