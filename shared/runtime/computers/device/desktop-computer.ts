@@ -243,6 +243,7 @@ export class DesktopComputer extends ComputerStore {
   private noteRevocation() {
     const { session, space } = this.runtime;
     this.keepMachineToken(null);
+    this.link.forgetPush();
     if (session.isLoggedInAsComputer) void session.exit();
     else if (space.currentSpaceId) void this.registerDevice(space.currentSpaceId);
   }
