@@ -19,6 +19,8 @@ const stored = z.object({
   spaces: z
     .array(z.object({ id: z.string(), name: z.string(), logoPath: z.string().optional() }))
     .default([]),
+  /** The service still has to hear that its user has disconnected it. */
+  isLeaving: z.boolean().optional(),
 });
 
 export type Credentials = z.infer<typeof credentials>;
@@ -46,8 +48,6 @@ export class DeviceIdentity {
     private readonly workspacePath: string,
     private readonly service: ServiceLine,
     private readonly tell: (message: ProgramToDevice) => void,
-    /** Ends the connections of all programs of the device. */
-    private readonly hangUp: () => void,
   ) {
     this.known = stored.safeParse(parse(read(this.file("computer.json")))).data ?? null;
     this.machineToken = read(this.file("machine-token")) || null;
@@ -55,7 +55,7 @@ export class DeviceIdentity {
 
   get metadata(): ComputerMetadata | null {
     if (!this.known) return null;
-    const { url: _, ...metadata } = this.known;
+    const { url: _, isLeaving: __, ...metadata } = this.known;
     return { ...metadata, workspacePath: this.workspacePath };
   }
 
@@ -91,6 +91,7 @@ export class DeviceIdentity {
       this.tell({ type: "server-auth-failed" });
     }
     if (phase !== "authenticated") return;
+    if (this.known?.isLeaving) return void this.leave();
     for (const goOn of this.waiting) goOn();
     this.waiting.clear();
   }
@@ -99,12 +100,7 @@ export class DeviceIdentity {
     if (metadata.computerId !== this.known?.computerId) return;
     // In no space it has no name there, and keeps its last one.
     const computerLabel = metadata.computerLabel || this.known.computerLabel;
-    try {
-      this.store({ ...this.known, ...metadata, computerLabel });
-    } catch (error) {
-      // It is known until this program ends, and the service tells it again.
-      console.error((error as Error).message);
-    }
+    this.keep({ ...this.known, ...metadata, computerLabel });
     if (this.news) this.tell(this.news);
   }
 
@@ -136,16 +132,23 @@ export class DeviceIdentity {
       }),
 
       "computer.revokeMachineToken": method(none, async () => {
-        // Where the service can't be reached, the token is at least forgotten here.
-        await this.service.call("computer.revokeMachineTokens", {}).catch(() => {});
-        this.storeMachineToken(null);
-        this.service.close();
-        this.tell({ type: "credentials-cleared" });
-        // After the answer.
-        setImmediate(this.hangUp);
+        await this.leave();
         return { success: true };
       }),
     };
+  }
+
+  /** Where the service can't be reached, it hears of that once a page has brought the device online again. */
+  private async leave(): Promise<void> {
+    const revoking = this.service.call("computer.revokeMachineTokens", {});
+    const isLeaving = await revoking.then(
+      () => undefined,
+      () => true,
+    );
+    this.storeMachineToken(null);
+    this.service.close();
+    this.tell({ type: "credentials-cleared" });
+    if (this.known) this.keep({ ...this.known, isLeaving });
   }
 
   private untilConnected(): Promise<void> {
@@ -154,6 +157,15 @@ export class DeviceIdentity {
       this.waiting.add(resolve);
       setTimeout(resolve, connectMs).unref();
     });
+  }
+
+  /** Without room on the disk it is known until this program ends. */
+  private keep(known: z.infer<typeof stored>) {
+    try {
+      this.store(known);
+    } catch (error) {
+      console.error((error as Error).message);
+    }
   }
 
   private store(known: z.infer<typeof stored>) {

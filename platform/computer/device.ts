@@ -63,7 +63,6 @@ export class Device {
       this.computer.report.workspace_path,
       this.service,
       (message) => this.programs.send(message),
-      () => this.programs.hangUp(),
     );
     this.programs = new DeviceLine(
       join(stateFolder, "daemon.sock"),

@@ -286,13 +286,26 @@ test.concurrent("a device goes online with the credentials that it was given, un
   await again.line.call("computer.setServerCredentials", { ...credentials, machineToken: "new" });
   const last = await online;
 
-  const revoked = again.line.call("computer.revokeMachineToken");
-  const closed = Promise.all([once(again.socket, "close"), once(last.socket, "close")]);
-  const revoking = await last.line.next("rpc", { method: "computer.revokeMachineTokens" });
-  last.line.send({ type: "rpc-response", id: revoking.id, result: { success: true } });
-  expect(await revoked).toMatchObject({ result: { success: true } });
+  // Without the service it is told later: a page that knows nothing of it has brought the device online again.
+  last.socket.terminate();
+  await again.line.next("server-link-status", { phase: "disconnected" });
+  await again.line.call("computer.revokeMachineToken");
+  expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
+  online = serviceLine();
+  void again.line.call("computer.setServerCredentials", { ...credentials, machineToken: "next" });
+  const late = await online;
+  const closed = once(late.socket, "close");
+  const revoking = await late.line.next("rpc", { method: "computer.revokeMachineTokens" });
+  late.line.send({ type: "rpc-response", id: revoking.id, result: { success: true } });
   await closed;
   expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
+  online = serviceLine();
+  await again.line.call("computer.setServerCredentials", userCredentials);
+  expect((await online).hello.token).toBe("user");
+  await again.line.next("server-link-status", { phase: "authenticated" });
+  expect(await again.line.call("computer.getServerLinkState")).toMatchObject({
+    result: { hasMachineToken: false, usable: true },
+  });
 });
 
 test.concurrent("a device hands calls for web pages to the program that has them, and tells the service what is open", async (context) => {

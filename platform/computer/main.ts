@@ -15,6 +15,7 @@ import { ServiceLine } from "./lines/service-line.ts";
 import { StarterLine } from "./lines/starter-line.ts";
 import { linkedFolder, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
+import { withUserPath } from "./shells/user-path.ts";
 import { leave, StartEntry } from "./start-entry.ts";
 
 const usage = `computer.js --device --home FOLDER [--app-version VERSION] [--installed TASK]
@@ -30,7 +31,9 @@ async function startDevice(folder: string, appVersion: string | undefined, task?
   const environment = deviceEnvironment();
   const open = async (options?: Partial<DeviceOptions>) => {
     const stateFolder = join(folder, "daemon");
-    const device = new Device({ home: homedir(), stateFolder, environment, ...options });
+    const commandEnvironment = withUserPath(environment);
+    const ownDisk = { home: homedir(), environment, commandEnvironment };
+    const device = new Device({ ...ownDisk, stateFolder, ...options });
     device.report({ current_app_version: appVersion });
     return (await device.open()) ? device : null;
   };
@@ -103,10 +106,12 @@ function guardedEnvironment(home: string): Record<string, string> {
 function startLinkedComputer(url: string, computerId: string) {
   const stateFolder = linkedFolder(computerId);
   const entry = new StartEntry(stateFolder, computerId);
+  const environment = deviceEnvironment();
   const computer = new Computer({
     home: homedir(),
     stateFolder,
-    environment: deviceEnvironment(),
+    environment,
+    commandEnvironment: withUserPath(environment),
     restart: () => entry.restart(),
   });
   // Whoever pastes a new command wants this program replaced.

@@ -254,7 +254,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       new AutomationUploads(parts),
       parts.browserHistory,
       listedChoices,
-      new DeviceRemovals(parts.database),
+      new DeviceRemovals(parts.devices),
       new SessionRemovals(parts),
       new SkillUploads(parts),
     ]),

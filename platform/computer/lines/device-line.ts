@@ -52,11 +52,6 @@ export class DeviceLine implements Caller {
     for (const program of this.lines.values()) program.write(line);
   }
 
-  /** Ends all connections after what was said on them; new ones may come. */
-  hangUp() {
-    for (const socket of this.lines.keys()) socket.end();
-  }
-
   close() {
     this.server?.close();
     for (const socket of this.lines.keys()) socket.destroy();

@@ -3,6 +3,7 @@ import { z } from "zod";
 import { runProcess } from "#shared/device/run-process.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
+import type { Environment } from "./environment.ts";
 
 const maxStreamBytes = 2 ** 20;
 
@@ -13,7 +14,10 @@ const command = z.object({
   env: z.record(z.string(), z.string()).optional(),
 });
 
-export function commandMethods(places: Places, environment: Record<string, string>): Methods {
+export function commandMethods(
+  places: Places,
+  readEnvironment: () => Promise<Environment>,
+): Methods {
   return {
     "process.exec": method(command, async ({ cmd, cwd = "", timeout, env }, { signal }) => {
       const folder = places.resolve(cwd);
@@ -21,7 +25,7 @@ export function commandMethods(places: Places, environment: Record<string, strin
       if (!stats?.isDirectory()) throw new Error(`There is no folder "${cwd}".`);
       const { timedOut, ...result } = await runProcess("/bin/sh", ["-c", cmd], {
         cwd: folder,
-        env: { ...environment, ...env },
+        env: { ...(await readEnvironment()), ...env },
         timeoutMs: timeout,
         maxBytes: maxStreamBytes,
         signal,

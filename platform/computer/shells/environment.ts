@@ -5,7 +5,7 @@ const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", 
 const ownSettings =
   /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_|npm_|INIT_CWD$|COMPUTER_TOKEN$)/;
 
-type Environment = Record<string, string>;
+export type Environment = Record<string, string>;
 
 /** What the commands of one of the agent's computers find, with a home of its own. */
 export function agentEnvironment(home: string, from = process.env): Environment {

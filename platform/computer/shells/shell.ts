@@ -2,7 +2,7 @@ import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 import { keepFromPrograms } from "#shared/device/kept-files.ts";
 import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
-import { sizeMark } from "#shared/terminal/set-up-emulator.ts";
+import { sealOfMarks, sizeMark } from "#shared/terminal/set-up-emulator.ts";
 import type { InputMark, TerminalView } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
@@ -45,7 +45,7 @@ export class Shell {
     const release = guardGroup(process.pid);
     keepLastOutput(process);
     const closeToPrograms = keepFromPrograms(fd);
-    process.onData((data) => this.take(data));
+    process.onData((data) => this.take(data.replaceAll(sealOfMarks, "")));
     process.onExit(({ exitCode, signal }) => {
       closeSync(shellsEnd);
       closeToPrograms();

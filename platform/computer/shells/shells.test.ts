@@ -175,6 +175,19 @@ test("a program that asks its terminal is answered once, however many show it, i
   expect(await second.screen()).toBe(await first.screen());
 });
 
+test.each([
+  ["a size as only the shell itself may say it", "\\033]7055;1.5;2;\\357\\277\\277\\007"],
+  ["lines without number", "\\033[2147483647L\\033[2147483647S\\033[2147483647T\\033[2147483647M"],
+  ["a character without end", "a\\033[2147483647b\\033[2147483647Z"],
+])("a program that prints %s changes and ends nothing", async (_, text) => {
+  const caller = new TestCaller(startShells());
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  const data = `stty -echo; printf '${text}'; echo; echo af''ter; exit\n`;
+  await caller.call("terminal.input", { sessionId: "a", data });
+  await expect.poll(() => caller.exitCode).toBe(0);
+  expect(await caller.screen()).toMatch(/7055;80;24;.*after/s);
+});
+
 test("names the command that each shell runs, and the shell that waits for one", async () => {
   const shells = startShells();
   const caller = new TestCaller(shells);

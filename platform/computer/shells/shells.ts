@@ -5,10 +5,12 @@ import { z } from "zod";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { isProgram } from "../report.ts";
+import type { Environment } from "./environment.ts";
 import type { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
 import { themeColors } from "./screen-colors.ts";
 import { Shell } from "./shell.ts";
+import { profileOptions } from "./user-path.ts";
 
 const keepMs = 15_000;
 
@@ -44,9 +46,10 @@ export class Shells {
 
   constructor(
     private readonly places: Places,
-    private readonly environment: Record<string, string>,
+    private readonly environment: Environment,
     private readonly keptScreens: KeptScreens,
     private readonly onChange: () => void = () => {},
+    private readonly commandEnvironment = async () => environment,
   ) {}
 
   get list(): { id: string; name: string; cwd: string; createdAt: number }[] {
@@ -156,15 +159,15 @@ export class Shells {
     if (!program) throw new Error("This computer has no shell.");
 
     const { spawn } = await import("@lydell/node-pty");
+    const environment = command ? await this.commandEnvironment() : this.environment;
     // From here on nothing may wait: a command can end before anybody follows it.
     const keptScreen = await this.keptScreens.read(id);
-    // Programs on macOS start without what the user's profile sets.
-    const options = globalThis.process.platform === "darwin" ? ["-l"] : [];
-    const process = spawn(program, command ? [...options, "-c", command] : options, {
+    const options = command ? [...profileOptions, "-c", command] : profileOptions;
+    const process = spawn(program, options, {
       ...size,
       name: "xterm-256color",
       cwd: folder,
-      env: { LANG: "C.UTF-8", COLORTERM: "truecolor", ...this.environment, ...env },
+      env: { LANG: "C.UTF-8", COLORTERM: "truecolor", ...environment, ...env },
     });
     const started = new Shell(
       id,

@@ -57,6 +57,39 @@ test("a device that was removed from a space stays away until its user adds it",
   expect(memberships()).toEqual([membership]);
 });
 
+test("a device that was disconnected is in no space until its user adds it, and one that was made for a space stays", async () => {
+  const { id: computerId, machineToken: token } = await registerDevice(service.url, anna);
+  const ben = await signIn(service.url, "ben");
+  await registerDevice(service.url, ben, { machineToken: token });
+  const disconnect = async (hello: { computerId: string; token: string }) => {
+    const { send, received } = await openTestComputer(service.url, hello);
+    send({ type: "rpc", id: "1", method: "computer.revokeMachineTokens" });
+    const answer = { type: "rpc-response", id: "1" };
+    await vi.waitFor(() => expect(received).toContainEqual(expect.objectContaining(answer)));
+    return rowOf(hello.computerId)?.space_ids;
+  };
+  expect(await disconnect({ computerId, token })).toBe("[]");
+  const { body } = await ask(
+    service.url,
+    "POST /spaces",
+    { name: "Later", userId: anna.userId, locale: "en" },
+    anna.token,
+  );
+  const later = { ...anna, spaceId: body.id };
+  for (const user of [anna, ben, later])
+    expect(await registerDevice(service.url, user)).toEqual({ id: computerId, isRemoved: true });
+  await registerDevice(service.url, anna, { isAdded: true });
+  expect(await registerDevice(service.url, ben)).toMatchObject({ isRemoved: true });
+  expect(await registerDevice(service.url, later)).not.toHaveProperty("isRemoved");
+
+  const route = `POST /spaces/${anna.spaceId}/computers/add-remote`;
+  const { body: linked } = await ask(service.url, route, { label: "Server" }, anna.token);
+  const [link] = service.select("SELECT token FROM install_tokens", []);
+  const { body: machine } = await ask(service.url, "POST /install", { token: link?.token }, "");
+  const hello = { computerId: linked.computerId, token: machine.machineToken };
+  expect(await disconnect(hello)).toBe(JSON.stringify([anna.spaceId]));
+});
+
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {
   const { id } = await registerDevice(service.url, anna);
   const memberships = () =>

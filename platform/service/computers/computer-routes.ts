@@ -29,8 +29,9 @@ export function computerRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const provenId = await machineTokens.verify(given);
       const { spaceId } = c.req.param();
       const id = devices.register(spaceId, c.get("identity"), device, provenId);
-      const machineToken = provenId === id ? given : await machineTokens.sign(id);
       const isRemoved = devices.isRemoved(spaceId, id);
+      if (devices.isDisconnected(id)) return c.json({ id, isRemoved });
+      const machineToken = provenId === id ? given : await machineTokens.sign(id);
       return c.json({ id, machineToken, ...(isRemoved && { isRemoved }) });
     })
     .post("/:computerId/diagnostics", member, async (c) => {

@@ -50,6 +50,15 @@ export class ComputerRows {
     });
   }
 
+  /** Answers in which spaces it was. */
+  leaveAll(computerId: string): string[] {
+    const sql = "SELECT id, space_id FROM computer_space_memberships WHERE computer_id = ?";
+    return this.database.all(sql, [computerId]).map(({ id, space_id }) => {
+      this.rows.write("computer_space_memberships", String(id), null);
+      return String(space_id);
+    });
+  }
+
   /** In the spaces where it still has the name that it gave itself. */
   rename(computerId: string, from: string, to: string): void {
     const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ? AND label = ?";

@@ -171,7 +171,7 @@ export class ComputerSockets implements SocketRoute {
   }
 
   private async answer(line: ComputerLine, { id, method }: { id: string; method: string }) {
-    const { machineTokens, tokens } = this.parts;
+    const { devices, machineTokens, tokens } = this.parts;
     const { computerId, hasMachineToken, send } = line;
     const answer = (result: ServiceMethods[keyof ServiceMethods]["result"]) =>
       send({ type: "rpc-response", id, result });
@@ -179,6 +179,7 @@ export class ComputerSockets implements SocketRoute {
       answer({ reason: this.findViewer(computerId) });
     } else if (method === "computer.revokeMachineTokens") {
       machineTokens.revoke(computerId);
+      devices.removeFromAll(computerId);
       answer({ success: true });
     } else if (method === "computer.createApiToken" && hasMachineToken) {
       answer({ token: await tokens.sign(computerId) });

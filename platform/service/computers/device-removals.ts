@@ -1,10 +1,10 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { Database } from "../database.ts";
 import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
+import type { Devices } from "./devices.ts";
 
-/** Remembers from which spaces members have removed a device, which else would be back as soon as its program says hello. */
+/** Remembers from which spaces members have removed a device. */
 export class DeviceRemovals implements UploadRules {
-  constructor(private readonly database: Database) {}
+  constructor(private readonly devices: Devices) {}
 
   amend(_upload: RowUpload, after: SqlRow): SqlRow {
     return after;
@@ -13,8 +13,7 @@ export class DeviceRemovals implements UploadRules {
   follow(uploads: RowUpload[]) {
     for (const { table, op, before } of uploads) {
       if (table !== "computer_space_memberships" || op !== "DELETE" || !before) continue;
-      const ids = [String(before.space_id), String(before.computer_id)];
-      this.database.run("INSERT OR IGNORE INTO removed_devices VALUES (?, ?)", ids);
+      this.devices.noteRemoval(String(before.space_id), String(before.computer_id));
     }
   }
 }

@@ -24,6 +24,9 @@ export const deviceDescription = z.object({
 
 type DeviceDescription = z.infer<typeof deviceDescription>;
 
+/** Stands for all spaces among those that a device was removed from, until it is added to one. */
+const everySpace = "";
+
 /** Knows which computers the devices of users are. */
 export class Devices {
   constructor(
@@ -74,15 +77,39 @@ export class Devices {
     return identity === computerId || this.database.all(sql, [computerId, identity]).length > 0;
   }
 
-  /** A member has removed it from the space. */
+  /** It was removed from the space, or from all. */
   isRemoved(spaceId: string, computerId: string): boolean {
-    const sql = "SELECT 1 FROM removed_devices WHERE space_id = ? AND computer_id = ?";
-    return this.database.all(sql, [spaceId, computerId]).length > 0;
+    const sql = "SELECT 1 FROM removed_devices WHERE space_id IN (?, ?) AND computer_id = ?";
+    return this.database.all(sql, [spaceId, everySpace, computerId]).length > 0;
+  }
+
+  /** It was removed from all spaces, and not added to any since. */
+  isDisconnected(computerId: string): boolean {
+    return this.isRemoved(everySpace, computerId);
+  }
+
+  /** Else it would be back as soon as its program says hello. */
+  noteRemoval(spaceId: string, computerId: string): void {
+    this.database.run("INSERT OR IGNORE INTO removed_devices VALUES (?, ?)", [spaceId, computerId]);
+  }
+
+  /**
+   * Takes a user's own device out of all spaces, also of those that it would come to yet. A computer that was made for a
+   * space stays: it would end with its last one.
+   */
+  removeFromAll(computerId: string): void {
+    const made = `SELECT id FROM hosted_computers WHERE id = ?1
+      UNION SELECT computer_id FROM install_tokens WHERE computer_id = ?1`;
+    if (this.database.all(made, [computerId]).length > 0) return;
+    this.database.transaction(() => {
+      const left = this.computers.leaveAll(computerId);
+      for (const spaceId of [everySpace, ...left]) this.noteRemoval(spaceId, computerId);
+    });
   }
 
   private forgetRemoval(spaceId: string, computerId: string) {
-    const sql = "DELETE FROM removed_devices WHERE space_id = ? AND computer_id = ?";
-    this.database.run(sql, [spaceId, computerId]);
+    const sql = "DELETE FROM removed_devices WHERE space_id IN (?, ?) AND computer_id = ?";
+    this.database.run(sql, [spaceId, everySpace, computerId]);
   }
 
   /** The computer as which this user, or the computer itself, is known already. */

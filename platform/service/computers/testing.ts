@@ -75,7 +75,7 @@ export async function openTestDisk(
     ...fileMethods(places),
     ...keepingMethods(places, kept),
     ...transferMethods(places, kept),
-    ...commandMethods(places, { PATH: process.env.PATH ?? "" }),
+    ...commandMethods(places, async () => ({ PATH: process.env.PATH ?? "" })),
     "fs.watchRoot": () => ({ success: true }),
   };
   Object.assign(methods, ownMethods({ ...methods }));

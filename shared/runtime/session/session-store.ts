@@ -169,8 +169,9 @@ export class SessionStore implements RuntimeModule {
     }
   }
 
+  /** The session of a user goes on. */
   async logOutComputer(): Promise<void> {
-    await this.exit();
+    if (this.activeSession?.type === "computer") await this.exit();
     await this.runtime.computer.revokeMachineToken().catch(logFailure("revoke machine token"));
   }
 

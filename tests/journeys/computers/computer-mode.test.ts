@@ -39,6 +39,6 @@ journey(
     const panels = await panelsOf(next.page());
     await panels.getByRole("button", { name: "Log out" }).click();
     await next.page().getByText("Computer disconnected").waitFor();
-    await device.getByText("Offline").waitFor();
+    await device.waitFor({ state: "detached" });
   },
 );

@@ -4,8 +4,11 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
+import { chooseInAccountMenu } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
+import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 /** What the open settings say of the user's devices. */
@@ -82,5 +85,42 @@ journey(
     await expect.poll(() => listedDevices(browser)).toEqual(["Online"]);
     await ownService.stop();
     await expect.poll(() => run(second, id, "echo alone")).toBe("alone");
+  },
+);
+
+journey(
+  "a device that is disconnected leaves its user at work, and stays away until it is added",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await openSettings(page);
+    await expect.poll(() => listedDevices(page)).toEqual(["Online"]);
+    await page.keyboard.press("Escape");
+    const draft = "written on";
+    await messageBox(page).fill(draft);
+
+    await chooseInAccountMenu(page, "Switch account", "Manage accounts");
+    await page
+      .getByRole("button", { name: /^Options for/ })
+      .last()
+      .click();
+    const panels = await panelsOf(page);
+    await panels.getByRole("menuitem", { name: "Disconnect" }).click();
+    await page.getByText("Computer disconnected").waitFor();
+    await page.getByRole("button", { name: "Home" }).last().click();
+    expect(await textIn(messageBox(page))).toBe(draft);
+
+    await openSettings(page);
+    await expect.poll(() => listedDevices(page)).toEqual([]);
+
+    await desktop.quit();
+    const next = await desktop.start();
+    await openSettings(next);
+    await next.getByRole("button", { name: "Add computer" }).click();
+    const adding = (await panelsOf(next)).getByRole("menuitem", { name: "Add this computer" });
+    await adding.waitFor();
+    expect(await listedDevices(next)).toEqual([]);
+    await adding.click();
+    await expect.poll(() => listedDevices(next)).toEqual(["Online"]);
   },
 );

@@ -148,13 +148,19 @@ journey("a long file edit shows its start, and the rest on demand", async ({ pag
   await line("line199").waitFor({ state: "detached" });
 });
 
-journey("a poster opens into a live view, which is closed again", async ({ page }) => {
-  await openMainThread(page);
-  await send(page, "[mock:poster]");
-  await waitForSavedReply(page);
-  await transcript(page).getByText("Live view", { exact: true }).click();
-  await page.getByRole("button", { name: "Tap to interact" }).click();
-  await page.frameLocator('iframe[title="Live view"]').locator("body *").first().waitFor();
-  await button(page, "Close live view").click();
-  await transcript(page).getByText("Live view ended").waitFor();
-});
+journey(
+  "a poster opens into a live view, which closes without ending its session",
+  async ({ page }) => {
+    await openMainThread(page);
+    await send(page, "[mock:poster]");
+    await waitForSavedReply(page);
+    await transcript(page).getByText("Live view", { exact: true }).click();
+    const screen = page.frameLocator('iframe[title="Live view"]').locator("body *").first();
+    for (let times = 0; times < 2; times++) {
+      await page.getByRole("button", { name: "Tap to interact" }).click();
+      await screen.waitFor();
+      await button(page, "Close live view").click();
+      await screen.waitFor({ state: "detached" });
+    }
+  },
+);

@@ -223,18 +223,13 @@ export class DesktopComputer extends ComputerStore {
     // A daemon that is still starting hears of it as it comes.
     if (this.localControlAvailable) await revoke();
     else void this.loadComputerIdentity().then(revoke);
-    this.forgetMachineToken();
+    this.keepMachineToken(null);
     this.setMetadata(null);
   }
 
-  @action keepMachineToken(token: string) {
+  @action keepMachineToken(token: string | null) {
     this.machineToken = token;
-    this.hasMachineToken = true;
-  }
-
-  @action private forgetMachineToken() {
-    this.machineToken = null;
-    this.hasMachineToken = false;
+    this.hasMachineToken = token !== null;
   }
 
   /** A user's next token may do; a computer has only the one that the service no longer takes. */
@@ -244,11 +239,13 @@ export class DesktopComputer extends ComputerStore {
     else this.link.noteRefusal();
   }
 
-  /** Another window may have asked for it. */
+  /** Another window may have asked for it. The device has left all spaces, which the page of a user learns as it registers. */
   private noteRevocation() {
-    const { session } = this.runtime;
-    this.forgetMachineToken();
+    const { session, space } = this.runtime;
+    this.keepMachineToken(null);
+    this.link.forgetPush();
     if (session.isLoggedInAsComputer) void session.exit();
+    else if (space.currentSpaceId) void this.registerDevice(space.currentSpaceId);
   }
 
   @action setHasMachineToken(hasMachineToken: boolean) {

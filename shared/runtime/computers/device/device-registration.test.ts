@@ -84,3 +84,14 @@ test("a device without a network waits for that", async () => {
   await vi.advanceTimersByTimeAsync(0);
   expect(joined).toEqual(["a"]);
 });
+
+test("a daemon that has dropped its token gets the same one again", async () => {
+  const { computer, daemon } = joiningDevice();
+  await computer.loadComputerIdentity();
+  await computer.registerDevice("a");
+  const pushes = () => daemon.callsOf("computer.setServerCredentials").length;
+  const before = pushes();
+  daemon.said.send({ type: "credentials-cleared" });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(pushes()).toBe(before + 1);
+});

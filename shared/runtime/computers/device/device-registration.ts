@@ -107,7 +107,8 @@ export class DeviceRegistration {
       const { id, machineToken, isRemoved } = await readBody(response);
       // Whoever has logged out meanwhile may have had the device forgotten too.
       if (session.user?.id !== userId) return "auth:unauthenticated";
-      if (typeof machineToken === "string" && machineToken) computer.keepMachineToken(machineToken);
+      // A device that was disconnected has none.
+      computer.keepMachineToken(typeof machineToken === "string" ? machineToken : null);
       if (typeof id !== "string" || !id) return "missing-computer-id";
       mux.setComputerId(id);
       if (managedId && id !== managedId) return identityMismatch;

@@ -72,6 +72,11 @@ export class ServerLink {
     }
   }
 
+  /** The daemon has dropped all that it was given, and may get the same token once more. */
+  forgetPush() {
+    this.pushedToken = null;
+  }
+
   /** Asks the daemon how its line stands. */
   async check(): Promise<void> {
     const { computer } = this;

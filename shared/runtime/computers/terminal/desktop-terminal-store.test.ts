@@ -179,11 +179,20 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   hear({ type: "terminal:typed", sessionId: "s", count: 1 });
   sent.length = 0;
   reconnect();
-  expect(sent.slice(2)).toMatchObject([{ type: "terminal:input", data: "b", count: 2 }]);
+  tab.input("c");
   phase("starting_terminal");
+  expect(sent.splice(0)).toEqual(opening);
   hear({ type: "terminal:replay", sessionId: "s", data: ["whole"] });
   phase("connected");
   expect(text()).toBe("whole");
+  expect(sent.splice(0)).toMatchObject([{ data: "b", count: 2 }, { data: "c" }]);
+
+  // The shell has ended with its computer, and another one has come.
+  reconnect();
+  phase("connected");
+  tab.input("d");
+  expect(sent.slice(2)).toMatchObject([{ data: "d" }]);
+  hear({ type: "terminal:replay", sessionId: "s", data: ["whole"] });
 
   hear({ type: "terminal:exit", sessionId: "s", exitCode: 3 });
   const ended = "whole\n[Process exited with code 3]\r\n[Press Enter to start again]\r\n";

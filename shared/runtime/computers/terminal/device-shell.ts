@@ -23,8 +23,9 @@ export function openDeviceShell(
   let isShown = false;
   let attempts = 0;
   let drawnAt = 0;
-  /** What was typed while the program could not be reached. */
+  /** What was typed while the program could not be reached. It is for the shell that was there then. */
   let waiting = "";
+  let hadShell = false;
 
   const adapt = () => {
     if (place.view) void terminal.resize(id, place.view).catch(() => {});
@@ -49,8 +50,9 @@ export function openDeviceShell(
     else adapt();
     listener.onPhase("connected");
     isShown = true;
-    if (waiting) input(waiting);
+    if (waiting && (opened.data || !hadShell)) input(waiting);
     waiting = "";
+    hadShell = true;
   };
 
   const stops = [

@@ -14,6 +14,8 @@ interface Session {
   opening: TerminalRequest | null;
   /** What the shell has not confirmed yet. A line may end without a word, and with it what was sent last. */
   typed: Extract<TerminalRequest, { type: "terminal:input" }>[];
+  /** "lost" from a new socket on until the same shell shows its screen. What was typed meanwhile runs in no other. */
+  shell: "awaited" | "there" | "lost";
 }
 
 /** Reaches the shells of the space's computers by way of the service. */
@@ -36,7 +38,7 @@ export class TerminalChannel {
       spec.openMode === "attach"
         ? { type: "terminal:attach", sessionId: id }
         : { type: "terminal:create", ...spec };
-    const session: Session = { listener, place, opening, typed: [] };
+    const session: Session = { listener, place, opening, typed: [], shell: "awaited" };
     const from = crypto.randomUUID();
     let count = 0;
     this.register();
@@ -54,7 +56,7 @@ export class TerminalChannel {
         } as const;
         session.typed.push(input);
         // Else it goes with all the rest, once there is a line.
-        if (this.runtime.mux.isReady) this.send(input);
+        if (this.runtime.mux.isReady && session.shell !== "lost") this.send(input);
       },
       adapt: () => this.adapt(id, place),
       kill: () => {
@@ -77,12 +79,17 @@ export class TerminalChannel {
       onReconnect: () => {
         for (const [id, session] of this.sessions) {
           this.sendOpening(id, session);
-          for (const input of session.typed) this.send(input);
+          if (session.shell === "awaited") this.sendTyped(session);
+          else session.shell = "lost";
         }
         this.tellOfLine(true);
       },
       onDisconnect: () => this.tellOfLine(false),
     });
+  }
+
+  private sendTyped({ typed }: Session) {
+    for (const input of typed) this.send(input);
   }
 
   private tellOfLine(isUp: boolean) {
@@ -108,11 +115,17 @@ export class TerminalChannel {
       case "terminal:output":
         return listener.onOutput(news.data);
       case "terminal:replay":
+        if (session.shell === "lost") this.sendTyped(session);
+        session.shell = "there";
         return listener.onReplay(news.data);
       case "terminal:typed":
         session.typed = session.typed.filter(({ count = 0 }) => count > news.count);
         return;
       case "terminal:lifecycle":
+        if (news.phase === "connected") {
+          if (session.shell === "lost") session.typed = [];
+          session.shell = "there";
+        }
         return listener.onPhase(news.phase);
       case "terminal:exit":
         forgetShell(session);

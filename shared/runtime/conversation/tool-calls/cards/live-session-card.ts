@@ -45,7 +45,7 @@ export function firstJsonObject(text: string): JsonRecord | null {
   return null;
 }
 
-/** Opens, ends and resumes the live view of one card. Views may pass its actions on as callbacks. */
+/** Opens and closes the live view of one card, and resumes a session. Views may pass its actions on as callbacks. */
 export class LiveSessionCardController {
   readonly computerId: string;
   @observable accessor expanded = false;
@@ -86,11 +86,10 @@ export class LiveSessionCardController {
     });
   });
 
-  readonly close = async (): Promise<void> => {
-    if (!this.sessionId) return;
-    await this.runtime.liveSession.endSession(this.computerId, this.sessionId);
-    this.markEnded();
-  };
+  /** The session goes on, with all programs that the agent or a user has there. */
+  readonly close = action(() => {
+    this.expanded = false;
+  });
 
   readonly resume = async (): Promise<void> => {
     const session = await this.runtime.liveSession.startSession(this.computerId);

@@ -1,0 +1,36 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { testDevice } from "../device/testing.ts";
+import { openDeviceShell } from "./device-shell.ts";
+
+const ignore = () => {};
+
+test("what is typed while the daemon starts anew is for the same shell, and for no other", async () => {
+  const { computer, daemon } = testDevice(() => ({}));
+  await computer.loadComputerIdentity();
+  daemon.setConnected(false);
+  const typed = () => daemon.callsOf("terminal.input").map(({ params }) => Object(params).data);
+  const spec = { id: "s", computerId: "c", cwd: "", shell: "bash", openMode: "create" } as const;
+  const listener = { onOutput: ignore, onReplay: ignore, onExit: ignore, onError: ignore };
+  const phases: string[] = [];
+  const onPhase = (phase: string) => void phases.push(phase);
+  const shell = openDeviceShell(
+    computer,
+    spec,
+    { view: null },
+    { ...listener, onPhase, onLine: ignore },
+  );
+  const connect = async (screen?: string[], input = "") => {
+    daemon.answers["terminal.spawn"] = { result: { success: true, data: screen } };
+    shell.input(input);
+    daemon.setConnected(true);
+    await expect.poll(() => phases.at(-1)).toBe("connected");
+    phases.length = 0;
+    daemon.setConnected(false);
+  };
+  await connect(undefined, "first");
+  await connect(["screen"], "same");
+  await connect(undefined, "other");
+  expect(typed()).toEqual(["first", "same"]);
+  shell.close();
+});
