@@ -111,10 +111,11 @@ export class PageRuntime extends AppRuntime {
   }
 
   override addNetworkListener(onOffline: () => void, onOnline: () => void): Disposer {
-    window.addEventListener("offline", onOffline);
+    const onLost = () => this.api.hasNetwork || onOffline();
+    window.addEventListener("offline", onLost);
     window.addEventListener("online", onOnline);
     return () => {
-      window.removeEventListener("offline", onOffline);
+      window.removeEventListener("offline", onLost);
       window.removeEventListener("online", onOnline);
     };
   }
