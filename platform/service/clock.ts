@@ -44,6 +44,10 @@ export function createTestClock(kind: TestTimers): TestClock {
       }
       clock.time = end;
     },
+    sleep(ms) {
+      clock.time += ms;
+      for (const timer of timers) timer.dueAt += ms;
+    },
   };
   return clock;
 }

@@ -23,6 +23,8 @@ export interface TestClock extends ServiceClock {
   time: number;
   /** Lets time pass, and calls the timers that come due in it. */
   advance(ms: number): void;
+  /** Lets time pass that no timer counts, as while the machine sleeps. */
+  sleep(ms: number): void;
 }
 
 /** A service of its own for one test, with an empty database. */

@@ -67,10 +67,9 @@ export function prepareTables(sqlite: Sqlite, schema: Schema) {
     if (!known) {
       sqlite.run("INSERT INTO sync_state (database_id) VALUES (?)", [crypto.randomUUID()]);
     }
-    const statements = Object.entries(schema).flatMap(([name, definition]) => [
-      ...(known ? upgradeTable(sqlite, name, definition) : [createTable(name, definition)]),
-      ...createIndexes(name, definition),
-    ]);
+    const statements = Object.entries(schema).flatMap(([name, definition]) =>
+      known ? upgradeTable(sqlite, name, definition) : createTable(name, definition),
+    );
     // Each script reads the whole schema anew, so one for all is many times as fast.
     sqlite.exec(statements.join(";"));
     sqlite.run("UPDATE sync_state SET schema = ?", [wanted]);
@@ -97,9 +96,12 @@ function keepsMoreThan(last: Schema, schema: Schema): boolean {
 
 const declare = (column: string, type: ColumnType) => `${quoted(column)} ${type.toUpperCase()}`;
 
-function createTable(name: string, { columns }: TableDefinition): string {
-  const declarations = Object.entries(columns).map(([column, type]) => declare(column, type));
-  return `CREATE TABLE ${quoted(name)} (id TEXT PRIMARY KEY NOT NULL, ${declarations.join(", ")})`;
+function createTable(name: string, definition: TableDefinition): string[] {
+  const columns = Object.entries(definition.columns).map(([column, type]) => declare(column, type));
+  return [
+    `CREATE TABLE ${quoted(name)} (id TEXT PRIMARY KEY NOT NULL, ${columns.join(", ")})`,
+    ...createIndexes(name, definition),
+  ];
 }
 
 function createIndexes(name: string, { indexes, indexConditions }: TableDefinition): string[] {
@@ -110,21 +112,27 @@ function createIndexes(name: string, { indexes, indexConditions }: TableDefiniti
   });
 }
 
-/** Adds what a table lacks, and takes away its indexes and triggers, which are made anew. */
+/**
+ * Adds what a table lacks, and takes away its triggers, which are made anew. An index that is as wanted stays: to make
+ * all of a large file takes minutes on a slow disk.
+ */
 function upgradeTable(sqlite: Sqlite, name: string, definition: TableDefinition): string[] {
   const info = sqlite.run("SELECT name FROM pragma_table_info(?)", [name]).rows;
-  if (info.length === 0) return [createTable(name, definition)];
+  if (info.length === 0) return createTable(name, definition);
 
   const present = new Set(info.map((column) => column.name));
   const missing = Object.entries(definition.columns).filter(([column]) => !present.has(column));
   const made = sqlite.run(
-    "SELECT type, name FROM sqlite_schema WHERE tbl_name = ? AND name GLOB ?",
+    "SELECT type, name, sql FROM sqlite_schema WHERE tbl_name = ? AND name GLOB ?",
     [name, `sync_${name}_*`],
-  );
+  ).rows;
+  const indexes = createIndexes(name, definition);
+  const outdated = made.filter(({ sql }) => !indexes.includes(sql as string));
   return [
-    ...made.rows.map((old) => `DROP ${old.type} ${quoted(old.name as string)}`),
+    ...outdated.map((old) => `DROP ${old.type} ${quoted(old.name as string)}`),
     ...missing.map(
       ([column, type]) => `ALTER TABLE ${quoted(name)} ADD COLUMN ${declare(column, type)}`,
     ),
+    ...indexes.filter((index) => !made.some(({ sql }) => sql === index)),
   ];
 }

@@ -81,23 +81,8 @@ export class WindowDatabase implements SyncDatabase {
 
   constructor(private readonly access: EngineAccess) {}
 
-  get ready(): boolean {
-    return this.session !== null;
-  }
-
-  /** After a failure, the next call tries again. */
   init(): Promise<void> {
-    this.opening ??= this.openSession().catch((error) => {
-      this.opening = null;
-      for (const { reject } of this.pending) reject(error);
-      this.pending.clear();
-      throw error;
-    });
-    return this.opening;
-  }
-
-  waitForReady(): Promise<void> {
-    return this.init();
+    return this.ask(async () => {});
   }
 
   async execute(sql: string, params: readonly SqlValue[] = []): Promise<QueryResult> {
@@ -233,12 +218,22 @@ export class WindowDatabase implements SyncDatabase {
     return { ...transaction, complete: () => this.ask((session) => session.complete(last)) };
   }
 
+  private open(): Promise<void> {
+    this.opening ??= this.openSession().catch((error) => {
+      this.opening = null;
+      for (const { reject } of this.pending) reject(error);
+      this.pending.clear();
+      throw error;
+    });
+    return this.opening;
+  }
+
   private async openSession() {
     const session = await this.access.openSession(this.window, () => {
       this.session = null;
       this.opening = null;
       this.isMovingLine = this.currentStatus.connected;
-      if (!this.isClosed) this.init().catch(() => {});
+      if (!this.isClosed) this.open().catch(() => {});
     });
     if (this.isClosed) return session.close();
     this.session = session;
@@ -295,7 +290,7 @@ export class WindowDatabase implements SyncDatabase {
       const call: PendingCall = { askAgain, reject };
       this.pending.add(call);
       if (this.session) askAgain(this.session);
-      else this.init().catch(() => {});
+      else this.open().catch(() => {});
     });
   }
 
@@ -323,7 +318,7 @@ export class WindowDatabase implements SyncDatabase {
     const mark = known && this.readMarks.get(known);
     const readAt = mark?.session === this.session ? mark?.readAt : undefined;
     if (this.session) this.tell((session) => session.watch(number, sql, params, readAt));
-    else this.init().catch((error) => query.handler.onError?.(error));
+    else this.open().catch((error) => query.handler.onError?.(error));
     return () => {
       if (this.queries.delete(number)) this.tell((session) => session.unwatch(number));
     };

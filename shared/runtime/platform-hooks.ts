@@ -54,6 +54,11 @@ export class PlatformHooks extends StoreHolder {
   readonly defaultBrowserAvailable: boolean = false;
   readonly isLocalMountAvailable: boolean = false;
 
+  /** Whether somebody is at the page, who so reads what it shows. Observable. */
+  get isAttended(): boolean {
+    return true;
+  }
+
   canOpenTab(type: string): boolean {
     return this.canBrowse || !type.startsWith("browser");
   }

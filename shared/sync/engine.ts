@@ -40,11 +40,10 @@ export interface SyncEngineListener {
 
 /** The local database of one identity, which the engine keeps in step with the service. */
 export interface SyncDatabase extends SqlExecutor {
-  readonly ready: boolean;
   readonly currentStatus: SyncEngineStatus;
 
+  /** Resolves once the file is open, and rejects when it can't be, or is closed before. The next call tries again. */
   init(): Promise<void>;
-  waitForReady(): Promise<void>;
 
   /** Commits all of `run` or nothing; a window that goes away in the middle rolls back. */
   writeTransaction<T>(run: (transaction: SqlExecutor) => Promise<T>): Promise<T>;

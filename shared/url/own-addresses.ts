@@ -27,6 +27,11 @@ export function withScheme(text: string): string {
   return parseUrl(text) ? text : `https://${text}`;
 }
 
+/** Whether a host is this machine itself, by any of its names. */
+export function isLoopbackHost(hostname: string): boolean {
+  return /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])$/.test(hostname);
+}
+
 export function isTovaneHost(hostname: string): boolean {
   const isInDomain = ownDomains.some((domain) => `.${hostname}`.endsWith(`.${domain}`));
   return isInDomain && !TUNNEL_HOST_RE.test(hostname);

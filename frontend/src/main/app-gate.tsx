@@ -78,15 +78,17 @@ const withoutBoxMs = 3000;
 
 /** What covers the screen, the boot overlay included. */
 const Gates = observer(function Gates() {
-  const { screen, mode, accountGateVisible, error } = runtime.wallpaperGate.state;
+  const { screen, mode, accountGateVisible, displayTitle, error } = runtime.wallpaperGate.state;
   // An error does not wait for the theme, which may be among what could not be loaded.
   const isWorthShowing = error !== null || (screen !== "wallpaper" && runtime.theme.resolved);
 
+  // The overlay has the same logo, but no word on what takes so long.
+  const isUncovered = isWorthShowing || displayTitle !== null;
   useEffect(() => {
-    if (!isWorthShowing) return;
+    if (!isUncovered) return;
     const frame = requestAnimationFrame(dismissBootOverlay);
     return () => cancelAnimationFrame(frame);
-  }, [isWorthShowing]);
+  }, [isUncovered]);
 
   // What was typed is for no other field than a message box, and waits for that however long it takes.
   const isShell = screen === "shell";

@@ -11,6 +11,6 @@ export function useFetchAhead(fetchCode: () => void) {
   const mayFetch = runtime.session.canAccessApp && runtime.server.reachable;
   useEffect(() => {
     if (!mayFetch) return;
-    return whenIdle(() => void (navigator.onLine && fetchCode()));
+    return whenIdle(() => void (runtime.api.hasNetwork && fetchCode()));
   }, [mayFetch, fetchCode]);
 }

@@ -14,8 +14,8 @@ interface AlarmInfo {
 }
 
 const minuteMs = 60_000;
-/** Timers know no longer time. */
-const longestMs = 2 ** 31 - 1;
+/** A timer doesn't count the time that the machine sleeps, so a longer one would be late by that. */
+const longestMs = 30_000;
 
 /** They last over a restart of the program. One that was missed meanwhile comes at once. */
 export class Alarms {

@@ -64,6 +64,13 @@ test("each run is a message of the user in the main conversation, with its model
   expect(prompts()).toBe(3);
 });
 
+test("what came due while the machine slept runs within half a minute", async () => {
+  await add("[mock:text-only,100]", once(60 * minuteMs));
+  service.clock.sleep(8 * 60 * minuteMs);
+  service.clock.advance(minuteMs / 2);
+  expect(prompts()).toBe(1);
+});
+
 test("the user is told what has come of a run, unless they want it quiet", async () => {
   const { id: computerId, machineToken: token } = await registerDevice(service.url, user);
   const { received, socket } = await openTestComputer(service.url, { computerId, token });

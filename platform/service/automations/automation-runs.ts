@@ -18,8 +18,8 @@ import { tellOfRun } from "./tell-of-run.ts";
 /** So many failures in a row pause an automation. */
 const maxFailures = 3;
 
-/** Timers can't wait for longer than 24 days. */
-const longestWaitMs = 86_400_000;
+/** A timer doesn't count the time that the machine sleeps, so a longer one would be late by that. */
+const longestWaitMs = 30_000;
 
 const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezone"];
 

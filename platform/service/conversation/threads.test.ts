@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { deriveSegmentId } from "#shared/sync/segment-id.ts";
 import type { TestService } from "../contract.ts";
 import { sendAway, signInAsMember } from "../spaces/testing.ts";
@@ -160,15 +161,24 @@ async function startChats(count: number) {
   return { others, slots: () => [thread, ...others].map(({ row }) => row?.sidebar_slot) };
 }
 
-const markRead = ({ id }: TestThread) => {
-  const values = { thread_id: id, space_id: anna.spaceId, user_id: anna.userId };
-  const data = { ...values, last_read_at: service.clock.time + 1e6 };
-  return anna.upload([{ table: "thread_user_state", op: "PUT", id: randomUUID(), data }]);
+const markRead = ({ id }: TestThread, last_read_at = service.clock.time + 1e6) => {
+  const data = { thread_id: id, space_id: anna.spaceId, user_id: anna.userId, last_read_at };
+  return anna.upload([
+    { table: "thread_user_state", op: "PUT", id: deterministicUuid(id, anna.userId), data },
+  ]);
 };
+
+test("what a device brings late makes no read chat unread again", async () => {
+  await anna.upload([thread.put()]);
+  for (const readAt of [200, 100]) await markRead(thread, readAt);
+  expect(service.select("SELECT last_read_at FROM thread_user_state")).toEqual([
+    { last_read_at: 200 },
+  ]);
+});
 
 test("the sidebar has the main thread and the five with the newest messages", async () => {
   const { others, slots } = await startChats(6);
-  await Promise.all(others.map(markRead));
+  await Promise.all(others.map((each) => markRead(each)));
   for (const each of [...others, thread]) await each.finish(each.post(short));
   expect(slots()).toEqual([0, null, 5, 4, 3, 2, 1]);
 
@@ -189,7 +199,7 @@ test("a chat keeps its place while it is pinned, unread or waits for the user", 
     TestThread,
   ];
   const newer = others.slice(4);
-  await Promise.all([pinned, waiting, read, ...newer].map(markRead));
+  await Promise.all([pinned, waiting, read, ...newer].map((each) => markRead(each)));
   await anna.upload([pinned.patch({ sidebar_slot: 0 })]);
   for (const each of [pinned, unread]) await each.finish(each.post(short));
   await waiting.ask("Hello");
@@ -246,6 +256,18 @@ test.each([
     `GET /threads/${thread.id}/search?query=${encodeURIComponent(query)}`,
   );
   expect(found.results).toContainEqual(expect.objectContaining({ role: "assistant" }));
+});
+
+test("a user finds each of their threads by its title, archived ones too", async () => {
+  const { spaceId, userId } = anna;
+  const own = { space_id: spaceId, user_id: userId, created_at: 1 };
+  const add = (values: object) => service.writeRow("threads", randomUUID(), { ...own, ...values });
+  add({ title: "Übersicht", archived_at: 1 });
+  add({ title: "Lunch" });
+  add({ title: "Übersicht", user_id: "ben" });
+  const pattern = encodeURIComponent("%ubersicht%");
+  const { threads } = await answerTo(`GET /spaces/${spaceId}/threads?title=${pattern}`);
+  expect(threads).toEqual([{ id: expect.any(String), title: "Übersicht" }]);
 });
 
 test("a search finds more than is read at once, in order and each once", async () => {

@@ -15,6 +15,7 @@ import { MicrophoneAudioStore } from "../conversation/dictation/microphone-audio
 import { askInOverlay } from "../ground/overlay/ask-in-overlay.ts";
 import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
 import { OverlayToasts } from "../ground/overlay/overlay-toasts.ts";
+import { Attendance } from "../ground/page/attendance.ts";
 import { type DeviceLocation, readDeviceLocation } from "../ground/page/device-location.ts";
 import {
   applyTheme,
@@ -50,6 +51,8 @@ export interface PageModules extends Pick<RuntimeOptions, "loadSyncEngine"> {
 
 /** What a page answers alike inside the desktop program and in an ordinary browser. */
 export class PageRuntime extends AppRuntime {
+  private readonly attendance = new Attendance();
+
   constructor(
     { loadSyncEngine, importAnalyticsSdk }: PageModules,
     stores: Partial<StoreFactories>,
@@ -71,6 +74,10 @@ export class PageRuntime extends AppRuntime {
       ...platformOptions,
     };
     super(options, { audio: (runtime) => new MicrophoneAudioStore(runtime), ...stores });
+  }
+
+  override get isAttended(): boolean {
+    return this.attendance.isAttended;
   }
 
   override choose(options: ChoiceOptions): Promise<Choice> {
@@ -111,10 +118,11 @@ export class PageRuntime extends AppRuntime {
   }
 
   override addNetworkListener(onOffline: () => void, onOnline: () => void): Disposer {
-    window.addEventListener("offline", onOffline);
+    const onLost = () => this.api.hasNetwork || onOffline();
+    window.addEventListener("offline", onLost);
     window.addEventListener("online", onOnline);
     return () => {
-      window.removeEventListener("offline", onOffline);
+      window.removeEventListener("offline", onLost);
       window.removeEventListener("online", onOnline);
     };
   }
@@ -143,7 +151,7 @@ export class PageRuntime extends AppRuntime {
 
   protected override async start(): Promise<void> {
     window.__TOVANE_RUNTIME__ = this;
-    this.disposers.add(this.drawToasts(), watchWriting());
+    this.disposers.add(this.drawToasts(), watchWriting(), this.attendance.follow());
     await this.accounts.init();
     await super.start();
     this.disposers.add(

@@ -13,12 +13,17 @@ export function selectRecentRootThreads(spaceId: Maybe, userId: Maybe): Query {
     ORDER BY ${lastActivity} DESC LIMIT 5`;
 }
 
-export function searchRootThreads(spaceId: Maybe, userId: Maybe, titlePattern: Maybe): Query {
+export function searchRootThreads(
+  spaceId: Maybe,
+  userId: Maybe,
+  titlePattern: Maybe,
+  limit = 6,
+): Query {
   return sqlIfGiven`
     SELECT id, title FROM threads
     WHERE space_id = ${spaceId} AND user_id = ${userId} AND root_thread_id IS NULL
       AND ${isLike(fragment`title`, titlePattern)}
-    ORDER BY ${lastActivity} DESC LIMIT 6`;
+    ORDER BY ${lastActivity} DESC LIMIT ${limit}`;
 }
 
 export function selectRecentRootDriveItems(spaceId: Maybe): Query {

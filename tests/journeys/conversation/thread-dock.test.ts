@@ -150,7 +150,7 @@ threadJourney(
   async ({ page, expect }) => {
     const dimmed = () =>
       transcript(page)
-        .locator("[data-role=user]")
+        .locator("[data-role=user] > :first-child")
         .evaluateAll((rows) => rows.map((row) => Number(getComputedStyle(row).opacity) < 1));
     await page.setViewportSize({ width: 1280, height: 1000 });
     for (const [index, word] of ["one", "two", "three"].entries()) {

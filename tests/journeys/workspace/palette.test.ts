@@ -77,6 +77,32 @@ journey("the palette finds commands, items and chats of this space", async ({ pa
   await closed(page);
 });
 
+journey(
+  "the first of twenty chats is found by its name, on another device too",
+  async ({ page, otherPage }) => {
+    const { email } = await openMainThread(page);
+    await page.evaluate(async () => {
+      const { db } = window.__TOVANE_RUNTIME__ ?? {};
+      const [main] = (await db?.getAll("SELECT space_id, user_id, agent_id FROM threads")) ?? [];
+      for (let count = 1; count <= 20; count++) {
+        const title = count === 1 ? "Übersicht" : `Chat ${count}`;
+        await db?.insert("threads", { ...main, id: crypto.randomUUID(), title });
+      }
+    });
+    await waitForUploads(page);
+    await signIn(otherPage, { email });
+    for (const each of [page, otherPage]) {
+      await editorOf(messageBox(each)).pressSequentially("@uber");
+      await option(each, /^Übersicht/).waitFor();
+      await each.keyboard.press("Escape");
+      await each.keyboard.press("Control+k");
+      await type(each, "uber", /^Übersicht/);
+      await each.keyboard.press("Enter");
+      await shownThread(each, "Übersicht").waitFor();
+    }
+  },
+);
+
 journey("the palette searches inside files", async ({ page, expect, ownService: { url } }) => {
   const { spaceId } = await signIn(page, { url });
   await emptyThread(page).waitFor();

@@ -1,14 +1,26 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useSyncExternalStore } from "react";
+import styled from "styled-components";
 import { BootLogo } from "../../components/boot-logo/boot-logo.tsx";
 import { GateSecondaryButton, GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import { fontSizes } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { bootOverlayUp } from "../boot/boot-failure.ts";
 import { bootOverlayDismissEvent } from "../boot/boot-overlay.ts";
 import { BlockingGate } from "./blocking-gate.tsx";
 import { FadeIn } from "./gate-fade.tsx";
 import { GateMenu } from "./gate-menu.tsx";
+
+/** Moves the logo by nothing, which has been there before. */
+const Progress = styled.p`
+  position: absolute;
+  top: calc(50% + 72px);
+  inset-inline: 0;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  text-align: center;
+`;
 
 /** Stands before the shell while a session opens, and when it cannot. */
 export function SyncGate({ visible }: { visible: boolean }) {
@@ -29,7 +41,7 @@ function onBootOverlayDismiss(listener: () => void) {
 
 const WallpaperGateView = observer(function WallpaperGateView() {
   const { wallpaperGate, session } = runtime;
-  const { error, retryable, showLogout } = wallpaperGate.state;
+  const { displayTitle, error, retryable, showLogout } = wallpaperGate.state;
   return (
     <FadeIn>
       <GateMenu showLogout={showLogout && session.user !== null} />
@@ -44,7 +56,10 @@ const WallpaperGateView = observer(function WallpaperGateView() {
           }
         />
       ) : (
-        <BootLogo />
+        <>
+          <BootLogo />
+          {displayTitle && <Progress role="status">{displayTitle}</Progress>}
+        </>
       )}
     </FadeIn>
   );

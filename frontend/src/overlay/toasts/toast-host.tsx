@@ -1,6 +1,6 @@
 import {
+  type FocusEvent,
   type MouseEvent,
-  type SyntheticEvent,
   useEffect,
   useEffectEvent,
   useRef,
@@ -64,7 +64,9 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
       ref={stack}
       data-region="notices"
       onFocusCapture={keepFromLibrary}
+      onBlur={leaveAtRest}
       onMouseOver={leaveAtRest}
+      onMouseLeave={({ currentTarget }) => holdFocused(currentTarget)}
     >
       <Toaster
         theme={theme}
@@ -85,15 +87,25 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
  * The library stops the clock of its toasts while the pointer is on them, and begins anew at each move.
  * A toast that opens where the pointer rests would never go, so coming under it does not count.
  */
-function leaveAtRest({ currentTarget: stack, relatedTarget, target }: MouseEvent) {
-  const isFromOutside = !(relatedTarget instanceof Node && stack.contains(relatedTarget));
+function leaveAtRest(event: MouseEvent | FocusEvent) {
+  const { currentTarget: stack, relatedTarget, target } = event;
+  const isWithin = relatedTarget instanceof Node && stack.contains(relatedTarget);
   const leave = new window.MouseEvent("mouseout", { bubbles: true, relatedTarget: stack });
-  if (isFromOutside) target.dispatchEvent(leave);
+  if (!isWithin) target.dispatchEvent(leave);
+  holdFocused(stack);
+}
+
+/** Whoever has come to a button by the keyboard needs the time to press it, as under the pointer. */
+function holdFocused(stack: Element) {
+  const { activeElement: focused } = document;
+  const isFocused = document.hasFocus() && focused !== null && stack.contains(focused);
+  if (isFocused) focused.dispatchEvent(new window.MouseEvent("mousemove", { bubbles: true }));
 }
 
 /** Else it takes the keyboard back to where it was before, from the field that the user goes on to. */
-function keepFromLibrary(event: SyntheticEvent) {
+function keepFromLibrary(event: FocusEvent) {
   event.stopPropagation();
+  holdFocused(event.currentTarget);
 }
 
 type Button = ToastView["actions"][number];

@@ -9,31 +9,44 @@ const column = css`
   width: 100%;
   max-width: ${transcriptColumnPx}px;
   margin-inline: auto;
-  transition: opacity 0.3s;
 `;
 
-/** Its rows turn their own pointer input on, so that must be overruled. */
-const fadedOut = css`
-  opacity: 0.25;
+const fadedOpacity = 0.25;
 
+/** The rows turn their own pointer input on, so that must be overruled. */
+const untouchable = css`
   &, & * {
     pointer-events: none !important;
   }
 `;
 
-export const UserRowShell = styled.div<{
+interface UserRowState {
   $isFadedOut?: boolean;
   $isEditing?: boolean;
   $isUnseen?: boolean;
-}>`
+}
+
+const isFaded = ({ $isFadedOut, $isEditing }: UserRowState) => $isFadedOut && !$isEditing;
+const userRowOpacity = (row: UserRowState) =>
+  isFaded(row) ? fadedOpacity : row.$isUnseen ? 0.65 : 1;
+
+export const UserRowShell = styled.div<UserRowState>`
   ${column}
-  ${({ $isUnseen }) => $isUnseen && "opacity: 0.65;"}
-  ${({ $isFadedOut, $isEditing }) => $isFadedOut && !$isEditing && fadedOut}
+
+  /* Not the row itself, whose ground hides the answer that passes behind it. */
+  & > * {
+    opacity: ${userRowOpacity};
+    transition: opacity 0.3s;
+  }
+
+  ${(row) => isFaded(row) && untouchable}
 `;
 
 export const AssistantRowShell = styled.div<{ $isFadedOut?: boolean; $isFooterPinned?: boolean }>`
   ${column}
-  ${({ $isFadedOut }) => $isFadedOut && fadedOut}
+  opacity: ${({ $isFadedOut }) => ($isFadedOut ? fadedOpacity : 1)};
+  transition: opacity 0.3s;
+  ${({ $isFadedOut }) => $isFadedOut && untouchable}
 
   .assistant-actions {
     opacity: ${({ $isFooterPinned }) => ($isFooterPinned ? 1 : 0)};

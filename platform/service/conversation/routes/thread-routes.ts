@@ -1,5 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import { searchRootThreads } from "#shared/sync/queries/search.ts";
 import type { UndoReply } from "#shared/types/changes.ts";
 import { requireIdentity } from "../../auth/require-identity.ts";
 import { changeFiles } from "../../changes/change-files.ts";
@@ -7,6 +8,7 @@ import { MessageUndo } from "../../changes/message-undo.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
+import { requireMember } from "../../spaces/require-member.ts";
 import { situation } from "../agent/model/situation.ts";
 import { systemPrompt } from "../agent/model/system-prompt.ts";
 import type { Chat } from "../chat.ts";
@@ -21,6 +23,8 @@ const revertRequest = z.object({
   messageId: rowId,
   force: z.boolean().default(true),
 });
+
+const maxFoundThreads = 20;
 
 /** What can be asked about a thread apart from its turns, and the undoing of its changes. */
 export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> {
@@ -49,6 +53,13 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
       const newest = chat.rows.messages.newestAsked(thread.threadId);
       const told = [systemPrompt(parts, thread), newest && situation(parts, newest)];
       return c.json({ systemPrompt: told.filter(Boolean).join("\n\n") });
+    })
+    .get("/spaces/:spaceId/threads", requireMember(parts), (c) => {
+      const spaceId = c.req.param("spaceId");
+      const pattern = c.req.query("title");
+      const [sql, values] = searchRootThreads(spaceId, c.get("identity"), pattern, maxFoundThreads);
+      if (!sql) throw new Refusal(400, "There is no title to search for.");
+      return c.json({ threads: parts.database.all(sql, [...values]) });
     })
     .get("/threads/:threadId/messages/:messageId/location", signedIn, (c) =>
       c.json({ turnOrder: turnOf(ownThread(c), c.req.param("messageId")) }),

@@ -29,6 +29,7 @@ export function amendUploadedRow(rows: ChatRows, upload: RowUpload, after: SqlRo
   if (upload.table === "threads") return amendThread(rows, upload, after);
   if (upload.table === "messages") return amendMessage(rows, upload, after);
   if (upload.table === "segments") return amendSegment(rows, upload, after);
+  if (upload.table === "thread_user_state") return amendReadState(upload, after);
   return after;
 }
 
@@ -76,6 +77,12 @@ function amendSegment(rows: ChatRows, { before }: RowUpload, after: SqlRow): Ame
     ...pickColumns(message, ["thread_id", "turn_order"]),
     is_recent: after.is_recent ?? 1,
   };
+}
+
+/** A device that was offline brings an earlier time than others have since. */
+function amendReadState({ before }: RowUpload, after: SqlRow): Amended {
+  const times = [before, after].map((row) => Number(row?.last_read_at ?? 0));
+  return { ...after, last_read_at: Math.max(...times) };
 }
 
 function isDeleted({ synced }: ChatRows, table: "threads" | "messages", id: string): boolean {

@@ -1,4 +1,5 @@
 import { SERVICE_APP_DOMAIN } from "../../../build-settings/public-addresses.ts";
+import { isLoopbackHost } from "../../../url/own-addresses.ts";
 import { PREVIEW_TOKEN_PARAM, previewComponentLabel } from "../../../url/preview-host.ts";
 
 interface PreviewPlace {
@@ -20,10 +21,6 @@ export function buildPreviewUrl(place: PreviewPlace): string {
   );
   url.searchParams.set(PREVIEW_TOKEN_PARAM, place.token);
   return url.href;
-}
-
-function isLoopbackHost(host: string): boolean {
-  return ["localhost", "127.0.0.1", "[::1]"].includes(host);
 }
 
 /** Each kind of service has its own way to the computers. */

@@ -3,7 +3,11 @@ import { action, computed, observable, observableRef } from "mobx";
 import { translate } from "../../../locale/i18n.ts";
 import type { ThreadMode } from "../../../types/chat.ts";
 import type { Mention, MentionPickerCategory } from "../../../types/mention.ts";
-import { type ComposerMenuAction, isSelectableMenuItem } from "../composer/composer-menu.ts";
+import {
+  type ComposerMenuAction,
+  isSelectableMenuItem,
+  joinMenuGroups,
+} from "../composer/composer-menu.ts";
 
 export interface MentionCandidate extends Mention {
   /** The name of the group that it came from. */
@@ -74,5 +78,10 @@ export class MentionRowList {
   @action protected show(rows: readonly MentionRow[]) {
     this.rows = rows;
     this.selectedIndex = 0;
+  }
+
+  /** Moves no row under a choice. */
+  @action protected append(rows: readonly MentionRow[]) {
+    this.rows = joinMenuGroups(this.rows, rows);
   }
 }

@@ -7,6 +7,7 @@ import {
   type BackgroundResource,
   listBackgroundResources,
 } from "../../workspace/panes/background-resources.ts";
+import { findOlderThreads } from "../../workspace/search/older-threads.ts";
 import { poolSearchOf, runSearchPools } from "../../workspace/search/search-pools.ts";
 import { searchLikePattern, searchWords } from "../../workspace/search/search-text.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
@@ -26,6 +27,7 @@ import {
   candidateRows,
   type MentionAction,
   type MentionBrowsePools,
+  type MentionCandidate,
   type MentionFindings,
   type MentionRow,
 } from "./mention-rows.ts";
@@ -52,6 +54,17 @@ export async function findMentions(
   const isSearch = spaceId && searchWords(query).length > 0;
   const found = isSearch ? await search(runtime, spaceId, query) : [];
   return { rows: joinMenuGroups(candidateRows(found), actions) };
+}
+
+/** The rows for threads that the device doesn't hold. They come late, so they belong behind all others. */
+export async function findOlderMentions(
+  runtime: AppRuntime,
+  query: string,
+  found: readonly MentionCandidate[],
+  isWanted: () => boolean,
+): Promise<MentionRow[]> {
+  const threads = await findOlderThreads(runtime, query, found, isWanted);
+  return candidateRows(threads.map(threadCandidate));
 }
 
 async function browse(

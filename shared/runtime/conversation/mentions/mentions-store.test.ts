@@ -21,12 +21,13 @@ const tables: Record<string, SqlRow[]> = {
   fs_entries: [{ container_drive_item_id: "d1", name: "keys.txt" }],
 };
 
-function startPicker(currentSpaceId: string | null = "home") {
+function startPicker(currentSpaceId: string | null = "home", atService: SqlRow[] = []) {
   const getAll = vi.fn(
     async (sql: string): Promise<SqlRow[]> => tables[/FROM (\w+)/.exec(sql)?.[1] ?? ""] ?? [],
   );
   const runtime = testRuntime({
     space: { currentSpaceId },
+    api: { rpc: { get: async () => Response.json({ threads: atService }) } as never },
     session: { user: { id: "anna", email: "" } },
     db: { getAll },
     computerSettings: {
@@ -76,6 +77,24 @@ test.each([
   const { mentions, shown } = startPicker(space);
   await mentions.search(query);
   expect(shown()).toEqual(rows);
+});
+
+test("a thread that the service alone knows comes last, and moves no choice", async () => {
+  const { mentions, shown } = startPicker("home", [
+    { id: "old", title: "First report" },
+    ...threads,
+  ]);
+  await mentions.search("first report");
+  expect(shown()).toEqual([]);
+  await vi.waitFor(() => expect(shown()).toContain("First report"));
+
+  await mentions.search("report");
+  const found = shown();
+  mentions.move(1);
+  await vi.waitFor(() =>
+    expect(shown().slice(found.length, found.length + 2)).toEqual(["-", "First report"]),
+  );
+  expect([shown().slice(0, found.length), mentions.selectedIndex]).toEqual([found, 1]);
 });
 
 test("offers only the actions that the field can carry out", async () => {

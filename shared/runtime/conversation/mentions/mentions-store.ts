@@ -66,6 +66,7 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     } finally {
       if (version === this.searchVersion) this.finish(findings);
     }
+    void this.addOlderThreads(query, version);
     return this.results;
   }
 
@@ -143,6 +144,13 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     if (!findings) return;
     this.findings = findings;
     this.showFindings(findings);
+  }
+
+  private async addOlderThreads(query: string, version: number) {
+    const isCurrent = () => version === this.searchVersion;
+    const { findOlderMentions } = await loadSearch();
+    const older = await findOlderMentions(this.runtime, query, this.results, isCurrent);
+    if (isCurrent() && older.length > 0) this.append(older);
   }
 
   private showBrowsed() {

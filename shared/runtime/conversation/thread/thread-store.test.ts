@@ -84,7 +84,7 @@ test("a deleted chat comes back with its messages, its draft and its pin", async
   await thread.deleteThread(id);
   expect([panes.chat.threadId === id, new ThreadDrafts(page).threadIds()]).toEqual([false, []]);
   await until(async () => (await page.db.getAll("SELECT 1 FROM upload_queue")).length === 0);
-  expect(undo).toHaveBeenCalledWith(expect.stringContaining("Deleted"), expect.anything());
+  expect(undo).toHaveBeenCalledWith(expect.stringContaining("Deleted"), expect.anything(), 30_000);
   undo.mock.calls[0]?.[1]();
   await until(() => panes.chat.threadId === id && content()?.view.messages.length === 2);
   expect(content()?.view.messages.map(plainTextOf)).toEqual(texts);

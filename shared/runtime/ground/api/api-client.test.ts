@@ -1,4 +1,4 @@
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { testRuntime } from "../../testing.ts";
 import type { ApiClient } from "./api-client.ts";
 import { AppsApi } from "./apps-api.ts";
@@ -49,6 +49,17 @@ test.each(["", ".."])("the id %j never leads to another route", async (id) => {
   const { api, requests } = setUp();
   await expect(api.rpc.delete("/spaces/:id", { param: { id } })).rejects.toThrow();
   expect(requests).toEqual([]);
+});
+
+test.each([
+  ["http://localhost:1", true],
+  ["http://127.0.0.1:1", true],
+  ["http://[::1]:1", true],
+  ["https://api.test", false],
+])("without a network, whether %s can be reached is %j", (apiUrl, isReached) => {
+  vi.stubGlobal("navigator", { onLine: false });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(setUp(undefined, apiUrl).api.hasNetwork).toBe(isReached);
 });
 
 test("a session that the service has ended is left, and the service counts as reachable", async () => {

@@ -1,4 +1,5 @@
 import { isNetworkError } from "../../../http/network-error.ts";
+import { isLoopbackHost, parseUrl } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SocketRequests } from "../realtime/socket-requests.ts";
 import { takeReplySeat } from "../realtime/stream-seat.ts";
@@ -28,6 +29,12 @@ export class ApiClient extends EmptyModule {
     if (!URL.canParse(this.baseUrl)) return "";
     const { protocol, host } = new URL(this.baseUrl);
     return `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
+  }
+
+  /** Whether a network leads to the service, as far as the browser knows. One on this machine needs none. */
+  get hasNetwork(): boolean {
+    if (globalThis.navigator?.onLine !== false) return true;
+    return isLoopbackHost(parseUrl(this.baseUrl)?.hostname ?? "");
   }
 
   /** For streams, forms and bytes. Unlike in `rpc`, the caller's headers win. */

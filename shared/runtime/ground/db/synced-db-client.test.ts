@@ -28,7 +28,6 @@ class FakeEngine {
   readonly reads: string[] = [];
   readonly handlers = new Map<string, WatchHandler>();
   readonly filename: string;
-  ready = true;
   currentStatus = status;
   init = async () => {};
   connect = vi.fn(async () => {});

@@ -25,7 +25,6 @@ export interface SyncedDbClientOptions {
   onSyncOp?: (entry: SyncUploadLogEntry) => void;
 }
 
-const ENGINE_INIT_TIMEOUT_MS = 10_000;
 const CONNECT_TIMEOUT_MS = 30_000;
 /** An engine that hangs must not hold up a window that closes or reconnects. */
 const ENGINE_CLOSE_TIMEOUT_MS = 5_000;
@@ -146,35 +145,21 @@ export abstract class SyncedDbClient extends DbClient {
       this.identityKey = key;
       this.report("ensureEngine", startedAt);
       await this.initEngine();
-      if (!(await this.waitUntilReady())) throw new Error("Local engine failed to initialize");
     } finally {
       this.isOpening = false;
       this.startWaiting();
     }
   }
 
+  /** However long it takes: a large file may be at work for minutes, and another try would begin anew. */
   private async initEngine(): Promise<void> {
-    if (!this.currentEngine) return;
     const { debug } = this.runtime;
     const startedAt = performance.now();
     debug.recordTransition("sync-openlocal-init-start", {});
-    const { isLate } = await waitAtMost(ENGINE_INIT_TIMEOUT_MS, this.currentEngine.init());
+    await this.engine.init();
     const elapsedMs = performance.now() - startedAt;
-    debug.recordTransition(`sync-openlocal-init-${isLate ? "timeout" : "done"}`, { elapsedMs });
-    this.report("engineInit", startedAt, { result: isLate ? "timeout" : "ok" });
-    if (isLate) {
-      console.warn(`${logTag} engine.init() timed out after 10s — proceeding to waitForReady`);
-    }
-  }
-
-  private async waitUntilReady(): Promise<boolean> {
-    const startedAt = performance.now();
-    const engine = this.currentEngine;
-    const ready =
-      engine !== null &&
-      (engine.ready || (await tryFor(ENGINE_INIT_TIMEOUT_MS, engine.waitForReady())));
-    this.report("waitForReady", startedAt, { ready });
-    return ready;
+    debug.recordTransition("sync-openlocal-init-done", { elapsedMs });
+    this.report("engineInit", startedAt);
   }
 
   private async closeEngineForIdentitySwitch(): Promise<void> {
@@ -339,9 +324,9 @@ export abstract class SyncedDbClient extends DbClient {
     }
   }
 
-  private report(step: string, startedAt: number, details: Record<string, unknown> = {}) {
+  private report(step: string, startedAt: number) {
     const durationMs = performance.now() - startedAt;
-    this.runtime.analytics.capture(`boot_perf:db.openLocal.${step}`, { durationMs, ...details });
+    this.runtime.analytics.capture(`boot_perf:db.openLocal.${step}`, { durationMs });
   }
 }
 
@@ -349,8 +334,7 @@ const closedUnderneath = /already\s+been\s+closed|lease that has already been re
 
 async function* noResults(): AsyncGenerator<QueryResult> {}
 
-/** Whether something succeeded within the time that it may take. */
-async function tryFor(limitMs: number, promise: Promise<unknown>): Promise<boolean> {
-  const result = await waitAtMost(limitMs, promise).catch(() => null);
-  return result !== null && !result.isLate;
+/** Goes on after that time, or a failure. */
+async function tryFor(limitMs: number, promise: Promise<unknown>): Promise<void> {
+  await waitAtMost(limitMs, promise).catch(() => {});
 }

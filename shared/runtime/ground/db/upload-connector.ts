@@ -44,8 +44,8 @@ export class UploadConnector implements SyncConnector {
   async fetchCredentials(): Promise<SyncCredentials> {
     const token = await this.fetchToken();
     if (!token) {
-      const isOffline = globalThis.navigator?.onLine === false;
-      const reason = isOffline ? "Offline; retrying" : "No auth token; not authenticated";
+      const { hasNetwork } = this.runtime.api;
+      const reason = hasNetwork ? "No auth token; not authenticated" : "Offline; retrying";
       throw new Error(`[sync-engine] ${reason}`);
     }
     const { endpoint } = this.options;

@@ -43,7 +43,7 @@ const panelLayers = ["panels", "command-palette", "shortcut-panel"];
 
 /** The runtime of a page in the desktop program. It reaches the shell only through the page's bridge. */
 export class DesktopAppRuntime extends PageRuntime {
-  override readonly utils = new DesktopRuntimeUtils();
+  override readonly utils = new DesktopRuntimeUtils(this);
   override readonly windowId = bridge().window?.id ?? "";
   override readonly platform = "desktop";
   override readonly canBrowse = browserBridge() !== null;

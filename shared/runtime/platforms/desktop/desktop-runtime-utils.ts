@@ -1,9 +1,14 @@
 import type {} from "../../../types/shell-bridge.ts";
 import { withScheme } from "../../../url/own-addresses.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 import { WebRuntimeUtils } from "../web/web-runtime-utils.ts";
 
 /** The shell decides where a link opens; without one, the page does as in a browser. */
 export class DesktopRuntimeUtils extends WebRuntimeUtils {
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
   override openUrl(url: string): boolean {
     const opening = window.tovane?.shell?.openExternal?.(withScheme(url));
     return opening !== undefined || super.openUrl(url);
@@ -21,6 +26,6 @@ export class DesktopRuntimeUtils extends WebRuntimeUtils {
   }
 
   override isOnline(): boolean {
-    return navigator.onLine;
+    return this.runtime.api.hasNetwork;
   }
 }

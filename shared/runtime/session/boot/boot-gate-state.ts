@@ -36,6 +36,8 @@ export interface BootGateState {
   accountGateVisible: boolean;
   accountGateCardVisible: boolean;
   loaderVisible: boolean;
+  /** The local database is still at work, in which the service has no part. */
+  isOpeningDatabase: boolean;
   title: string | null;
   /** The title, once loading has taken long enough to be worth one. */
   displayTitle: string | null;
@@ -77,7 +79,11 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
   const mode = error === null ? wanted : "error";
   const blocksShell = isLoadingMode(wanted);
   const screen = gateMode ? "account-gate" : screenOf(mode);
-  const title = mode === "syncing-data" ? t`Syncing your data...` : null;
+  const { hasActiveSession, sessionLoading, syncLocalReady } = diagnostics;
+  const isOpeningDatabase =
+    mode === "opening-session" && hasActiveSession && !sessionLoading && !syncLocalReady;
+  const syncTitle = mode === "syncing-data" ? t`Syncing your data...` : null;
+  const title = isOpeningDatabase ? t`Preparing your data...` : syncTitle;
   return {
     mode,
     screen,
@@ -86,6 +92,7 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
     accountGateCardVisible:
       accountGate.fullscreenPickerVisible && accountGate.fullscreenCardVisible,
     loaderVisible: blocksShell,
+    isOpeningDatabase,
     title,
     displayTitle: facts.titleRevealed ? title : null,
     error,

@@ -78,6 +78,21 @@ test("gives up after 90 s of loading, and waits as long again after a retry", ()
   expect(gate.mode).toBe("waiting-for-spaces");
 });
 
+test("waits for the local database however long it is at work, and says so", () => {
+  const { gate, syncStatus } = start();
+  change(syncStatus, { localReady: false });
+  vi.advanceTimersByTime(600_000);
+  expect([gate.mode, gate.state.displayTitle]).toEqual([
+    "opening-session",
+    "Preparing your data...",
+  ]);
+  change(syncStatus, { localReady: true });
+  vi.advanceTimersByTime(89_999);
+  expect(gate.mode).toBe("syncing-data");
+  vi.advanceTimersByTime(1);
+  expect(gate.mode).toBe("error");
+});
+
 test("asks for a token at a retry, however long the last failure would have it wait", async () => {
   const { gate, runtime } = start();
   runtime.auth.configureTokenFetcher(async () => transientError);

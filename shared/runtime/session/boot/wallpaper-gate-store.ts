@@ -130,10 +130,11 @@ export class WallpaperGateStore implements RuntimeModule {
     else if (active.type === "user" && screen === "shell") this.presentedUserId = active.userId;
   }
 
-  private manageTimeouts({ mode, blocksShell, accountGateVisible }: BootGateState) {
-    if (!blocksShell) this.clearSyncTimeout();
+  private manageTimeouts(state: BootGateState) {
+    const { mode, blocksShell, accountGateVisible, isOpeningDatabase } = state;
+    if (!blocksShell || isOpeningDatabase) this.clearSyncTimeout();
     if (!isLoadingMode(mode)) return this.clearTitleReveal();
-    if (!accountGateVisible) this.startSyncTimeout();
+    if (!accountGateVisible && !isOpeningDatabase) this.startSyncTimeout();
     if (this.titleRevealed) return;
     this.titleReveal.start(titleRevealMs, () => {
       this.titleRevealed = true;

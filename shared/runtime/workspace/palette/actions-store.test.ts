@@ -28,6 +28,7 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
       requireAuth: () => true,
     },
     db: { getAll, watchRows: () => () => {} },
+    api: { rpc: { get: async () => Response.json({ threads: [] }) } as never },
     agents: { agents: [agent, { ...agent, id: "b", enabled: false }] as never },
   });
   const { actions, browser, shortcut } = page.runtime;

@@ -16,7 +16,7 @@ test("a folder shows in the drive, and no empty file opens in its name", () => {
       { ...item, itemType: "file", path: "b.txt" },
     ],
     fsEntries: [{ ...entry, iconName: "folder", isDir: true }],
-    ...{ threads: [], skills: [], automations: [] },
+    ...{ threads: [], olderThreads: [], skills: [], automations: [] },
   });
   for (const { onSelect } of files) onSelect();
   expect(show.mock.calls).toEqual([

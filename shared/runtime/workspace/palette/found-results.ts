@@ -5,7 +5,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { isContainerItem } from "../../files/drive/drive-items.ts";
-import { joinPath } from "../search/search-pools.ts";
+import { joinPath, type PoolThread } from "../search/search-pools.ts";
 import type { ContentSearchFile } from "../search/search-store.ts";
 import type { PaletteResult } from "./palette-records.ts";
 import type { Findings } from "./palette-search.ts";
@@ -49,12 +49,17 @@ export function poolResults({ drive, panes }: AppRuntime, findings: Findings) {
       onSelect: () => containerId && filePath && openFile(filePath, containerId, containerId),
     }),
   );
-  const threads = findings.threads.map(({ id, label: title }): PaletteResult => {
+  const threadResult = ({ id, label: title }: PoolThread): PaletteResult => {
     const label = title || t`Untitled`;
     const onSelect = () => open(threadTabConfig(id, label));
     return { id, type: "thread", label, iconName: "chat-circle", onSelect };
-  });
-  return { files: [...items, ...entries], skills, threads };
+  };
+  return {
+    files: [...items, ...entries],
+    skills,
+    threads: findings.threads.map(threadResult),
+    olderThreads: (findings.olderThreads ?? []).map(threadResult),
+  };
 }
 
 /** A heading for each file in which the service has found the text, and under it the lines. */

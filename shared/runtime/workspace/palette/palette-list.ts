@@ -33,7 +33,7 @@ export class PaletteList {
   @computed get results(): PaletteResult[] {
     const { picker, mode, hasQuery } = this.palette;
     if (picker) return this.pickerResults(picker);
-    const { files, skills, threads } = this.found;
+    const { files, skills, threads, olderThreads } = this.found;
     if (mode === "files") return hasQuery ? [...files, ...this.contentResults] : [];
     return [
       ...this.commandResults,
@@ -42,6 +42,8 @@ export class PaletteList {
       ...skills,
       ...threads,
       ...this.pageResults,
+      // They come late, and must move no row under a choice.
+      ...olderThreads,
     ];
   }
 
@@ -77,9 +79,11 @@ export class PaletteList {
   get emptyMessage(): string | null {
     const { searching, error } = this.runtime.search;
     if (searching || error || this.results.length > 0) return null;
-    const q = this.palette.query.trim();
+    const { mode, query } = this.palette;
+    const q = query.trim();
+    if (mode !== "files" && this.pools.findings?.olderThreads === null) return null;
     if (q) return t`No results for "${q}"`;
-    return this.palette.mode === "files" ? t`Type to search for files` : null;
+    return mode === "files" ? t`Type to search for files` : null;
   }
 
   search() {
@@ -187,14 +191,15 @@ export class PaletteList {
   private get found() {
     const { findings } = this.pools;
     const { query } = this.palette;
-    if (!findings) return { files: [], skills: [], threads: [] };
-    const { files, skills, threads } = poolResults(this.runtime, findings);
+    if (!findings) return { files: [], skills: [], threads: [], olderThreads: [] };
+    const { files, skills, threads, olderThreads } = poolResults(this.runtime, findings);
     const holds = ({ label, sublabel = "" }: PaletteResult) =>
       findings.query === query || matchesWordsInOrder(`${sublabel} ${label}`, query);
     return {
       files: files.filter(holds),
       skills: skills.filter(holds),
       threads: threads.filter(holds),
+      olderThreads: olderThreads.filter(holds),
     };
   }
 

@@ -2,13 +2,21 @@ import { action, observableRef } from "mobx";
 import { selectDriveItemById } from "../../../sync/queries/drive.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
-import { poolSearchOf, runSearchPools, type SearchPools } from "../search/search-pools.ts";
+import { findOlderThreads } from "../search/older-threads.ts";
+import {
+  type PoolThread,
+  poolSearchOf,
+  runSearchPools,
+  type SearchPools,
+} from "../search/search-pools.ts";
 
 export interface Findings extends SearchPools {
   query: string;
   spaceId: string;
   /** By the id of the app's drive item. */
   appIcons: ReadonlyMap<string, string>;
+  /** Those that the service alone knows; null until it has been asked. */
+  olderThreads: readonly PoolThread[] | null;
 }
 
 /** Reads the pools for what is typed: for the first key at once, and for the last one always. */
@@ -47,7 +55,12 @@ export class PaletteSearch {
     if (!spaceId) return;
     const pools = await runSearchPools(poolSearchOf(this.runtime, query));
     const appIcons = await this.readAppIcons(pools);
-    if (version === this.searchVersion) this.take({ ...pools, query, spaceId, appIcons });
+    const isCurrent = () => version === this.searchVersion;
+    if (!isCurrent()) return;
+    const findings = { ...pools, query, spaceId, appIcons };
+    this.take({ ...findings, olderThreads: null });
+    const olderThreads = await findOlderThreads(this.runtime, query, pools.threads, isCurrent);
+    if (isCurrent()) this.take({ ...findings, olderThreads });
   }
 
   /** The drive knows them too, but would bring all its rows into the page for it. */

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { isLike } from "#shared/sync/queries/like.ts";
+import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
 import { noSuchMessage } from "../../rows/message-rows.ts";
 import { action, type Tool } from "./tool.ts";
 
@@ -32,13 +34,12 @@ export const spaceSearch: Tool = {
       about: "the conversations whose title holds a text, or the newest ones",
       input: { query: z.string().default("") },
       run({ query }, { service, message: { spaceId, userId } }) {
-        const found = service.database.all(
-          `SELECT id, title FROM threads
-           WHERE space_id = ? AND user_id = ? AND visibility IS NOT 'incognito'
-             AND instr(lower(title), lower(?)) > 0
-           ORDER BY last_message_at DESC LIMIT ${maxThreads}`,
-          [spaceId, userId, query],
-        );
+        const [statement, values] = sql`
+          SELECT id, title FROM threads
+          WHERE space_id = ${spaceId} AND user_id = ${userId} AND visibility IS NOT 'incognito'
+            AND ${isLike(fragment`title`, `%${escapeLike(query)}%`)}
+          ORDER BY last_message_at DESC LIMIT ${maxThreads}`;
+        const found = service.database.all(statement, [...values]);
         const lines = found.map(({ id, title }) => `${title} (thread ${id})`);
         return { content: lines.join("\n") || "Nothing was found.", total: lines.length };
       },

@@ -1,12 +1,10 @@
 import { action, computed, observable } from "mobx";
 import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { listOf } from "../../../../json.ts";
-import { extractAppId, parseUrl } from "../../../../url/own-addresses.ts";
+import { extractAppId, isLoopbackHost, parseUrl } from "../../../../url/own-addresses.ts";
 import { isOwnWebHost } from "../../../../url/parse-mention-link.ts";
 import { readJson } from "../../../ground/storage/read-json.ts";
 import type { Thread } from "../thread.ts";
-
-const loopbackHost = /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])$/;
 
 /**
  * Which pictures of other hosts a conversation shows. Their addresses are the agent's, and each host hears its own as
@@ -47,7 +45,7 @@ export class ForeignPictures {
     const api = parseUrl(this.thread.runtime.api.baseUrl);
     if ([api?.origin, globalThis.location?.origin].includes(origin)) return true;
     // A service of this machine has names of its own below "localhost", at its port.
-    const isLocal = [hostname, api?.hostname ?? ""].every((name) => loopbackHost.test(name));
+    const isLocal = [hostname, api?.hostname ?? ""].every(isLoopbackHost);
     return isLocal ? port === api?.port : isOwnWebHost(hostname);
   }
 

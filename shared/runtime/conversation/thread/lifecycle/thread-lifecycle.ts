@@ -140,13 +140,17 @@ export class ThreadLifecycle {
     if (isNews && row.status !== "streaming") this.tail.isFailureAheadOfRow = false;
   }
 
+  /** What comes in at a machine that was left on is still to be read, on all devices. */
   private watchUnread(): Disposer {
     const { thread } = this;
+    const { runtime } = thread;
     return reaction(
-      () =>
-        thread.runtime.panes.isTabShown(thread.tabId) ? thread.threadRow?.last_message_at : null,
+      () => {
+        const isSeen = runtime.panes.isTabShown(thread.tabId) && runtime.isAttended;
+        return isSeen ? thread.threadRow?.last_message_at : null;
+      },
       (lastMessageAt) => {
-        if (lastMessageAt) thread.runtime.unread.markRead(thread.threadId, lastMessageAt);
+        if (lastMessageAt) runtime.unread.markRead(thread.threadId, lastMessageAt);
       },
       { fireImmediately: true },
     );

@@ -15,7 +15,8 @@ import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { threadTabConfig } from "../tab/thread-tab-config.ts";
 import { shownThreadTitle } from "../thread-title.ts";
 
-/** An offer to undo shows for seconds, or for as long as the pointer rests on it. */
+const undoMs = 30_000;
+/** The offer to undo stays for as long as the pointer or the keyboard is on it. */
 const undoPatienceMs = 600_000;
 
 /**
@@ -42,7 +43,7 @@ export async function deleteThreads(
   if (!first) return;
   const title = shownThreadTitle(textOf(first.title)) || t`Untitled`;
   const count = rows.length;
-  const offer = (message: string) => runtime.toast.undo(message, () => void undo());
+  const offer = (message: string) => runtime.toast.undo(message, () => void undo(), undoMs);
   const undo = async () => {
     try {
       await bringBack(runtime, rows);
