@@ -5,7 +5,7 @@ import type { ThreadMessage } from "../records/messages.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { isOrdered, STREAMING_MESSAGE_ID } from "../view/visible-messages.ts";
 import type { PendingEdit, PendingSend } from "./pending-send.ts";
-import type { SendingThread } from "./sending-thread.ts";
+import { isBusy, type SendingThread } from "./sending-thread.ts";
 
 /**
  * The messages that edits replace. They are only hidden until the new message has its turn, so that an
@@ -17,16 +17,18 @@ export class HiddenMessages {
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  /** Also stops the turn that runs, and answers that request. */
+  /** Also stops the reply to what is replaced, and answers that request. */
   @action hide(thread: SendingThread, { messageId, edit }: PendingSend) {
     if (!edit) return null;
     const { display, stream, view } = thread;
     const ids = new Set(edit.cleanupIds);
     this.hidden.set(messageId, { thread, rows: view.messages.filter(({ id }) => ids.has(id)) });
-    const stop = display.turnStatus.isAnyStreaming
-      ? stream.cancel({ handoff: true, discardActiveTurn: true })
-      : null;
-    stream.discardLiveTurnForTruncation();
+    const isEnding = !isBusy(thread, edit);
+    const stop =
+      isEnding && display.turnStatus.isAnyStreaming
+        ? stream.cancel({ handoff: true, discardActiveTurn: true })
+        : null;
+    if (isEnding) stream.discardLiveTurnForTruncation();
     view.removeByIds(edit.cleanupIds);
     stream.state.forgetCompletedTurns(edit.cleanupIds);
     return stop;

@@ -18,7 +18,7 @@ import {
   type PendingSendFile,
   withFiles,
 } from "./pending-send.ts";
-import type { SendingThread, StopRequest } from "./sending-thread.ts";
+import { isBusy, type SendingThread, type StopRequest } from "./sending-thread.ts";
 
 /** The same text again within this time is a press that has bounced, unless the user has typed it anew. */
 export const SEND_DUPLICATE_WINDOW_MS = 2_000;
@@ -153,7 +153,7 @@ export class MessageIntake {
 
   @action private show(thread: SendingThread, input: ComposerInput, pending: PendingSend): Attempt {
     const { composer, display, operations, stream, view } = thread;
-    const hasTurn = !pending.status && (Boolean(pending.edit) || !isBusy(thread));
+    const hasTurn = !pending.status && !isBusy(thread, pending.edit);
     this.runtime.send.setPending(pending);
     this.runtime.userPreferences.setDefaultMode(pending.mode);
     thread.markSubmitStarted();
@@ -166,12 +166,6 @@ export class MessageIntake {
     input.reset();
     return { thread, hasTurn, stops };
   }
-}
-
-/** An agent that waits for the user's decision is not busy: a new message takes the decision's place. */
-export function isBusy({ display, operations, serverStatus }: SendingThread): boolean {
-  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
-  return display.turnStatus.isGenerating && !isAsking;
 }
 
 function resolveSubmitMode(thread: SendingThread, input: ComposerInput): ThreadMode {

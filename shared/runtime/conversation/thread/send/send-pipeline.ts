@@ -7,7 +7,7 @@ import { type PreStreamError, preStreamErrorStorage } from "../connection/pre-st
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { findShownEdit, type HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
-import { type Attempt, isBusy, MessageIntake, type TakenMessage } from "./message-intake.ts";
+import { type Attempt, MessageIntake, type TakenMessage } from "./message-intake.ts";
 import { Outbox } from "./outbox.ts";
 import { PatientPost } from "./patient-post.ts";
 import {
@@ -23,7 +23,7 @@ import {
 import { Replacements } from "./replacements.ts";
 import { returnToBox } from "./return-to-box.ts";
 import { uploadMissingFiles } from "./send-files.ts";
-import type { SendingThread, StopRequest } from "./sending-thread.ts";
+import { isBusy, type SendingThread, type StopRequest } from "./sending-thread.ts";
 import { SentRows } from "./sent-rows.ts";
 
 /**
@@ -101,13 +101,7 @@ export class SendPipeline {
 
   /** Takes up a message that an earlier page has left without an answer. */
   resume(pending: PendingSend): Promise<void> {
-    return this.alone(pending.messageId, async () => {
-      const { edit } = pending;
-      if (!(await this.postUnseen([], pending)) || !edit) return;
-      // The service has replaced only those that it had.
-      this.openThreadOf(pending)?.view.removeByIds(replacedIds(edit));
-      await this.rows.deleteReplaced(pending, edit);
-    });
+    return this.alone(pending.messageId, () => this.postUnseen([], pending));
   }
 
   /** In one step: with neither its error nor a turn, the thread would look for one that runs elsewhere. */
@@ -119,8 +113,8 @@ export class SendPipeline {
     const { composer, stream } = thread;
     const { messageId, edit } = failed;
     if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
+    const hasTurn = status === "ready" && !isBusy(thread, edit);
     const stops = [this.hidden.hide(thread, failed)];
-    const hasTurn = status === "ready" && (Boolean(edit) || !isBusy(thread));
     if (hasTurn) stops.push(stream.start(messageId));
     return { thread, hasTurn, stops };
   }
@@ -185,10 +179,7 @@ export class SendPipeline {
 
     const thread = this.openThreadOf(pending);
     if (thread && attempt.hasTurn) return this.attachTurn({ ...attempt, thread }, pending);
-    if (!thread || (isBusy(thread) && !pending.edit)) {
-      await this.postUnseen(attempt.stops, pending);
-      return;
-    }
+    if (!thread || isBusy(thread, pending.edit)) return this.postUnseen(attempt.stops, pending);
     const stops = [...attempt.stops, thread.stream.start(pending.messageId)];
     return this.attachTurn({ ...attempt, thread, stops }, pending);
   }
@@ -204,7 +195,7 @@ export class SendPipeline {
       this.openThreadOf(pending) === thread && stream.state.activeTurn?.userMessageId === messageId;
     // Stop was pressed before the message had left.
     if (stream.wasStopped(messageId)) return this.endUnposted(pending);
-    if (!isTurnOpen()) return void (await this.postUnseen([], pending));
+    if (!isTurnOpen()) return this.postUnseen([], pending);
 
     const handle = stream.session.attach(threadId, { type: "send", params: buildParams(pending) });
     stream.setAbort(handle.abort);
@@ -213,7 +204,7 @@ export class SendPipeline {
       const { preStreamError: error } = stream.session;
       if (error?.userMessageId === messageId) return this.endRefused(thread, pending, error);
       if (pending.needsPost && this.openThreadOf(pending) === thread) return this.fail(pending);
-      return void (await this.postUnseen([], pending));
+      return this.postUnseen([], pending);
     }
     if (!edit) return send.dropPending(pending);
 
@@ -238,13 +229,17 @@ export class SendPipeline {
     await this.postUnseen([], pending);
   }
 
-  /** Answers whether the service has taken it. */
-  private async postUnseen(stops: StopRequest[], pending: PendingSend): Promise<boolean> {
+  private async postUnseen(stops: StopRequest[], pending: PendingSend): Promise<void> {
     await Promise.allSettled(stops);
     const result = await this.patientPost.post(pending);
-    if (result?.ok) this.leaveToService(pending);
-    else if (result) await this.fail(pending, result.rejected ? result.error : undefined);
-    return result?.ok ?? false;
+    if (!result) return;
+    if (!result.ok) return this.fail(pending, result.rejected ? result.error : undefined);
+    const { edit } = pending;
+    this.leaveToService(pending);
+    if (!edit) return;
+    // The service has replaced only those that it had.
+    this.openThreadOf(pending)?.view.removeByIds(replacedIds(edit));
+    await this.rows.deleteReplaced(pending, edit);
   }
 
   private async endUnposted(pending: PendingSend): Promise<void> {

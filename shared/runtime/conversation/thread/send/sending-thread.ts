@@ -2,6 +2,7 @@ import type { ThreadStatus } from "../../../../types/chat.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { ThreadStream } from "../stream/thread-stream.ts";
 import type { ThreadView } from "../view/thread-view.ts";
+import type { PendingEdit } from "./pending-send.ts";
 
 /** The stop of an earlier turn, which has to reach the service before the next one is posted. */
 export type StopRequest = Promise<void> | null;
@@ -30,6 +31,18 @@ export interface SendingThread {
     readonly scroll: { requestPinToLatest(): void };
   };
   markSubmitStarted(): void;
+}
+
+/**
+ * Whether a message has to wait for the reply that runs. Not when the agent asks the user, since a new message takes
+ * the answer's place, nor for an edit that replaces what is being answered.
+ */
+export function isBusy(thread: SendingThread, edit?: PendingEdit): boolean {
+  const { display, operations, serverStatus, view } = thread;
+  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  const { activeTurnUserMessageId: answeredId } = view;
+  const endsReply = edit && (!answeredId || edit.cleanupIds.includes(answeredId));
+  return display.turnStatus.isGenerating && !isAsking && !endsReply;
 }
 
 export interface SendingTab {

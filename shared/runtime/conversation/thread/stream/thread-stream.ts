@@ -78,7 +78,8 @@ export class ThreadStream {
   /** Opens the turn of a message. Answers the stop request that its post has to wait for. */
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
-    if (this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
+    // A second stop would end the turn of a message that has waited for this one.
+    if (!this.pendingServerStop && this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
     this.stoppedMessageIds.delete(userMessageId);
     session.abort();
     reply.commit();
