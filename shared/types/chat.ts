@@ -58,7 +58,10 @@ export interface ChatConfig {
   seenMessages?: SeenMessages;
 }
 
-/** What the author of an edit knew to stand in the thread. Later words of users don't go without another question. */
+/**
+ * What its author knew to stand in the thread when he wrote a message. An edit deletes no words of users that have come
+ * since without another question.
+ */
 export interface SeenMessages {
   /** The highest `global_message_order` of a user message. */
   order: number;
@@ -191,6 +194,8 @@ export interface StreamRequestBody {
   truncateFromEarlierIds?: string[];
   /** Without it, an edit takes all that follows along. */
   seenMessages?: SeenMessages;
+  /** Without it, no message comes too late. */
+  writtenAt?: number;
   mode?: ThreadMode;
   visibility?: "private" | "incognito";
   /** What the user had open. The service stores it unread. */
@@ -217,6 +222,9 @@ export interface StopRequestBody {
 
 /** The code of a refused edit: it would delete what its author has not seen. */
 export const unseenMessages = "unseen_messages";
+
+/** The code of a message that was long on its way, while its author has gone on elsewhere. */
+export const lateMessage = "late_message";
 
 // Events
 

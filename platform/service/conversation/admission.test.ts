@@ -268,6 +268,45 @@ describe("an edit", () => {
   });
 });
 
+describe("a message that was on its way while its author wrote elsewhere", () => {
+  const hourMs = 3_600_000;
+  const seenMessages = { order: 1, ids: [] as string[] };
+  let newerId: string;
+
+  beforeEach(async () => {
+    newerId = randomUUID();
+    for (const userMessageId of [randomUUID(), newerId]) {
+      await thread.finish(thread.post(short, { userMessageId }));
+    }
+  });
+
+  const postLate = (more: object) =>
+    thread.post(short, { userMessageId: id, seenMessages, ...more });
+
+  test("waits for a retry when it is an hour old", async () => {
+    const before = thread.transcript;
+    const writtenAt = service.clock.time - hourMs;
+    expect((await postLate({ writtenAt })).response.status).toBe(409);
+    const config = JSON.stringify({ seenMessages });
+    const late = { created_at: writtenAt, config };
+    await anna.upload(thread.sending(randomUUID(), short, late));
+    service.clock.advance(60_000);
+    expect(thread.transcript).toEqual([...before, `3 user: ${short}`]);
+    expect(thread.messages.at(-1)?.send_status).toBe("failed");
+    await thread.finish(postLate({}));
+    expect(outcomes()).toHaveLength(3);
+  });
+
+  test.each<[string, number, () => object]>([
+    ["when it is newer", hourMs - 1, () => ({})],
+    ["when he knew of that", hourMs, () => ({ seenMessages: { order: 1, ids: [newerId] } })],
+    ["when an older client brings it", hourMs, () => ({ seenMessages: undefined })],
+  ])("is answered %s", async (_name, ageMs, more) => {
+    await thread.finish(postLate({ writtenAt: service.clock.time - ageMs, ...more() }));
+    expect(outcomes()).toHaveLength(3);
+  });
+});
+
 test("a message that only sync has brought is not overtaken by the post of a later one", async () => {
   await anna.upload([thread.put(), ...thread.sending(id, short)]);
   await thread.post(short);

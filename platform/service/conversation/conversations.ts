@@ -44,7 +44,8 @@ export class Conversations {
         if (!named[index]) ledger.noteRefusedPost(userId, id);
 
       const replaces = named.find((replaced) => replaced !== null);
-      const how = { replaces, isPatient, seen: post.seenMessages };
+      const { seenMessages: seen, writtenAt } = post;
+      const how = { replaces, isPatient, seen, writtenAt };
       const isFirst = post.rerunMessageId
         ? this.admission.admitAgain(message, how)
         : this.admission.admit(message, how);

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { formatRecentDayTime } from "#shared/locale/date-texts.ts";
 import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { SendRetryButton, SendStatusItem, SendStatusLine } from "../../transcript/index.ts";
@@ -17,6 +18,11 @@ export const MessageSendStatus = observer(function MessageSendStatus({
     return (
       <SendStatusLine $isFailed>
         <span>{t`Didn't send`}</span>
+        <span>{formatRecentDayTime(view.timestamp)}</span>
+        {view.sendFiles.map(
+          ({ id, name, errorMessage }) =>
+            errorMessage && <span key={id}>{`${name}: ${errorMessage}`}</span>,
+        )}
         <SendRetryButton onClick={onRetry}>{t`Retry`}</SendRetryButton>
       </SendStatusLine>
     );

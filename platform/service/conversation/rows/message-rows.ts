@@ -26,7 +26,6 @@ export interface UserMessage extends OwnedThread {
   /** The model that is said to answer it, as far as is known by then. */
   readonly modelId: string;
   effort: string | null;
-  /** Of an edit. */
   seenMessages?: SeenMessages;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
@@ -44,7 +43,7 @@ export const partsOfMessage = [
 ] as const;
 
 const chosenEffort = z.object({ effort: z.string().nullish() });
-const editConfig = z.object({ seenMessages });
+const writtenConfig = z.object({ seenMessages });
 const textContent = z.object({ text: z.string() });
 
 export function noSuchMessage(): Refusal {
@@ -78,7 +77,7 @@ export class MessageRows {
         return answeringModel();
       },
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
-      seenMessages: parsed(editConfig, row.config)?.seenMessages,
+      seenMessages: parsed(writtenConfig, row.config)?.seenMessages,
       isReady: !row.send_status || row.send_status === "ready",
       isNotice,
     };
@@ -129,6 +128,16 @@ export class MessageRows {
     ) as { id: string; role: string; order: number }[];
   }
 
+  /** What its user has written after that time, and the agent has begun on. */
+  begunSince(threadId: string, time: number): { id: string; order: number }[] {
+    return this.parts.database.all(
+      `SELECT id, global_message_order AS "order" FROM messages
+       WHERE thread_id = ? AND role = 'user' AND sender_agent_id IS NULL
+         AND created_at > ? AND seen_at IS NOT NULL`,
+      [threadId, time],
+    ) as { id: string; order: number }[];
+  }
+
   allOf(threadId: string): string[] {
     const sql = "SELECT id FROM messages WHERE thread_id = ?";
     return this.parts.database.all(sql, [threadId]).map(({ id }) => id as string);
@@ -165,7 +174,7 @@ export class MessageRows {
         files,
         agent_context_snapshot: JSON.stringify(post.agentContextSnapshot) ?? null,
         sender_computer_id: post.deviceComputerId ?? null,
-        created_at: clock.now(),
+        created_at: post.writtenAt ?? clock.now(),
       });
     } else if (files && files !== stored.files && stored.seen_at === null) {
       rows.write("messages", id, { files });

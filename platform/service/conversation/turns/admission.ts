@@ -1,4 +1,9 @@
-import { type SeenMessages, supersededText, unseenMessages } from "#shared/types/chat.ts";
+import {
+  lateMessage,
+  type SeenMessages,
+  supersededText,
+  unseenMessages,
+} from "#shared/types/chat.ts";
 import { workFor } from "../../computers/current-caller.ts";
 import type { Database } from "../../database.ts";
 import { Refusal } from "../../refusal.ts";
@@ -23,14 +28,19 @@ export interface AdmissionParts {
 export interface Admitted {
   /** The message that this one is an edit of. */
   replaces?: UserMessage | null;
-  /** What the author of an edit knows of by now, when its row says less. */
+  /** What its author knows of by now, when its row says less. */
   seen?: SeenMessages;
+  /** Missing when its author has asked for it again. */
+  writtenAt?: number;
   /** Its sender took the agent for busy, and has not seen a question that it may have asked since. */
   isPatient?: boolean;
 }
 
 /** A page that is open posts its message within this time. */
 const postExpectedMs = 3_000;
+
+/** Who finds a message unsent for this long may write it anew on another device. */
+const lateAfterMs = 3_600_000;
 
 const notStarted: (TurnState | null)[] = [null, "expected", "unwanted"];
 export const underWay: readonly (TurnState | null)[] = ["waiting", "running", "asking"];
@@ -54,7 +64,7 @@ export class Admission {
   /** False when the message had its turn before, or is promised one. */
   admit(message: UserMessage, how: Admitted): boolean {
     if (!this.isNew(message)) return false;
-    this.refuseBlindEdit(message, how);
+    this.refuseBlind(message, how);
     this.enqueueExpectedBefore(message, how);
     this.enqueue(message, how);
     return true;
@@ -66,7 +76,7 @@ export class Admission {
     if (underWay.includes(ledger.stateOf(message.id))) return false;
     const reply = rows.messages.replyTo(message);
     if (reply && reply.outcome !== "errored") return false;
-    this.refuseBlindEdit(message, how);
+    this.refuseBlind(message, how);
     if (reply) rows.messages.delete([reply.id]);
     this.enqueue(message, how);
     return true;
@@ -126,27 +136,36 @@ export class Admission {
     });
   }
 
-  /** Nobody waits for the answer to an edit that only sync has brought, so its row tells of a refusal. */
+  /** Nobody waits for the answer to a message that only sync has brought, so its row tells of a refusal. */
   private enqueueExpected(message: UserMessage, how: Admitted) {
-    if (!this.isBlindEdit(message, how)) return this.enqueue(message, how);
+    const writtenAt = message.createdAt;
+    if (!this.blindnessOf(message, { ...how, writtenAt })) return this.enqueue(message, how);
     this.parts.rows.synced.write("messages", message.id, { send_status: "failed" });
     this.noteRefusedPost(message.userId, message.id);
   }
 
-  private refuseBlindEdit(message: UserMessage, how: Admitted) {
-    if (!this.isBlindEdit(message, how)) return;
-    const details = { code: unseenMessages };
-    throw new Refusal(409, "There are newer messages after the edited one.", details);
+  private refuseBlind(message: UserMessage, how: Admitted) {
+    const code = this.blindnessOf(message, how);
+    if (code) throw new Refusal(409, "There are newer messages in this chat.", { code });
   }
 
-  /** Whether it would delete words that its author has not seen. */
-  private isBlindEdit(message: UserMessage, how: Admitted): boolean {
+  /** Whether an edit would delete words that its author has not seen, or the agent do again what he has asked since. */
+  private blindnessOf(message: UserMessage, how: Admitted): string | null {
     const seen = how.seen ?? message.seenMessages;
-    const replaced = seen && this.replacedBy(message, how);
-    if (!replaced) return false;
-    return this.splitLater(replaced, message).deleted.some(
-      ({ id, role, order }) => role === "user" && order > seen.order && !seen.ids.includes(id),
-    );
+    if (!seen) return null;
+    const isUnseen = ({ id, order }: Pick<UserMessage, "id" | "order">) =>
+      order > seen.order && !seen.ids.includes(id);
+
+    const replaced = this.replacedBy(message, how);
+    const deleted = replaced ? this.splitLater(replaced, message).deleted : [];
+    if (deleted.some((row) => row.role === "user" && isUnseen(row))) return unseenMessages;
+
+    const { rows, timers } = this.parts;
+    const { writtenAt = Infinity } = how;
+    if (writtenAt > timers.now() - lateAfterMs) return null;
+    return rows.messages.begunSince(message.threadId, writtenAt).some(isUnseen)
+      ? lateMessage
+      : null;
   }
 
   /** An edit that only sync has brought, or that is tried again, tells it by its turn alone. */

@@ -29,6 +29,7 @@ const paramNames = [
   "truncateFromMessageOrder",
   "truncateFromEarlierIds",
   "seenMessages",
+  "writtenAt",
   "mode",
   "visibility",
   "agentContextSnapshot",

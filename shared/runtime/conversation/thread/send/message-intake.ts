@@ -113,7 +113,7 @@ export class MessageIntake {
     const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
     const linkedFiles = chatFilesOf(files);
     const config = withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files);
-    if (edit) config.seenMessages = seenMessagesIn(thread, send.pendingSends.values());
+    config.seenMessages = seenMessagesIn(thread, send.pendingSends.values());
     return {
       messageId: crypto.randomUUID(),
       threadId,

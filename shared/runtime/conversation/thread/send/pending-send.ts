@@ -61,6 +61,8 @@ export interface PendingSend {
    * by which its row would be known for an edit.
    */
   needsPost?: boolean;
+  /** Its user has pressed "Retry", so it is sent however late it is. */
+  isAskedAgain?: boolean;
   /** The service has refused to open its turn. */
   isTurnRefused?: boolean;
   /** Its post names the stored message instead of bringing it. */
@@ -139,6 +141,7 @@ export function buildParams(pending: PendingSend): StreamParams {
     truncateFromMessageOrder: edit?.cut,
     truncateFromEarlierIds: edit?.earlier && editsUntil(edit.earlier).map(({ cut }) => cut.id),
     seenMessages,
+    writtenAt: pending.isAskedAgain ? undefined : pending.createdAt,
     agentContextSnapshot: pending.agentContextSnapshot,
     effort: config.effort ?? undefined,
     costTier: config.costTier ?? undefined,

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, reaction, when } from "mobx";
-import { type SendStatus, unseenMessages } from "../../../../types/chat.ts";
+import { lateMessage, type SendStatus, unseenMessages } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import { type PreStreamError, preStreamErrorStorage } from "../connection/pre-stream-error.ts";
@@ -93,8 +93,8 @@ export class SendPipeline {
       const status = hasFilesToUpload(files) ? "uploading" : "ready";
       const attempt = this.showAgain(thread, failed, status);
       const needsPost = failed.needsPost || status === "ready";
-      const isRestored = undefined;
-      const pending = await this.mark({ ...failed, files, needsPost, isRestored }, status);
+      const changes = { files, needsPost, isAskedAgain: true, isRestored: undefined };
+      const pending = await this.mark({ ...failed, ...changes }, status);
       await this.deliver(attempt, pending);
     });
   }
@@ -262,12 +262,20 @@ export class SendPipeline {
     this.attempts.delete(pending.messageId);
     if (error?.code !== "not_found") {
       const failed = await this.mark(pending, "failed");
+      if (error?.code === unseenMessages || error?.code === lateMessage) this.dropBanner(failed);
       if (error?.code === unseenMessages) void this.askAgain(failed);
       if (pending.edit && error) this.noteForNextOpening(failed, error);
       return;
     }
     this.leaveToNextPage(pending.messageId);
     await returnToBox(this.runtime, pending);
+  }
+
+  /** Its thread has gone on since, and may be in the middle of another reply. */
+  private dropBanner(refused: PendingSend) {
+    const thread = this.openThreadOf(refused);
+    thread?.composer.dismissError();
+    thread?.stream.session.forgetFailure();
   }
 
   /** The mark of an edit stands where its message does, which may be far from what its author will look at. */
@@ -285,8 +293,6 @@ export class SendPipeline {
     const { messageId, config, edit } = refused;
     const thread = this.openThreadOf(refused);
     if (!thread) return;
-    thread.composer.dismissError();
-    thread.stream.session.forgetFailure();
     const seen = () => seenMessagesIn(thread, send.pendingSends.values());
     const isOver = () =>
       send.pendingSends.get(messageId) !== refused || this.openThreadOf(refused) !== thread;
