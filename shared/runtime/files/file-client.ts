@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, when } from "mobx";
+import { isNetworkError } from "../../http/network-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -11,6 +12,9 @@ import type { FilePreview, PendingFile, UploadResult, UploadState } from "./thre
 
 /** Give the bytes themselves where they are at hand: for a local URL the page waits for the browser. */
 type LocalSource = string | Blob;
+
+/** Nobody may tell that the service is back. */
+const uploadAgainMs = 5_000;
 
 /** Whether the page itself has the bytes of a URL. */
 export function isLocalUrl(url: string): boolean {
@@ -95,6 +99,7 @@ export class FileClient implements RuntimeModule {
     return files;
   }
 
+  /** Waits for the service where that is out of reach, for as long as its user is signed in. */
   async upload(
     source: LocalSource,
     fileName: string,
@@ -102,8 +107,21 @@ export class FileClient implements RuntimeModule {
     spaceId: string,
     threadId = "",
   ): Promise<UploadResult> {
+    const { server, session } = this.runtime;
+    const userId = session.user?.id;
     const file = new File([await this.readLocal(source)], fileName, { type: mimeType });
-    return this.uploadThreadFileForm(spaceId, file, threadId);
+    for (;;) {
+      try {
+        return await this.uploadThreadFileForm(spaceId, file, threadId);
+      } catch (error) {
+        if (!isNetworkError(error) || session.user?.id !== userId) throw error;
+        // Of one that has changed on the disk since, browsers say the same.
+        await file.slice(0, 1).arrayBuffer().catch(failToRead);
+        const wasReachable = server.reachable;
+        const isBack = () => !wasReachable && server.reachable;
+        await when(isBack, { timeout: uploadAgainMs }).catch(() => {});
+      }
+    }
   }
 
   uploadThreadFileForm(spaceId: string, file: File, threadId = ""): Promise<UploadResult> {
@@ -232,7 +250,7 @@ export class FileClient implements RuntimeModule {
 
   private async readLocal(source: LocalSource): Promise<Blob> {
     if (typeof source !== "string") return source;
-    const response = await this.runtime.fetch(source);
+    const response = await this.runtime.fetch(source).catch(failToRead);
     const { ok, status } = response;
     if (!ok) throw new Error(t`Could not read the file (${status})`);
     return response.blob();
@@ -265,6 +283,10 @@ export class FileClient implements RuntimeModule {
     void this.downloaded.trim(FileClient.MAX_CACHE_ENTRIES);
     return stored ?? blob;
   }
+}
+
+function failToRead(): never {
+  throw new Error(t`This file can no longer be read.`);
 }
 
 /** How a message names an attachment that has been uploaded. */

@@ -4,7 +4,13 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { type PostUnseenResult, postUnseenMessage } from "../connection/chat-requests.ts";
 import { retryDelayMs } from "../connection/next-step.ts";
 import { Outbox } from "./outbox.ts";
-import { buildParams, isOnItsWay, isTaken, type PendingSend } from "./pending-send.ts";
+import {
+  buildParams,
+  hasFilesToUpload,
+  isOnItsWay,
+  isTaken,
+  type PendingSend,
+} from "./pending-send.ts";
 
 /**
  * Brings messages to the service in the order in which they were written, for as long as it takes. The
@@ -67,7 +73,8 @@ export class PatientPost {
     for (const { messageId } of outbox.all().filter(isEarlier)) {
       for (let tries = 1; !send.pendingSends.has(messageId); tries++) {
         const other = outbox.get(messageId);
-        if (!other?.isStored || !isOnItsWay(other) || this.isReplaced(other, outbox.all())) break;
+        if (!other?.isStored || !isOnItsWay(other) || hasFilesToUpload(other.files)) break;
+        if (this.isReplaced(other, outbox.all())) break;
         if (await this.isTaken(other)) break;
         const params = buildParams({ ...other, rerun: undefined });
         const result = await postUnseenMessage(this.runtime, other.threadId, params);

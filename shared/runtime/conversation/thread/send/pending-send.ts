@@ -75,14 +75,17 @@ export interface PendingSend {
   isRestored?: boolean;
 }
 
-/** Whether the service is about to get it. One that lacks files, or was refused, lets others go first. */
+/** Whether the service is about to get it. One that was refused lets others go first. */
 export function isOnItsWay({ status, hasArrived, isRestored }: PendingSend): boolean {
-  return (status === null || status === "ready") && !hasArrived && !isRestored;
+  return status !== "failed" && !hasArrived && !isRestored;
 }
 
-/** Whether its row says that the service has it. An edit may be refused until its turn begins. */
-export function isTaken(row: SqlRow | undefined, { edit }: PendingSend): boolean {
-  return typeof (edit ? row?.seen_at : row?.global_message_order) === "number";
+/**
+ * Whether its row says that the service has it. An edit may be refused until its turn begins, and the row of a
+ * message with files gets there before they do.
+ */
+export function isTaken(row: SqlRow | undefined, { edit, status }: PendingSend): boolean {
+  return typeof (edit || status ? row?.seen_at : row?.global_message_order) === "number";
 }
 
 /** The first one is the oldest. */

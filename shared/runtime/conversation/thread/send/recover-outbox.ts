@@ -10,8 +10,8 @@ const keepWithoutRowMs = 30 * 24 * 3_600_000;
 
 /**
  * Takes up what earlier pages have left unsent. A message that never reached the database is written
- * now. One that lacks files or was refused waits for "Retry", and all others that the service does not
- * have yet are posted in their order.
+ * now. One that was refused waits for "Retry", and all others that the service does not have yet are sent
+ * in their order.
  */
 export async function recoverOutbox(runtime: AppRuntime, userId: string): Promise<void> {
   const { send, session } = runtime;
@@ -30,7 +30,9 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     if (!current || send.pendingSends.has(messageId)) continue;
 
     const hasArrived = isTaken(row, current) && !current.needsPost;
-    if (!waitsForRetry(current.status) && !hasArrived) {
+    // Earlier versions noted nothing of the thread, and left the upload of files to a retry.
+    const isLeft = current.status === "uploading" && !current.config.seenMessages;
+    if (current.status !== "failed" && !isLeft && !hasArrived) {
       unposted.push({ ...current, isStored: true, isRestored: undefined });
       continue;
     }

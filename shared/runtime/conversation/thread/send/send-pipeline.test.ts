@@ -258,6 +258,30 @@ describe("files", () => {
     expect([device.keptFiles.size, device.unsentCount]).toEqual([0, 0]);
   });
 
+  test.each(["this page", "the next one"])(
+    "a message waits for the service with them, and later ones behind it, in %s",
+    async (place) => {
+      const { device, runtime, send } = await open();
+      const offline = new TypeError("Failed to fetch");
+      device.beforeUpload.mockRejectedValue(offline);
+      device.answerPost.mockRejectedValue(offline);
+      runtime.server.onWsDisconnected();
+      await send("one", "a.txt");
+      for (const words of ["two", "three"]) await send(words);
+      await until(() => runtime.server.reachable).toBe(false);
+      expect([device.requests, statusesOf(device)]).toEqual([
+        ["upload a.txt"],
+        ["uploading", null, null],
+      ]);
+      device.beforeUpload.mockReset();
+      device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
+      if (place === "this page") runtime.server.onWsConnected();
+      else await device.openPage();
+      await until(() => device.unsentCount).toBe(0);
+      expect(device.posts.map(({ content }) => content)).toEqual(["one", "two", "three"]);
+    },
+  );
+
   test("a retry after a restart uploads just the one that failed, and posts all", async () => {
     const { device, send } = await open();
     device.beforeUpload.mockRejectedValueOnce(new Error("refused"));
@@ -327,9 +351,7 @@ describe("files", () => {
     expect(device.requests).toEqual(["upload a.txt"]);
 
     signInAs("anna");
-    await until(() => runtime.send.pendingSends.size).toBe(1);
-    await runtime.send.retry(device.messages[0]?.id as string);
-    await until(() => device.requests).toEqual(["upload a.txt", "upload b.txt", "post"]);
+    await until(() => device.requests).toEqual(["upload a.txt", "upload b.txt", "unseen"]);
   });
 });
 

@@ -101,7 +101,10 @@ export class SendPipeline {
 
   /** Takes up a message that an earlier page has left without an answer. */
   resume(pending: PendingSend): Promise<void> {
-    return this.alone(pending.messageId, () => this.postUnseen([], pending));
+    return this.alone(pending.messageId, async () => {
+      const complete = await this.upload(pending);
+      if (complete) await this.postUnseen([], complete);
+    });
   }
 
   /** In one step: with neither its error nor a turn, the thread would look for one that runs elsewhere. */
@@ -165,23 +168,28 @@ export class SendPipeline {
   }
 
   private async deliver(attempt: Attempt, stored: PendingSend): Promise<void> {
-    const { send } = this.runtime;
-    let pending = stored;
-    if (hasFilesToUpload(pending.files)) {
-      await uploadMissingFiles(this.runtime, pending);
-      const uploaded = send.pendingSends.get(pending.messageId);
-      if (!uploaded) return;
-      if (hasFilesToUpload(uploaded.files)) return this.fail(uploaded);
-      pending = await this.mark(uploaded, "ready");
-    }
-    // An edit has replaced it, or its user has left.
-    if (!send.pendingSends.has(pending.messageId)) return;
-
+    const pending = await this.upload(stored);
+    if (!pending) return;
     const thread = this.openThreadOf(pending);
     if (thread && attempt.hasTurn) return this.attachTurn({ ...attempt, thread }, pending);
     if (!thread || isBusy(thread, pending.edit)) return this.postUnseen(attempt.stops, pending);
     const stops = [...attempt.stops, thread.stream.start(pending.messageId)];
     return this.attachTurn({ ...attempt, thread, stops }, pending);
+  }
+
+  /** Null when the message is not to be sent any more, or not until a retry. */
+  private async upload(stored: PendingSend): Promise<PendingSend | null> {
+    const { pendingSends } = this.runtime.send;
+    let pending = stored;
+    if (hasFilesToUpload(stored.files)) {
+      await uploadMissingFiles(this.runtime, stored);
+      const uploaded = pendingSends.get(stored.messageId);
+      if (!uploaded) return null;
+      if (hasFilesToUpload(uploaded.files)) return this.fail(uploaded).then(() => null);
+      pending = await this.mark(uploaded, "ready");
+    }
+    // An edit has replaced it, or its user has left.
+    return pendingSends.has(pending.messageId) ? pending : null;
   }
 
   private async attachTurn({ thread, stops }: Attempt, pending: PendingSend): Promise<void> {
