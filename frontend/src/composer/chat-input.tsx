@@ -35,6 +35,8 @@ export interface ChatInputHandle {
   focus(): void;
   blur(): void;
   syncValue(): void;
+  /** Empties the text, as a step that "Undo" takes back. */
+  clear(): void;
   insertMention(mention: Mention): void;
 }
 
@@ -84,6 +86,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
       focus: () => editor.current?.focusEnd(),
       blur: () => editor.current?.blur(),
       syncValue: () => editor.current?.syncValue(),
+      clear: () => editor.current?.clear(),
       insertMention: (mention) => editor.current?.insertMention(mention),
     }),
     [],

@@ -56,6 +56,8 @@ export interface Field {
   blur(): void;
   /** Hands the content to `onChange`, unless that has it already. */
   syncValue(): void;
+  /** Empties it, as a step of the user's that "Undo" takes back. */
+  clear(): void;
   /** Focuses, and types at the caret. */
   insertText(text: string): void;
   /** Throws for a mention that lacks an id which its link needs. */

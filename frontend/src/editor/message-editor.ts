@@ -4,6 +4,7 @@ import { HardBreak } from "@tiptap/extension-hard-break";
 import { Paragraph } from "@tiptap/extension-paragraph";
 import { Text } from "@tiptap/extension-text";
 import { Placeholder, UndoRedo } from "@tiptap/extensions";
+import { closeHistory } from "@tiptap/pm/history";
 import { Fragment } from "@tiptap/pm/model";
 import { Selection, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
@@ -108,6 +109,12 @@ export class MessageEditor implements Field {
     if (text === this.lastValue) return;
     this.lastValue = text;
     this.props.onChange(text);
+  }
+
+  clear() {
+    const { state, view } = this.editor;
+    // What was typed a moment ago would go with it as one step.
+    view.dispatch(closeHistory(state.tr.delete(0, state.doc.content.size)));
   }
 
   insertText(text: string) {

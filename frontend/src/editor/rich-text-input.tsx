@@ -8,7 +8,7 @@ import type { MessageField } from "./message-field.tsx";
 import { StandInField } from "./stand-in-field.tsx";
 
 export interface RichTextInputHandle
-  extends Pick<Field, "focusEnd" | "blur" | "syncValue" | "insertMention"> {
+  extends Pick<Field, "focusEnd" | "blur" | "syncValue" | "clear" | "insertMention"> {
   /** Types "@" at the caret, which opens the menu of mentions. */
   insertMentionTrigger(): void;
 }
@@ -82,6 +82,7 @@ export function RichTextInput({
       focusEnd: () => field.current?.focusEnd(),
       blur: () => field.current?.blur(),
       syncValue: () => field.current?.syncValue(),
+      clear: () => field.current?.clear(),
       insertMention: (mention) => field.current?.insertMention(mention),
       insertMentionTrigger: () => field.current?.insertMentionTrigger(),
     }),

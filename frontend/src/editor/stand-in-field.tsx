@@ -71,6 +71,10 @@ export function StandInField({ ref, handover, onComposing, ...props }: StandInFi
     },
     blur: () => area.current?.blur(),
     syncValue,
+    clear() {
+      area.current?.select();
+      document.execCommand("delete");
+    },
     insertText,
     insertMention: (mention) => insertText(`${mentionMarkdownLink(normalizeMention(mention))} `),
     insertMentionTrigger() {

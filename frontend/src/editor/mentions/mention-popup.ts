@@ -126,7 +126,7 @@ export class MentionPopup {
     const { picker, rows } = this;
     const { key } = event;
     // The menu takes its own Escape. With none in sight, the key is the owner's.
-    if (key === "Escape" && rows.length === 0) this.props().onEscape?.();
+    if (key === "Escape" && rows.length === 0 && !this.isSearching) this.props().onEscape?.();
     if (event.shiftKey || event.ctrlKey || event.metaKey || event.altKey) return false;
 
     const chooses = key === "Enter" || key === "Tab";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type Ref, useEffect, useState } from "react";
+import { type RefObject, useEffect, useState } from "react";
 import type { PendingFile } from "#shared/runtime/files/thread-files.ts";
 import type { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
 import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
@@ -22,7 +22,7 @@ const PendingFileLightbox = onDemand(
 
 interface NewTabBoxProps {
   composer: NewTabComposer;
-  chatInput: Ref<ChatInputHandle>;
+  chatInput: RefObject<ChatInputHandle | null>;
 }
 
 /** The composer of the page, which looks like what Enter would do. */
@@ -55,7 +55,7 @@ export const NewTabBox = observer(function NewTabBox({ composer, chatInput }: Ne
         onKeyDown={(event) => answerSuggestionKey(suggestions, event)}
         onSubmit={() => void composer.executeSubmit()}
         onFileClick={setPreviewed}
-        onCancelMode={() => composer.cancel()}
+        onCancelMode={() => composer.cancel(() => chatInput.current?.clear())}
         actions={
           <ComposerActionButtons
             ownerId={id}

@@ -127,11 +127,11 @@ export class NewTabComposer {
   }
 
   /** Escape takes back one thing at a time: the choice of a row, the text, the tab. */
-  @action cancel() {
+  @action cancel(clearText: () => void) {
     const { suggestions, tab } = this;
     if (suggestions.selectedSuggestionIndex >= 0) suggestions.resetSuggestionIndex();
     else if (tab.isBlank) tab.context.onClose();
-    else tab.input.setText("");
+    else clearText();
   }
 
   private get intent() {
