@@ -1,5 +1,5 @@
 import { plural, t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, when } from "mobx";
 import type { ThreadMode } from "../../../types/chat.ts";
 import { hasMentionLinks } from "../../../url/parse-mention-link.ts";
 import type { PendingFile } from "../../files/thread-files.ts";
@@ -36,6 +36,11 @@ export interface ComposerFields {
   notificationPriority?: NotificationPriority;
 }
 
+export interface InputContent {
+  text: string;
+  files: readonly ComposerAttachment[];
+}
+
 interface ComposerCallbacks {
   onModeChange?(mode: ThreadMode): void;
 }
@@ -66,6 +71,8 @@ export class ComposerInput {
   /** What was chosen when the photo picker opened. */
   private readonly baselinePhotoUris = observable.set<string>();
   private callbacks: ComposerCallbacks = {};
+  /** What was in the box at each Enter that has waited for pictures. */
+  private readonly leaving = new Set<InputContent>();
 
   @computed get pendingFiles(): ComposerAttachment[] {
     return [...this.files.values()];
@@ -78,6 +85,10 @@ export class ComposerInput {
   /** A picture is still being converted or scaled, so its bytes are not yet those to send. */
   get isPreparingFiles(): boolean {
     return this.pendingFiles.some(({ status, uri }) => status === "pending" && !uri);
+  }
+
+  get content(): InputContent {
+    return { text: this.submitText, files: this.pendingFiles };
   }
 
   get submitText(): string {
@@ -269,6 +280,30 @@ export class ComposerInput {
     this.files.replace([...files, ...this.pendingFiles].map((file) => [file.id, file]));
   }
 
+  /** What the box holds now, once its pictures are prepared, less what is taken out before that. */
+  async prepared(): Promise<InputContent> {
+    const { content } = this;
+    this.leaving.add(content);
+    await when(() => !this.isPreparingFiles);
+    content.files = this.pendingFiles.filter(isAmong(content.files));
+    return content;
+  }
+
+  /** Leaves what was added since. */
+  @action takeOut(content: InputContent) {
+    const { text, files } = content;
+    this.leaving.delete(content);
+    const rest = (from: InputContent) => ({
+      text: from.text === text ? "" : from.text.replace(text, "").trimStart(),
+      files: from.files.filter((file) => !isAmong(files)(file)),
+    });
+    for (const later of this.leaving) Object.assign(later, rest(later));
+    const added = rest(this.content);
+    this.reset();
+    if (added.text) this.type(added.text);
+    for (const file of added.files) this.addFile(file);
+  }
+
   @action reset() {
     this.clearContent();
     this.editTargetMessageId = null;
@@ -282,4 +317,8 @@ export class ComposerInput {
     this.dismissError();
     this.label = null;
   }
+}
+
+function isAmong(files: readonly ComposerAttachment[]) {
+  return ({ id }: ComposerAttachment) => files.some((file) => file.id === id);
 }

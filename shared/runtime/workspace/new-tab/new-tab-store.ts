@@ -155,7 +155,8 @@ export class NewTabStore {
     if (!threadInput) return;
 
     await prepared();
-    const otherText = input.submitText.replace(message, "").trim();
+    // The user may be behind the blank of a word.
+    const otherText = input.submitText.replace(message, "").trimStart();
     const otherFiles = input.pendingFiles.filter(({ id }) => !fileIds.includes(id));
     if (otherText || otherFiles.length > 0) threadInput.restore(otherText, otherFiles, null);
   }

@@ -1,10 +1,14 @@
-import { action, when } from "mobx";
+import { action } from "mobx";
 import type { ThreadMode } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { FileClient } from "../../../files/file-client.ts";
 import { isLocalUrl } from "../../../files/file-client.ts";
 import { fetchCode } from "../../../ground/page/fetch-code.ts";
-import type { ComposerAttachment, ComposerInput } from "../../composer/composer-input.ts";
+import type {
+  ComposerAttachment,
+  ComposerInput,
+  InputContent,
+} from "../../composer/composer-input.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { findShownEdit, HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
@@ -41,6 +45,13 @@ export interface TakenMessage {
   refill?(): void;
 }
 
+interface MessageParts {
+  content: InputContent;
+  spaceId: string;
+  userId: string;
+  edit?: PendingEdit;
+}
+
 /**
  * Takes a message out of its input: it shows, and the outbox has it. All else is the work of `SendPipeline`, which
  * may still be on its way to this page.
@@ -64,7 +75,7 @@ export class MessageIntake {
     const userId = runtime.session.user?.id;
     const input = source ?? thread?.composer.input;
     if (!thread || !userId || !input?.hasContent) return null;
-    if (input.isPreparingFiles) await when(() => !input.isPreparingFiles);
+    const content = input.isPreparingFiles ? await input.prepared() : input.content;
     const { composer, view } = thread;
     const { editTargetMessageId } = input;
     const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
@@ -72,15 +83,16 @@ export class MessageIntake {
       ? (findShownEdit(view, editedId) ?? (await this.findStoredEdit(thread, editedId)))
       : undefined;
     const edit = found && this.withEarlier(found);
-    if (!input.hasContent || thread.threadId !== threadId) return null;
+    const { text, files } = content;
+    const isEmpty = !text.trim() && files.length === 0;
+    if (isEmpty || !input.hasContent || thread.threadId !== threadId) return null;
 
-    const pending = this.collect(thread, input, { spaceId, userId, edit });
+    const pending = this.collect(thread, input, { content, spaceId, userId, edit });
     if (!edit && this.isBounce(pending, input)) return null;
-    const { submitText, pendingFiles } = input;
-    const attempt = this.show(thread, input, pending);
+    const attempt = this.show(thread, input, { content, pending });
     const refill = () => {
       this.lastSend = null;
-      input.restore(submitText, pendingFiles, editTargetMessageId);
+      input.restore(text, files, editTargetMessageId);
       if (editedId) composer.setEditingMessageId(editedId);
     };
     return { pending, attempt, keeping: keepUnsentFiles(runtime.files, pending), refill };
@@ -101,16 +113,16 @@ export class MessageIntake {
   private collect(
     thread: SendingThread,
     input: ComposerInput,
-    { spaceId, userId, edit }: { spaceId: string; userId: string; edit?: PendingEdit },
+    { content, spaceId, userId, edit }: MessageParts,
   ): PendingSend {
     const { agentContext, modelPreferences, send } = this.runtime;
     const { threadId } = thread;
     const { modelId } = input;
-    const text = input.submitText.trim();
+    const text = content.text.trim();
     const mode = resolveSubmitMode(thread, input);
     const effort = modelPreferences.effortFor(modelId);
     const costTier = modelPreferences.costTierFor(modelId);
-    const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
+    const files = content.files.map((file) => prepareFile(this.runtime.files, file, spaceId));
     const linkedFiles = chatFilesOf(files);
     const config = withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files);
     config.seenMessages = seenMessagesIn(thread, send.pendingSends.values());
@@ -151,7 +163,11 @@ export class MessageIntake {
     return false;
   }
 
-  @action private show(thread: SendingThread, input: ComposerInput, pending: PendingSend): Attempt {
+  @action private show(
+    thread: SendingThread,
+    input: ComposerInput,
+    { content, pending }: { content: InputContent; pending: PendingSend },
+  ): Attempt {
     const { composer, display, operations, stream, view } = thread;
     const hasTurn = !pending.status && !isBusy(thread, pending.edit);
     this.runtime.send.setPending(pending);
@@ -163,7 +179,7 @@ export class MessageIntake {
     if (hasTurn) stops.push(stream.start(pending.messageId));
     view.appendUserMessage(localUserMessage(pending));
     display.scroll.requestPinToLatest();
-    input.reset();
+    input.takeOut(content);
     return { thread, hasTurn, stops };
   }
 }

@@ -67,6 +67,21 @@ test("takes the same text for a bounce for two seconds, unless it was typed anew
   expect(await send("yes")).toBe(true);
 });
 
+test("each Enter sends what the box held then, also when a picture is still being prepared", async () => {
+  const { composer, input, shown, thread } = await open();
+  const picture = attachment("a.png");
+  input.setup({ text: "one", files: [{ ...picture, uri: null, status: "pending" }] });
+  const presses = [composer.submitComposer(), composer.submitComposer()];
+  input.type("one two ");
+  presses.push(composer.submitComposer());
+  input.type("one two thr");
+  input.updateFile("a.png", picture);
+  expect(await Promise.all(presses)).toEqual([true, false, true]);
+  expect([shown(), input.text]).toEqual([["one", "two"], "thr"]);
+  const names = thread.view.messages.map(({ config }) => config?.lacksFiles);
+  expect(names).toEqual([true, undefined]);
+});
+
 test("posts unseen while the agent works, and asks for a turn anew in case only sync arrives", async () => {
   const { device, send } = await open();
   await send("one");
