@@ -1,13 +1,13 @@
 import { expect, onTestFinished, test } from "vitest";
+import type { Environment } from "../settings.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
 
-test("counts the dictations of members, unless it was told what the next one holds", async () => {
-  const service = await startTestService();
+async function start(env?: Environment) {
+  const service = await startTestService({ env });
   onTestFinished(() => service.close());
   const anna = await signIn(service.url, "anna");
-  const ben = await signIn(service.url, "ben");
   const transcribe = async ({ sound = "hum", spaceId = anna.spaceId, token = anna.token } = {}) => {
     const form = new FormData();
     form.append("audio", new File([sound], "recording.webm", { type: "audio/webm" }));
@@ -15,7 +15,12 @@ test("counts the dictations of members, unless it was told what the next one hol
     const { status, body } = await ask(service.url, "POST /transcribe", form, token);
     return body.text ?? status;
   };
+  return { service, transcribe };
+}
 
+test("counts the dictations of members, unless it was told what the next one holds", async () => {
+  const { service, transcribe } = await start();
+  const ben = await signIn(service.url, "ben");
   expect(await transcribe()).toBe("dictation 1");
   await ask(service.url, "POST /dev/transcript", { text: "" });
   expect(await transcribe({ sound: "" })).toBe(400);
@@ -23,4 +28,9 @@ test("counts the dictations of members, unless it was told what the next one hol
   expect(await transcribe({ token: "" })).toBe(401);
   expect(await transcribe()).toBe("");
   expect(await transcribe()).toBe("dictation 2");
+});
+
+test("makes up no words where a model answers that can't listen", async () => {
+  const { transcribe } = await start({ MODEL_URL: "http://127.0.0.1:9/v1" });
+  expect(await transcribe()).toBe(501);
 });

@@ -16,7 +16,10 @@ export function transcriptionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!spaces.hasMember(String(form.get("spaceId")), c.get("identity"))) {
       throw new Refusal(403, "This space is not yours.");
     }
-    if (!models?.settings.transcriptionName) return c.json({ text: transcripts.take() });
+    if (!models) return c.json({ text: transcripts.take() });
+    if (!models.settings.transcriptionName) {
+      throw new Refusal(501, "The setting TRANSCRIPTION_MODEL is missing.");
+    }
     const given = (name: string) => String(form.get(name) ?? "") || undefined;
     const text = await models.transcribe(audio, {
       language: given("language"),

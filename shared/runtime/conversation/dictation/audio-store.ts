@@ -35,6 +35,9 @@ export interface FailedDictation {
   tryAgain(): void;
 }
 
+/** The service has no model that listens. */
+class UnheardError extends Error {}
+
 /** The state of the page's dictation, the "Voice input", and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
   /** Long enough to get back to it. What has no box to get back to is offered until the user has decided. */
@@ -240,7 +243,8 @@ export class AudioStore implements RuntimeModule {
     body.append("spaceId", space.currentSpaceId);
     body.append("language", locale.currentLocale.replace(/-.*/, "").toLowerCase());
     if (prompt) body.append("prompt", prompt);
-    const answer = api.fetch("/transcribe", { method: "POST", body });
+    const answer = await api.fetch("/transcribe", { method: "POST", body });
+    if (answer.status === 501) throw new UnheardError();
     return (await readJsonResponse<{ text?: string }>(answer)).text ?? null;
   }
 
@@ -273,7 +277,7 @@ export class AudioStore implements RuntimeModule {
       if (recordingId && !this.recordings.has(recordingId)) return;
       void this.transcribe(dictation, sound);
     };
-    const message = isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`;
+    const message = failureOf(error);
     this.error = message;
     const input = this.targetOf(dictation.ownerId)?.input;
     if (input) {
@@ -289,4 +293,11 @@ export class AudioStore implements RuntimeModule {
     });
     this.offers.add(offer);
   }
+}
+
+function failureOf(error: unknown): string {
+  if (isNetworkError(error)) return t`Couldn't reach the server`;
+  return error instanceof UnheardError
+    ? t`Dictation needs the service's setting TRANSCRIPTION_MODEL.`
+    : t`Transcription failed`;
 }

@@ -169,12 +169,17 @@ test("what was said is kept until it has a text: for another try, and for the ne
   const { audio, dictate, input, offers, requests, stored, toasts, unregister, untilIdle } =
     setUp();
   audio.openDraft("a", "draft", input);
-  (await dictate()).answer(Promise.reject(new TypeError("Failed to fetch")));
+  (await dictate()).answer(new Response("{}", { status: 501 }));
+  await untilIdle();
+  expect(audio.failureFor(input)?.message).toContain("TRANSCRIPTION_MODEL");
+  audio.failureFor(input)?.tryAgain();
+  const second = await vi.waitUntil(() => requests[1]);
+  second.answer(Promise.reject(new TypeError("Failed to fetch")));
   await untilIdle();
   expect(audio.failureFor(input)?.message).toBe("Couldn't reach the server");
   audio.failureFor(input)?.tryAgain();
   expect(audio.failureFor(input)).toBeUndefined();
-  (await vi.waitUntil(() => requests[1])).answer(said("first"));
+  (await vi.waitUntil(() => requests[2])).answer(said("first"));
   await untilIdle();
   expect([input.text, stored.files.size]).toEqual(["first", 0]);
 
@@ -185,7 +190,7 @@ test("what was said is kept until it has a text: for another try, and for the ne
   await untilIdle();
   expect(toasts).toEqual(["Transcription failed: Try again"]);
   offers[0]?.();
-  (await vi.waitUntil(() => requests[3])).answer(said("later"));
+  (await vi.waitUntil(() => requests[4])).answer(said("later"));
   await untilIdle();
   expect([input.text, stored.files.size]).toEqual(["first later", 0]);
 
