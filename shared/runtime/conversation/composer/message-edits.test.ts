@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { attachment } from "../../../../tests/helpers/sending-device.ts";
 import type { ThreadMessage } from "../thread/records/messages.ts";
 import { ThreadView } from "../thread/view/thread-view.ts";
 import { ComposerInput } from "./composer-input.ts";
@@ -45,13 +46,19 @@ test("what was typed into a closed edit is there again, until it is given up", (
   expect([edits.messageId, open("q1").text]).toEqual([null, "q1"]);
 });
 
+const files: ThreadMessage["files"] = [{ path: "up/a.txt", fileType: "text" }];
+const attach = (previewUrl?: string) => (input: ComposerInput) =>
+  input.addFile({ ...attachment("a.txt"), previewUrl });
+
 test.each<[string, Partial<ThreadMessage>, (input: ComposerInput) => void, boolean]>([
   ["as it was", {}, () => {}, false],
   ["with spaces around it", {}, (input) => input.type(" q1 "), false],
   ["with another text", {}, (input) => input.type("q"), true],
   ["with nothing left", {}, (input) => input.type(""), false],
   ["for another model", { model_id: "one" }, (input) => input.setModelId("two"), true],
-  ["without its file", { files: [{ path: "up/a.txt", fileType: "text" }] }, () => {}, true],
+  ["with its file", { files }, attach("up/a.txt"), false],
+  ["without its file", { files }, () => {}, true],
+  ["with another file of that name", { files }, attach(), true],
   ["as it was, but not sent", { send_status: "failed" }, () => {}, true],
 ])("tells whether a message is changed: %s", (_name, message, change, isChanged) => {
   const { edits, open } = startEdits(message);

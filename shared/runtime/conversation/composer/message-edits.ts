@@ -62,12 +62,11 @@ export class MessageEdits {
     const message = this.messageOf(messageId);
     if (!input || !message) return Boolean(input?.hasContent);
     const { files = [], send_status } = message;
-    const names = files.map(({ path, fileName }) => fileName ?? path.split("/").at(-1));
     const isSame =
       input.submitText.trim() === plainTextOf(message).trim() &&
       compareStructural(
-        names,
-        input.pendingFiles.map(({ name }) => name),
+        files.map(({ path }) => path),
+        input.pendingFiles.map(({ previewUrl }) => previewUrl),
       ) &&
       input.modelId === (modelIdOfConfig(this.configOf(messageId)) ?? input.modelId);
     return input.hasContent && (!isSame || send_status === "failed");
