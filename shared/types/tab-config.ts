@@ -21,7 +21,8 @@ export interface NewTabConfig {
   defaultMode?: "chat" | "browse";
   incognito?: boolean;
   // The rest is never stored, and never taken from outside.
-  input?: { text?: string };
+  /** `isOffered`: the user has written none of it. */
+  input?: { text?: string; isOffered?: boolean };
   /** What a link wants to have asked. The user decides whether it goes into the box. */
   proposal?: string;
   allowIncognito?: boolean;

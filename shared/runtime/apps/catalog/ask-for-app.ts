@@ -4,5 +4,5 @@ import type { AppRuntime } from "../../app-runtime.ts";
 /** Begins a conversation in which the user says what the new app shall do. */
 export function askForApp({ panes }: AppRuntime) {
   const text = `${t`Create an app for me that`} `;
-  panes.chat.openNew({ type: "new", input: { text } });
+  panes.chat.openNew({ type: "new", input: { text, isOffered: true } });
 }

@@ -163,6 +163,19 @@ test("sending leaves alone the new conversation of another window", async () => 
   expect(chat.openNew().input.text).toBe("elsewhere");
 });
 
+test("a text of the program's own is left to no other conversation until it is changed", async () => {
+  const { chat } = await startPage();
+  const open = (text: string) =>
+    chat.openNew({ type: "new", input: { text, isOffered: true } }).input;
+  open("Improve: ");
+  const input = open("Discuss: ");
+  expect(input.text).toBe("Discuss: ");
+  input.type("Discuss: this");
+  expect(open("Improve: ").text).toBe("Discuss: this\n\nImprove: ");
+  chat.discardDraft();
+  expect(chat.openNew().input.text).toBe("Discuss: this");
+});
+
 test("new conversations that two windows write at a time are both left to the next page", async () => {
   const { chat, runtime } = await startPage();
   const { baseStorage, unsent } = runtime;

@@ -33,6 +33,8 @@ export class NewTabStore {
   @observable accessor proposal: string | null;
   @observable accessor selectedStarterId: PromptCategory | null = null;
 
+  /** What the program has put into the box. */
+  private readonly offeredText: string;
   private isSending = false;
   /** Where the box is kept like the draft of a thread. */
   private kept: { drafts: ThreadDrafts; name: string; stop: Disposer } | null = null;
@@ -50,6 +52,7 @@ export class NewTabStore {
     this.previewComputerLanding = options.computerLanding === true;
     this.incognitoOverride = this.allowIncognito ? (options.incognito ?? null) : null;
     this.proposal = options.proposal || null;
+    this.offeredText = (options.input?.isOffered && options.input.text) || "";
     const texts = [this.input.submitText, options.input?.text];
     this.input.setText(texts.filter(Boolean).join("\n\n"));
   }
@@ -58,7 +61,8 @@ export class NewTabStore {
   keepInput() {
     const drafts = new ThreadDrafts(this.runtime);
     const name = draftNameIn(this.runtime);
-    this.kept = { drafts, name, stop: drafts.followInput(name, this.input, this.id) };
+    const stop = drafts.followInput(name, this.input, this.id, this.offeredText);
+    this.kept = { drafts, name, stop };
   }
 
   /** Puts the content of another box in front of its own. */

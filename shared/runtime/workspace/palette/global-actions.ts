@@ -31,7 +31,8 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       keywords: keywordsOf(t`improve, ai, rules, self, better, teach, train, skill`),
       onSelect() {
         const text = `${t`Improve yourself so that you:`}\n- `;
-        panes.navigation.openResource({ config: { type: "new", input: { text } } });
+        const input = { text, isOffered: true };
+        panes.navigation.openResource({ config: { type: "new", input } });
       },
     },
     {

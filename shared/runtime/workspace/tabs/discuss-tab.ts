@@ -11,7 +11,7 @@ export function discussTab(runtime: AppRuntime, tab: OpenTab) {
   runInAction(() => {
     panes.navigation.openResource({
       target: "chat",
-      config: { type: "new", defaultMode: "chat", input: { text } },
+      config: { type: "new", defaultMode: "chat", input: { text, isOffered: true } },
     });
     panes.setWorkVisible(true);
     panes.setActivePane("chat");

@@ -56,8 +56,10 @@ export class ThreadDrafts {
   /**
    * The same for the box of a conversation that has not begun, which each window has for itself. What it
    * is prefilled with follows the drafts that were left.
+   *
+   * @param offered ends that, and is no draft before the user has changed anything.
    */
-  followInput(name: string, input: ComposerInput, ownerId: string): Disposer {
+  followInput(name: string, input: ComposerInput, ownerId: string, offered = ""): Disposer {
     const moved = this.entries.ids().filter((id) => id.startsWith(`${name}/`));
     for (const id of [name, ...moved]) {
       const stored = this.entries.get(id);
@@ -68,8 +70,13 @@ export class ThreadDrafts {
     if (moved.length > 0) this.entries.put(name, this.boxes.draftOf(input));
     for (const id of moved) this.entries.remove(id);
     this.runtime.audio.openDraft(ownerId, name, input);
-    const keep = () =>
-      this.boxes.keep(this.entries, this.entryOf(name), input, () => this.draftOf(input));
+    const current = () => {
+      const draft = this.draftOf(input);
+      if (!draft || !offered || input.isTyped || !draft.text.endsWith(offered)) return draft;
+      const text = draft.text.slice(0, -offered.length).trimEnd();
+      return text || draft.files.length > 0 ? { ...draft, text } : undefined;
+    };
+    const keep = () => this.boxes.keep(this.entries, this.entryOf(name), input, current);
     let stopKeeping = keep();
     const stopListening = this.entries.onChange((id, change) => {
       // All is forgotten at a log-out.
