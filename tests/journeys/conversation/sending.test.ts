@@ -189,7 +189,7 @@ journey(
     await page.getByText("Didn't send").waitFor();
     await page.unroute("**/thread-files/upload");
     await page.reload();
-    await transcript(page).getByText("notes.txt").waitFor();
+    await transcript(page).getByText("notes.txt: Upload failed (500)").waitFor();
     await button(page, "Retry").dblclick();
     await page.locator("[data-row=assistant-segment]", { hasText: "notes.txt" }).waitFor();
     await button(page, "Allow").waitFor();
@@ -386,7 +386,7 @@ journey(
     await emptyThread(page).waitFor();
     expect(await textIn(messageBox(page))).toBe("");
     await enter(anna.userId);
-    await transcript(page).getByText("mock-fail.txt").waitFor();
+    await transcript(page).getByText("mock-fail.txt: The file could not be stored.").waitFor();
     await page.getByLabel("Attachments").getByText("notes.txt").waitFor();
     expect(await textIn(messageBox(page))).toBe("private two");
 

@@ -38,7 +38,13 @@ journey(
 
     await page.keyboard.press("Control+i");
     await page.locator("[data-new-tab-page]").waitFor();
-    expect(await textIn(messageBox(page))).toBe("Improve yourself so that you:\n- ");
+    const offered = "Improve yourself so that you:\n- ";
+    expect(await textIn(messageBox(page))).toBe(offered);
+    await page.keyboard.type("sing");
+    await page.keyboard.press("Escape");
+    await heading(page).waitFor();
+    await page.keyboard.press("Control+z");
+    expect(await textIn(messageBox(page))).toBe(`${offered}sing`);
     await page.keyboard.press("Escape");
     await heading(page).waitFor();
     const empty = await composerEdges(page);

@@ -40,6 +40,11 @@ export class PatientPost {
     await this.bringAlong(pending);
   }
 
+  /** Waits for as long as an edit may take the message's place. */
+  async unlessReplaced(pending: PendingSend): Promise<void> {
+    await when(() => !this.isReplaced(pending));
+  }
+
   /** Null when the message is not to be sent any more. */
   async post(given: PendingSend): Promise<PostUnseenResult | null> {
     const { messageId, threadId } = given;
@@ -47,7 +52,7 @@ export class PatientPost {
     // Sync may not have brought the message that a rerun names, so it comes along.
     const pending = { ...given, rerun: undefined };
     for (let tries = 1; ; tries++) {
-      await when(() => !this.isReplaced(pending));
+      await this.unlessReplaced(pending);
       await this.earlierArrived(pending);
       if (!send.pendingSends.has(messageId)) return null;
       const request = [threadId, buildParams(pending)] as const;

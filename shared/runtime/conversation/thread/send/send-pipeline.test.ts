@@ -297,6 +297,25 @@ describe("files", () => {
     },
   );
 
+  test("a message that is edited while it waits for them is not sent beside its edit", async () => {
+    const { device, composer, send } = await open();
+    const release = ["a.txt", "b.txt"].map(() => hold(device.beforeUpload));
+    device.answerPost.mockImplementation(async () => new Response(":\n\n"));
+    await send("typo", "a.txt");
+    const id = device.messages[0]?.id as string;
+    composer.startEditMessage(id, "mended");
+    composer
+      .getEditInput(id)
+      ?.addFile({ ...attachment("b.txt"), uri: null, file: new Blob(["b"]) });
+    await composer.submitEditAndSend(id);
+    release[0]?.();
+    await until(() => statusesOf(device)).toContain("ready");
+    release[1]?.();
+    await until(() => device.posts).toMatchObject([
+      { content: "mended", files: [{ path: "up/a.txt" }, { path: "up/b.txt" }] },
+    ]);
+  });
+
   test("a retry after a restart uploads just the one that failed, and posts all", async () => {
     const { device, send } = await open();
     device.beforeUpload.mockRejectedValueOnce(new Error("refused"));

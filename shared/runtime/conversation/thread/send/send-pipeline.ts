@@ -187,6 +187,7 @@ export class SendPipeline {
       if (!uploaded) return null;
       if (hasFilesToUpload(uploaded.files)) return this.fail(uploaded).then(() => null);
       pending = await this.mark(uploaded, "ready");
+      await this.patientPost.unlessReplaced(pending);
     }
     // An edit has replaced it, or its user has left.
     return pendingSends.has(pending.messageId) ? pending : null;
