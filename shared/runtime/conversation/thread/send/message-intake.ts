@@ -16,6 +16,7 @@ import { Outbox } from "./outbox.ts";
 import {
   chatFilesOf,
   hasFilesToUpload,
+  isOnItsWay,
   localUserMessage,
   type PendingEdit,
   type PendingSend,
@@ -141,9 +142,20 @@ export class MessageIntake {
       createdAt: this.timeBehindOthers(threadId, userId),
       edit,
       needsPost: edit?.turnOrder === null,
-      status: hasFilesToUpload(files) ? "uploading" : null,
+      status: hasFilesToUpload(files) || this.isBehindUpload(threadId, edit) ? "uploading" : null,
       isStored: false,
     };
+  }
+
+  /** Ready, it would be answered once sync has brought it, without the files of the message before it. */
+  private isBehindUpload(threadId: string, edit?: PendingEdit): boolean {
+    return [...this.runtime.send.pendingSends.values()].some(
+      (other) =>
+        other.threadId === threadId &&
+        other.status === "uploading" &&
+        isOnItsWay(other) &&
+        !edit?.cleanupIds.includes(other.messageId),
+    );
   }
 
   /** Messages that wait go out in the order of their times, whatever the clock says. */

@@ -286,7 +286,7 @@ describe("files", () => {
       await until(() => runtime.server.reachable).toBe(false);
       expect([device.requests, statusesOf(device)]).toEqual([
         ["upload a.txt"],
-        ["uploading", null, null],
+        ["uploading", "uploading", "uploading"],
       ]);
       device.beforeUpload.mockReset();
       device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
@@ -298,7 +298,7 @@ describe("files", () => {
   );
 
   test("a message that is edited while it waits for them is not sent beside its edit", async () => {
-    const { device, composer, send } = await open();
+    const { device, composer, runtime, send } = await open();
     const release = ["a.txt", "b.txt"].map(() => hold(device.beforeUpload));
     device.answerPost.mockImplementation(async () => new Response(":\n\n"));
     await send("typo", "a.txt");
@@ -309,7 +309,7 @@ describe("files", () => {
       ?.addFile({ ...attachment("b.txt"), uri: null, file: new Blob(["b"]) });
     await composer.submitEditAndSend(id);
     release[0]?.();
-    await until(() => statusesOf(device)).toContain("ready");
+    await until(() => runtime.files.getUpload("a.txt")?.status).toBe("ready");
     release[1]?.();
     await until(() => device.posts).toMatchObject([
       { content: "mended", files: [{ path: "up/a.txt" }, { path: "up/b.txt" }] },

@@ -179,18 +179,20 @@ export class SendPipeline {
 
   /** Null when the message is not to be sent any more, or not until a retry. */
   private async upload(stored: PendingSend): Promise<PendingSend | null> {
-    const { pendingSends } = this.runtime.send;
-    let pending = stored;
-    if (hasFilesToUpload(stored.files)) {
-      await uploadMissingFiles(this.runtime, stored);
-      const uploaded = pendingSends.get(stored.messageId);
-      if (!uploaded) return null;
-      if (hasFilesToUpload(uploaded.files)) return this.fail(uploaded).then(() => null);
-      pending = await this.mark(uploaded, "ready");
-      await this.patientPost.unlessReplaced(pending);
+    const current = () => this.runtime.send.pendingSends.get(stored.messageId) ?? null;
+    if (stored.status !== "uploading") return current();
+    await uploadMissingFiles(this.runtime, stored);
+    const uploaded = current();
+    if (uploaded && hasFilesToUpload(uploaded.files)) {
+      await this.fail(uploaded);
+      return null;
     }
-    // An edit has replaced it, or its user has left.
-    return pendingSends.has(pending.messageId) ? pending : null;
+    await this.patientPost.unlessReplaced(stored);
+    await this.patientPost.earlierArrived(stored);
+    // An edit may have replaced it, or its user have left.
+    const free = current();
+    if (free) await this.mark(free, "ready");
+    return current();
   }
 
   private async attachTurn({ thread, stops }: Attempt, pending: PendingSend): Promise<void> {
