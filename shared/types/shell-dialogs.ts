@@ -1,14 +1,22 @@
-export interface QuitRequest {
-  windowCount: number;
+/** What ends and does not come back. */
+export interface Losses {
   /** What runs in the terminals that end with the program. */
   endingShells: string[];
   /** The titles of web pages that hold typed text. */
   typedPages: string[];
 }
 
+export interface QuitRequest extends Losses {
+  windowCount: number;
+}
+
 /** The shell asks before the program quits, and waits for one of the three answers. */
 export interface QuitBridge {
+  /** Of the window's pages, which end when another account takes it over; or of all that end when this user logs out. */
+  listLosses(userId?: string): Promise<Losses>;
   onShow(listener: (request: QuitRequest) => void): () => void;
+  /** Until then nobody has been asked. */
+  noteDrawn(): void;
   cancel(): void;
   closeWindow(): void;
   quitApp(): void;

@@ -23,6 +23,8 @@ export function createQuitApi(transport: BridgeTransport): QuitApi {
         stopListening();
       };
     },
+    listLosses: (userId) => request(transport, "quit:listLosses", userId),
+    noteDrawn: () => transport.message("quit:drawn"),
     closeWindow: () => transport.message("quit:close-window"),
     quitApp: () => transport.message("quit:quit-app"),
     cancel: () => transport.message("quit:cancel"),

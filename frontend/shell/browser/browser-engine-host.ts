@@ -165,7 +165,7 @@ export class BrowserEngineHost {
   }
 
   /** The titles of pages that would lose what was typed there, though their tabs come back. */
-  async listTypedPages(placements = this.placements.all()): Promise<string[]> {
+  async listTypedPages(placements: TabPlacement[]): Promise<string[]> {
     const titles = placements.map(async (placement) => {
       const comesBack = true;
       const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement), { comesBack });

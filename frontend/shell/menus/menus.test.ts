@@ -59,7 +59,9 @@ test("an entry of the menu acts in the window that has the keyboard", async () =
   choose(`Quit ${shell.environment.appName}`);
   await settle();
   expect(heard).toEqual(["second", "asked to quit"]);
+  second.tovane.quit.cancel();
   choose("Close Window");
+  await settle();
   expect(shell.registry.getAll()).toEqual([first.shellWindow]);
 
   await first.tovane.defaultBrowser.isDefault();

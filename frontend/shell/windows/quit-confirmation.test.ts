@@ -2,7 +2,10 @@
 import { expect, test, vi } from "vitest";
 import type { WindowOptions } from "#platform/desktop/contract.ts";
 import { pagesOf } from "../browser/testing.ts";
+import type { Shell } from "../shell.ts";
 import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
+
+type Opened = Awaited<ReturnType<ReturnType<typeof servingShell>["openWindow"]>>;
 
 /** Two windows whose pages can ask, of which the second has the keyboard. */
 async function start() {
@@ -11,7 +14,7 @@ async function start() {
   const [first, second] = [await serving.openWindow(), await serving.openWindow()];
   const asked = [first, second].map(({ window, tovane }) => {
     window.show();
-    const listener = vi.fn();
+    const listener = vi.fn(() => tovane.quit.noteDrawn());
     tovane.quit.onShow(listener);
     return listener;
   });
@@ -70,14 +73,58 @@ test.each([
 });
 
 test("the close button of a second window asks there, though the first one still asks", async () => {
-  const { first, second, timesAsked, onExit } = await start();
+  const { host, first, second, timesAsked, onExit } = await start();
   for (const { tovane } of [first, second]) {
     tovane.window.close();
     await settle();
   }
   expect([timesAsked(), onExit.mock.calls]).toEqual([[1, 1], []]);
+  host.clock.advance(700);
   second.tovane.window.close();
   expect(onExit).toHaveBeenCalledWith(0);
+});
+
+test.each([
+  ["its close button", ({ tovane }: Opened) => tovane.window.close()],
+  ["its key", ({ tovane }: Opened) => tovane.windowOps.closeFocused()],
+  ["the menu", (_: Opened, shell: Shell) => shell.quitConfirmation.confirmQuit()],
+])("%s ends no shell before the question can have been read", async (_, press) => {
+  const { host, shell, first, second, asked } = await start();
+  second.window.close();
+  vi.spyOn(shell.daemon, "listEndingShells").mockResolvedValue(["vim"]);
+  const draw = asked[0]?.getMockImplementation();
+  asked[0]?.mockImplementation(() => {});
+  const pressAfter = async (ms: number) => {
+    host.clock.advance(ms);
+    press(first, shell);
+    await settle();
+    return first.window.isDestroyed();
+  };
+  expect([await pressAfter(0), await pressAfter(0), await pressAfter(9000)]).not.toContain(true);
+  draw?.();
+  expect([await pressAfter(699), await pressAfter(699), await pressAfter(700)]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+  const losses = { endingShells: ["vim"], typedPages: [] };
+  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 1, ...losses }]]);
+});
+
+test.each([
+  ["heard", 3000, false],
+  ["drawn", 10_000, true],
+])("a window whose question is never %s closes with the next request", async (_, ms, hears) => {
+  const { host, shell, openWindow, onExit } = await start();
+  const { window, tovane } = await openWindow();
+  if (hears) tovane.quit.onShow(() => {});
+  for (const waited of [0, ms - 1, 1]) {
+    host.clock.advance(waited);
+    expect(window.isDestroyed()).toBe(false);
+    shell.quitConfirmation.confirmQuit(window);
+    await settle();
+  }
+  expect([window.isDestroyed(), onExit.mock.calls]).toEqual([true, []]);
 });
 
 test("asked for once more, the program quits; a question that nobody hears is forgotten", async () => {

@@ -1,11 +1,17 @@
 import type { Window } from "#platform/desktop/contract.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
-import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
+import type { Losses, QuitRequest } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "./shell-window.ts";
 
-/** A page that has not heard the question by then will not ask it. */
+/** A page that has not heard the question by then stands still. */
 const unheardMs = 3000;
+
+/** On a busy machine it takes some time to draw it. */
+const undrawnMs = 10_000;
+
+/** Neither the second press of a double one nor a key that is still held answers what has come since the first. */
+const unreadMs = 700;
 
 interface QuitPurpose {
   /** In place of a plain end. */
@@ -15,8 +21,14 @@ interface QuitPurpose {
 
 /** Asks before the program quits: a page draws the question, and sends one of three answers. */
 export class QuitConfirmation {
-  /** The window that asks. Who wants to quit once more meanwhile means it, unless another window is to close. */
+  /** The window that asks, from the request on. */
   private asking: Window | null = null;
+  /** Who wants the same once more after that has seen the question, and means it. */
+  private readAt = Number.POSITIVE_INFINITY;
+  /** The windows that are to close, and may have to ask before. */
+  private readonly closing = new WeakSet<Window>();
+  /** In these the question has not come into view. */
+  private readonly hanging = new WeakSet<Window>();
   private stopWaiting: Disposer = () => {};
   private stopFollowing: Disposer = () => {};
   private purpose: QuitPurpose = {};
@@ -25,48 +37,53 @@ export class QuitConfirmation {
 
   /** The preferred window asks if it can, else the focused one. */
   confirmQuit(preferred: Window | null = null, purpose: QuitPurpose = {}) {
-    if (preferred && preferred !== this.asking) this.cancel();
-    const window = this.asking ? null : this.pickReadyWindow(preferred);
+    if (preferred && this.hanging.has(preferred)) {
+      const { quit = () => preferred.close() } = purpose;
+      return quit();
+    }
+    if (this.asking && (preferred ?? this.asking) === this.asking) {
+      if (!this.isMeant()) return purpose.onCancel?.();
+      this.purpose = purpose;
+      return this.agree();
+    }
+    this.cancel();
+    const window = this.pickReadyWindow(preferred);
     this.purpose = purpose;
-    if (!window || window.isDestroyed() || this.hasFailed(window)) return this.agree();
+    if (!window || window.isDestroyed() || this.cannotAsk(window)) return this.agree();
     this.asking = window;
     if (window.isMinimized()) window.restore();
     window.focus();
-    this.stopWaiting = this.shell.clock.after(unheardMs, () => this.cancel());
     // The question goes with its window.
     this.stopFollowing = window.on("closed", () => this.cancel());
     void this.ask(window);
   }
 
-  /** Asks only when a page would lose what was typed there. */
+  /** Asks only when something would be lost. */
   async closeWindow(window: Window) {
-    const { browser, registry } = this.shell;
-    const shellWindow = registry.fromWebContents(window.page);
-    const hasPages =
-      shellWindow && (shellWindow.appTabs.views.size > 0 || browser.placements.in(shellWindow)[0]);
-    const hasTyped = hasPages && (await this.listTypedPages([shellWindow])).length > 0;
-    if (window.isDestroyed()) return;
-    if (hasTyped) this.confirmQuit(window);
-    else window.close();
+    if (this.closing.has(window) || (window === this.asking && !this.isMeant())) return;
+    if (window !== this.asking && !this.cannotAsk(window)) {
+      this.closing.add(window);
+      const { endingShells, typedPages } = await this.listLossesWith(window);
+      this.closing.delete(window);
+      // Another way may have led to the question meanwhile.
+      if (window.isDestroyed() || window === this.asking) return;
+      if (endingShells.length + typedPages.length > 0) return this.confirmQuit(window);
+    }
+    window.close();
   }
 
-  /** What would end with the program, and not come back. */
-  async listLosses(): Promise<Pick<QuitRequest, "endingShells" | "typedPages">> {
-    const { daemon, registry } = this.shell;
-    const [endingShells, typedPages] = await Promise.all([
-      daemon.listEndingShells(),
-      this.listTypedPages(registry.getAll()),
-    ]);
-    return { endingShells, typedPages };
-  }
-
-  private async listTypedPages(windows: readonly ShellWindow[]): Promise<string[]> {
-    const { browser } = this.shell;
-    const titles = windows.flatMap((window) => [
+  /** What would end with the program, and not come back; or with the pages of these windows alone. */
+  async listLosses(windows?: readonly ShellWindow[]): Promise<Losses> {
+    const { browser, daemon, registry } = this.shell;
+    const titles = (windows ?? registry.getAll()).flatMap((window) => [
       browser.listTypedPages(browser.placements.in(window)),
       window.appTabs.listTypedPages(),
     ]);
-    return (await Promise.all(titles)).flat();
+    const [endingShells, ...typedPages] = await Promise.all([
+      windows ? [] : daemon.listEndingShells(),
+      ...titles,
+    ]);
+    return { endingShells, typedPages: typedPages.flat() };
   }
 
   agree() {
@@ -81,22 +98,56 @@ export class QuitConfirmation {
     onCancel?.();
   }
 
-  noteShown() {
+  noteHeard(window: Window | null) {
+    if (window) this.hanging.delete(window);
+    if (window && window === this.asking) this.waitFor(window, undrawnMs);
+  }
+
+  noteDrawn(window: Window | null) {
+    if (window) this.hanging.delete(window);
+    if (!window || window !== this.asking) return;
     this.stopWaiting();
+    this.readAt = this.shell.clock.now + unreadMs;
   }
 
   reset() {
     this.stopWaiting();
     this.stopFollowing();
     this.asking = null;
+    this.readAt = Number.POSITIVE_INFINITY;
     this.purpose = {};
+  }
+
+  private isMeant(): boolean {
+    const { now } = this.shell.clock;
+    const isRead = now >= this.readAt;
+    if (this.readAt < Number.POSITIVE_INFINITY) this.readAt = now + unreadMs;
+    return isRead;
   }
 
   private async ask(window: Window) {
     const losses = await this.listLosses();
     if (this.asking !== window) return;
     const request: QuitRequest = { windowCount: this.shell.registry.getAll().length, ...losses };
+    this.waitFor(window, unheardMs);
     window.page.send("quit:show", request);
+  }
+
+  /** Nobody is to be kept by a question that doesn't come. */
+  private waitFor(window: Window, ms: number) {
+    this.stopWaiting();
+    this.stopWaiting = this.shell.clock.after(ms, () => {
+      this.hanging.add(window);
+      this.cancel();
+    });
+  }
+
+  /** The program ends with its last window. */
+  private listLossesWith(window: Window): Promise<Losses> {
+    const { environment, registry } = this.shell;
+    const endsProgram = registry.getAll().length === 1 && environment.platform !== "darwin";
+    const shellWindow = registry.fromTopLevelWindow(window);
+    return this.listLosses(endsProgram || !shellWindow ? undefined : [shellWindow]);
   }
 
   private pickReadyWindow(preferred: Window | null): Window | null {
@@ -104,13 +155,14 @@ export class QuitConfirmation {
     const focused = registry.getFocusedWindow();
     return (
       [preferred, focused, ...registry.getAll().map(({ window }) => window)].find(
-        (window) => isReady(window) && !this.hasFailed(window),
+        (window) => isReady(window) && !this.cannotAsk(window),
       ) ?? focused
     );
   }
 
-  private hasFailed({ page }: Window): boolean {
-    return this.shell.registry.fromWebContents(page)?.hasFailed === true;
+  private cannotAsk(window: Window): boolean {
+    const { registry } = this.shell;
+    return this.hanging.has(window) || registry.fromTopLevelWindow(window)?.hasFailed === true;
   }
 }
 

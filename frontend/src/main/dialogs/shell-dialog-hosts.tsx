@@ -9,11 +9,20 @@ import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 
 export function QuitDialogHost() {
   const [request, setRequest] = useState<QuitRequest | null>(null);
+  const [timesAsked, setTimesAsked] = useState(0);
   const quit = window.tovane?.quit;
-  useEffect(() => quit?.onShow(setRequest), [quit]);
+  useEffect(
+    () =>
+      quit?.onShow((next) => {
+        setRequest(next);
+        setTimesAsked((times) => times + 1);
+      }),
+    [quit],
+  );
   if (!request) return null;
 
   const answer = (choice: string) => {
+    if (choice === "drawn") return quit?.noteDrawn();
     setRequest(null);
     if (choice === "cancel") quit?.cancel();
     else if (choice === "close-window") quit?.closeWindow();
@@ -21,6 +30,8 @@ export function QuitDialogHost() {
   };
   return (
     <OverlayModal
+      // Each question tells anew when it is drawn.
+      key={timesAsked}
       open
       contentKey={PanelContentKey.QuitDialog}
       contentProps={{ ...request }}

@@ -118,14 +118,20 @@ test("the arrow keys and the pointer lead to the option that Enter takes", async
 });
 
 test.each([
-  [1, "Quit Tovane Ctrl+Q", "The window opens again with the next start."],
-  [3, "Close window ↵", "All 3 windows will close. They open again with the next start."],
-])("asks about %d open windows", async (windowCount, focused, message) => {
+  [1, "Quit Tovane Ctrl+Q", "The window opens again with the next start.", "end now"],
+  [
+    3,
+    "Close window ↵",
+    "All 3 windows will close. They open again with the next start.",
+    'end only with "Quit Tovane"',
+  ],
+])("asks about %d open windows", async (windowCount, focused, message, end) => {
   await draw(<QuitDialog {...{ windowCount, endingShells: [], typedPages: [] }} {...callbacks} />);
   expect(document.activeElement?.textContent).toBe(focused);
   expect(container.textContent).toContain(message);
   expect(container.textContent).not.toMatch(/Terminals|lost/);
-  const losses = { windowCount: 1, endingShells: ["sleep 1000"], typedPages: ["Guest book"] };
+  const losses = { windowCount, endingShells: ["sleep 1000"], typedPages: ["Guest book"] };
   await draw(<QuitDialog {...losses} {...callbacks} />);
-  expect(container.textContent).toMatch(/end now:\nsleep 1000.*lost:\nGuest book/s);
+  expect(container.textContent).toContain(`${end}:\nsleep 1000`);
+  expect(container.textContent).toContain("lost:\nGuest book");
 });

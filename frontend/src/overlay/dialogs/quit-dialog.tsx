@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import { listBelow } from "#shared/list-below.ts";
 import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
@@ -15,12 +16,9 @@ const KeyHint = styled.span`
   opacity: 0.6;
 `;
 
-const Losses = styled(DialogText)`
+const Note = styled(DialogText)`
   margin-top: ${spacing.md}px;
 `;
-
-const maxNames = 5;
-const maxNameLength = 80;
 
 /** Asks whether to quit the program or, with several windows, to close only this one. */
 export function QuitDialog({
@@ -30,9 +28,14 @@ export function QuitDialog({
   onAction,
 }: PanelContentProps & QuitRequest) {
   const hasOtherWindows = windowCount > 1;
+  const reopenKeys = formatShortcutDisplay("mod+shift+t");
   const preferred = useRef<HTMLButtonElement>(null);
 
-  useEffect(() => preferred.current?.focus(), []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once is enough.
+  useEffect(() => {
+    preferred.current?.focus();
+    onAction({ type: "drawn" });
+  }, []);
 
   return (
     <>
@@ -43,13 +46,21 @@ export function QuitDialog({
             ? t`All ${windowCount} windows will close. They open again with the next start.`
             : t`The window opens again with the next start.`}
         </DialogText>
+        {hasOtherWindows && (
+          <Note>{t`If you close only this window, ${reopenKeys} brings it back.`}</Note>
+        )}
         {endingShells.length > 0 && (
-          <Losses>{listBelow(t`Terminals on this device end now:`, endingShells)}</Losses>
+          <Note>
+            {listBelow(
+              hasOtherWindows
+                ? t`Terminals on this device end only with "Quit Tovane":`
+                : t`Terminals on this device end now:`,
+              endingShells,
+            )}
+          </Note>
         )}
         {typedPages.length > 0 && (
-          <Losses>
-            {listBelow(t`What you have typed in these pages may be lost:`, typedPages)}
-          </Losses>
+          <Note>{listBelow(t`What you have typed in these pages may be lost:`, typedPages)}</Note>
         )}
         <DialogButtons>
           {hasOtherWindows && (
@@ -67,10 +78,4 @@ export function QuitDialog({
       </ModalBody>
     </>
   );
-}
-
-function listBelow(title: string, names: string[]): string {
-  const shown = names.slice(0, maxNames).map((name) => name.slice(0, maxNameLength));
-  if (names.length > maxNames) shown.push("…");
-  return [title, ...shown].join("\n");
 }

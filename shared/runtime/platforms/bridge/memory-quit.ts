@@ -7,6 +7,12 @@ export class MemoryQuit implements QuitBridge {
   readonly requests = new Listeners<QuitRequest>();
   readonly onShow = this.requests.add;
 
+  noteDrawn() {}
+
+  async listLosses() {
+    return { endingShells: [], typedPages: [] };
+  }
+
   cancel() {
     this.answers.push("cancel");
   }
