@@ -48,6 +48,7 @@ export class OverlayHost {
     const { window } = shellWindow;
     window.on("resize", () => this.sync());
     window.on("blur", () => this.endGrace());
+    window.page.on("mouse-down", () => this.keepKeyboard());
   }
 
   close() {
@@ -242,9 +243,17 @@ export class OverlayHost {
     if (!this.panels.specs.some(takesKeyboard)) this.giveKeyboardBack();
   }
 
+  /** The press was on its way to the page below when the panel came. */
+  private keepKeyboard() {
+    if (this.isInUse) this.keyboard.lend();
+  }
+
+  private get isInUse(): boolean {
+    return this.panels.specs.some((spec) => isInteractive(spec) && takesKeyboard(spec));
+  }
+
   private giveKeyboardBack(pressed?: WebContents) {
-    const isInUse = this.panels.specs.some((spec) => isInteractive(spec) && takesKeyboard(spec));
-    if (isInUse || this.shellWindow.window.isDestroyed()) return;
+    if (this.isInUse || this.shellWindow.window.isDestroyed()) return;
     pressed?.focus();
     this.keyboard.takeBack();
   }

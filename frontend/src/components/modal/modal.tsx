@@ -179,25 +179,21 @@ export function Modal({
     if (!isOnScrim || pressedBesideFloating.current) event.preventDefault();
   };
 
-  const close = () => {
-    onClose();
-    // The press beside it has taken the keyboard, and the owner may only ask whether to close.
-    if (focusOnOpen && isFocusNowhere()) panel.current?.focus({ preventScroll: true });
-  };
-
   const stage = stageHeight === undefined ? undefined : `min(${stageHeight}px, 100vh - 96px)`;
   // The window may get smaller than it was.
   const pinned = pinnedTop === null ? undefined : `min(${pinnedTop}px, 50vh)`;
   const fixedTop = pinned ?? (stage && placement === "center" && `(100vh - ${stage}) / 2`);
 
   return (
-    <Dialog.Root open onOpenChange={close}>
+    <Dialog.Root open onOpenChange={onClose}>
       <Dialog.Portal container={container}>
-        <div>
+        <div onClickCapture={dropSecondClick}>
           <Scrim
             data-modal-scrim=""
             $isDimmed={dimBackground}
             style={{ zIndex }}
+            // It would take the keyboard from the panel, which may stay.
+            onMouseDown={(event) => event.preventDefault()}
             // The press closes a menu at once; the dialog hears of it only after the click.
             onPointerDown={() => {
               pressedBesideFloating.current = document.querySelector(openFloating) !== null;
@@ -212,7 +208,6 @@ export function Modal({
           >
             <Stage style={{ maxWidth, height: stage }}>
               <Panel
-                onClickCapture={dropSecondClick}
                 ref={panel}
                 data-allow-shell-tab-focus="true"
                 // Else Tab leads out of it from where it is no stop, such as the panel itself.
