@@ -171,8 +171,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   /** Empty for a page that lies in no window of the shell. */
   id?: string;
   getId?(): Promise<string | null>;
-  /** All open windows, the oldest first. */
-  list?(): Promise<{ id: string; title: string }[]>;
+  /** All open windows, the oldest first, and then those that can be opened again. */
+  list?(): Promise<{ id: string; title: string; isClosed?: boolean }[]>;
   close?(): void;
   minimize?(): void;
   toggleFullScreen?(): void;

@@ -9,7 +9,7 @@ export interface PaneSnapshot {
   work: { visible: boolean; activeTabId: string | null; tabIds: string[]; tabs: TabConfig[] };
 }
 
-/** What the shell keeps of a window, so that it can be opened again. */
+/** What the shell knows of a window that can be opened again. All else lies in the storage of the pages, under its id. */
 export interface WindowSnapshot {
   windowId: string;
   capturedAt: number;
@@ -39,14 +39,14 @@ export interface DownloadReport {
 
 /** The calls of the family `window` that concern more than the window's own frame. */
 export interface WindowsBridge {
-  /** What a restored window had; a reload of its page finds none. */
-  initialSnapshot?: WindowSnapshot | null;
   initialSpaceId?: string | null;
   /** Answers the id of the new window. */
   create(request: NewWindowRequest): Promise<string | null>;
   notifySnapshot(snapshot: WindowSnapshot): void | Promise<void>;
   /** Of all users, newest first. */
   getRecentlyClosed(): Promise<ClosedWindowEntry[]>;
+  /** For a user who logs out. */
+  forgetClosed(userId: string): Promise<void>;
   restoreClosed(sessionId?: string): Promise<ClosedWindowEntry | null>;
   onClosed(listener: (entry: ClosedWindowEntry) => void): () => void;
   onClosedConsumed(listener: (consumed: { sessionId: string }) => void): () => void;

@@ -1,25 +1,18 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { servingShell } from "../testing.ts";
 
-test("a load blocks once for its four questions, and only the first finds the snapshot", async () => {
+test("a load blocks once for its three questions", async () => {
   const { openWindow, bridgeOf } = servingShell();
-  const initialSnapshot = { windowId: "closed" } as WindowSnapshot;
-  const first = await openWindow({ id: "w", initialSnapshot, currentSpaceId: "home" });
-  expect(first.tovane.window).toMatchObject({ id: "w", initialSnapshot, initialSpaceId: "home" });
+  const first = await openWindow({ id: "w", currentSpaceId: "home" });
+  expect(first.tovane.window).toMatchObject({ id: "w", initialSpaceId: "home" });
   expect(first.tovane.windowAppearance).toMatchObject({ mode: "solid" });
 
   first.tovane.window.setCurrentSpace("work");
   const asked = vi.spyOn(first.transport, "requestSync");
   const reloaded = bridgeOf(first.window.page).tovane;
-  expect(reloaded.window).toMatchObject({ initialSnapshot: null, initialSpaceId: "work" });
-  const questions = [
-    "window:getIdSync",
-    "window:getAppearanceSync",
-    "window:getInitialSnapshotSync",
-    "window:getInitialSpaceSync",
-  ];
+  expect(reloaded.window).toMatchObject({ initialSpaceId: "work" });
+  const questions = ["window:getIdSync", "window:getAppearanceSync", "window:getInitialSpaceSync"];
   expect(asked.mock.calls).toEqual([[questions]]);
 });
 

@@ -28,13 +28,12 @@ export interface ShellFacts {
  */
 export function installBridge({ transport, expose, pathForFile }: BridgeScope, facts: ShellFacts) {
   // This holds up the page for some milliseconds; whatever can wait is a request.
-  const [windowId, appearance, snapshot, spaceId] = transport.requestSync([
+  const [windowId, appearance, spaceId] = transport.requestSync([
     "window:getIdSync",
     "window:getAppearanceSync",
-    "window:getInitialSnapshotSync",
     "window:getInitialSpaceSync",
   ]);
-  const initial = { windowId, appearance, snapshot, spaceId } as InitialValues;
+  const initial = { windowId, appearance, spaceId } as InitialValues;
   const onOpenFromOS = createOpenFromOSSubscription(transport);
   const { quit, close } = createQuitApi(transport);
 

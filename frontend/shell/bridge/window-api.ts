@@ -3,14 +3,12 @@ import { recordOf } from "#shared/json.ts";
 import type { AccountsBridge } from "#shared/types/accounts.ts";
 import type { HostWindow, ShellBridge } from "#shared/types/shell-bridge.ts";
 import type { TabsBridge } from "#shared/types/tab-drag.ts";
-import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { request, subscribe, subscribeSignal } from "./calls.ts";
 
 /** What the shell has answered before any script of the page ran. */
 export interface InitialValues {
   windowId: string;
   appearance: ShellBridge["windowAppearance"];
-  snapshot: WindowSnapshot | null;
   spaceId: string | null;
 }
 
@@ -61,7 +59,6 @@ function windowFamily(
 ): Required<HostWindow> {
   return {
     id: initial.windowId,
-    initialSnapshot: initial.snapshot || null,
     initialSpaceId: initial.spaceId || null,
     getId: () => request(transport, "window:getId"),
     setCurrentSpace: (spaceId) =>
@@ -81,6 +78,7 @@ function windowFamily(
     onDownload: (callback) => subscribe(transport, "window:download", callback),
     notifySnapshot: (snapshot) => transport.message("window:notifySnapshot", snapshot),
     getRecentlyClosed: () => request(transport, "window:getRecentlyClosed"),
+    forgetClosed: (userId) => request(transport, "window:forgetClosed", userId),
     restoreClosed: (sessionId) =>
       request(transport, "window:restoreClosed", { sessionId: sessionId ?? null }),
     onClosed: (callback) => subscribe(transport, "window:onClosed", callback),

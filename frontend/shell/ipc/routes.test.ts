@@ -28,7 +28,7 @@ test("an own page that lies in no window gets empty answers", async () => {
   const { host, bridgeOf } = servingShell();
   const stray = host.windows.create({ width: 1, height: 1, show: false, page: { role: "shell" } });
   const { window, tabs, accounts } = bridgeOf(stray.page).tovane;
-  expect(window).toMatchObject({ id: "", initialSnapshot: null, initialSpaceId: null });
+  expect(window).toMatchObject({ id: "", initialSpaceId: null });
   const asked = [window.getId(), accounts.getUserForWindow(), tabs.flushPendingAttached()];
   expect(await Promise.all(asked)).toEqual([null, null, []]);
 });

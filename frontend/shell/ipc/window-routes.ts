@@ -18,7 +18,7 @@ export function registerWindowRoutes(shell: Shell) {
 }
 
 function registerWindowLifecycleRoutes(shell: Shell) {
-  const { calls, registry, initialTabs, windowSessions } = shell;
+  const { calls, closedWindows, registry, initialTabs, windowSessions } = shell;
   const { tovaneEnv } = shell.environment;
 
   calls.handle<NewWindow>("window:create", (_, request) => {
@@ -34,7 +34,12 @@ function registerWindowLifecycleRoutes(shell: Shell) {
   });
   calls.handle("window:list", () => [
     ...registry.getAll().map(({ id, window }) => ({ id, title: window.getTitle() })),
-    ...windowSessions.unopenedIds.map((id) => ({ id, title: "" })),
+    // No page may delete what these have stored.
+    ...[...windowSessions.unopenedIds, ...closedWindows.ids].map((id) => ({
+      id,
+      title: "",
+      isClosed: true,
+    })),
   ]);
   calls.handle<TabMove>("browser:moveTabToWindow", ({ sender }, move = { tabId: "" }) =>
     moveTabToWindow(shell, calls.resolveWindow(sender), move),
@@ -46,12 +51,6 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
   calls.answerSync("window:getIdSync", (window) => window?.id ?? "");
   calls.answerSync("window:getAppearanceSync", () => getWindowAppearance(environment.platform));
   calls.answerSync("window:getInitialSpaceSync", (window) => window?.currentSpaceId ?? null);
-  calls.answerSync("window:getInitialSnapshotSync", (window) => {
-    if (!window) return null;
-    const { initialSnapshot } = window;
-    window.initialSnapshot = null;
-    return initialSnapshot;
-  });
   calls.registerWindowIpcOneWay<{ spaceId?: string | null }>(
     "window:setCurrentSpace",
     (window, _, report) => {
@@ -63,6 +62,9 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
     closedWindows.setCurrentSnapshot(id, snapshot),
   );
   calls.handle("window:getRecentlyClosed", () => closedWindows.getRecentlyClosed());
+  calls.handle<string>("window:forgetClosed", (_, userId) =>
+    closedWindows.forgetUser(String(userId)),
+  );
   calls.handle<{ sessionId?: string | null }>("window:restoreClosed", (_, request) =>
     closedWindows.restore(request?.sessionId),
   );

@@ -32,6 +32,7 @@ export class AppData {
     sitePermissionsFile: (): string => join(this.global.root(), "site-permissions.json"),
     adblockRulesFile: (): string => join(this.global.root(), "adblock-rules"),
     windowSessionsFile: (): string => join(this.global.root(), "window-sessions.json"),
+    closedWindowsFile: (): string => join(this.global.root(), "closed-windows.json"),
     extensionBundlesRoot: (): string => folder(this.global.root(), "extension-bundles"),
     extensionBundleDir: ({ extensionId, version, hash }: ExtensionBundle): string => {
       const error = "appData.global.extensionBundleDir requires { extensionId, version, hash }";

@@ -1,63 +1,113 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { TabConfig } from "#shared/types/tab-config.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { followProgramEnd } from "../start/program-end.ts";
 import { servingShell, settle } from "../testing.ts";
 
-const snapshotWith = (type: string, members: Partial<WindowSnapshot> = {}): WindowSnapshot => ({
-  windowId: "closed",
-  capturedAt: 1,
-  userId: "anna",
-  spaceId: "home",
-  paneState: {
-    activePaneId: "work",
-    chat: { threadId: null },
-    work: { visible: true, activeTabId: "t", tabIds: ["t"], tabs: [{ type } as TabConfig] },
-  },
-  ...members,
+const panesWith = (type: string): WindowSnapshot["paneState"] => ({
+  activePaneId: "work",
+  chat: { threadId: null },
+  work: { visible: true, activeTabId: "t", tabIds: ["t"], tabs: [{ type } as TabConfig] },
 });
 
-async function start() {
+function newMachine(): string {
+  const machine = mkdtempSync(join(tmpdir(), "closed-"));
+  onTestFinished(() => rmSync(machine, { recursive: true }));
+  return machine;
+}
+
+async function start(machine = newMachine()) {
   const serving = servingShell();
-  const first = await serving.openWindow({ userId: "ben" });
-  const open = async (snapshot?: WindowSnapshot) => {
+  const { host, shell } = serving;
+  host.app.setUserDataPath(machine);
+  followProgramEnd(shell);
+  shell.windowSessions.openSavedWindows();
+  await settle();
+  const first = serving.bridgeOf(shell.registry.windows.get("first")?.window.page as never);
+  const open = async (type = "file", members: Partial<WindowSnapshot> = {}) => {
     const opened = await serving.openWindow();
-    if (snapshot) opened.tovane.window.notifySnapshot(snapshot);
+    const place = { windowId: opened.id, capturedAt: 1, userId: "anna", spaceId: "home" };
+    const snapshot = { ...place, paneState: panesWith(type), ...members };
+    opened.tovane.window.notifySnapshot(snapshot);
+    return { ...opened, snapshot };
+  };
+  const close = async (...options: Parameters<typeof open>) => {
+    const opened = await open(...options);
+    opened.window.close();
     return opened;
   };
   const closed = () => first.tovane.window.getRecentlyClosed();
-  return { ...serving, first, open, closed };
+  return { ...serving, machine, first, open, close, closed };
 }
 
-test("a closed window opens again with its tabs, its user and its space, and only once", async () => {
-  const { shell, first, open, closed, bridgeOf } = await start();
+test("a closed window opens again under its id, with its user and its space, and only once", async () => {
+  const { shell, first, close, closed, bridgeOf } = await start();
   const [onClosed, onConsumed] = [vi.fn(), vi.fn()];
   first.tovane.window.onClosed(onClosed);
   first.tovane.window.onClosedConsumed(onConsumed);
-  const snapshot = snapshotWith("file");
-  (await open(snapshotWith("vault"))).window.close();
-  (await open(snapshot)).window.close();
+  await close("vault");
+  const { id, snapshot } = await close();
   const [entry, older] = await closed();
   expect(entry).toMatchObject({ kind: "window", windowSnapshot: snapshot });
   expect(entry?.sessionId).toMatch(/^window:\d+:[0-9a-z]{6}$/);
   expect(onClosed.mock.calls).toEqual([[older], [entry]]);
 
   const { sessionId } = entry as { sessionId: string };
-  const asked = [sessionId, sessionId].map((id) => first.tovane.window.restoreClosed(id));
+  const asked = [sessionId, sessionId].map((each) => first.tovane.window.restoreClosed(each));
   expect(await Promise.all(asked)).toEqual([entry, null]);
   expect(onConsumed.mock.calls).toEqual([[{ sessionId }]]);
   expect(await closed()).toEqual([older]);
   await settle();
   const [, again, ...more] = shell.registry.getAll();
-  expect(more).toEqual([]);
+  expect([again?.id, more]).toEqual([id, []]);
   const { window, accounts } = bridgeOf(again?.window.page as never).tovane;
-  expect(window).toMatchObject({ initialSnapshot: snapshot, initialSpaceId: "home" });
+  expect(window.initialSpaceId).toBe("home");
   expect(await accounts.getUserForWindow()).toBe("anna");
+
+  // Its page has not told anything yet.
+  again?.window.close();
+  expect(await closed()).toMatchObject([{ windowSnapshot: snapshot }, older]);
+});
+
+test("the next start knows the closed windows, and keeps what they have stored", async () => {
+  const before = await start();
+  const early = await before.close();
+  const { id } = await before.open();
+  before.host.app.quit();
+
+  const { first, shell, closed, machine } = await start(before.machine);
+  expect(await closed()).toMatchObject([{ windowSnapshot: early.snapshot }]);
+  expect([...shell.registry.windows.keys()]).toEqual(["first", id]);
+  expect(await first.tovane.window.list()).toContainEqual({
+    id: early.id,
+    title: "",
+    isClosed: true,
+  });
+  // Its page never came.
+  shell.registry.windows.get(id)?.window.close();
+  expect((await closed()).map(({ windowSnapshot }) => windowSnapshot.windowId)).toEqual([
+    id,
+    early.id,
+  ]);
+
+  const file = shell.appData.global.closedWindowsFile();
+  const [entry] = await closed();
+  for (const [text, known] of [
+    [JSON.stringify([null, { ...entry, windowSnapshot: {} }, entry, { kind: "window" }]), [entry]],
+    ['[{"kind": "win', []],
+  ] as const) {
+    writeFileSync(file, text);
+    expect(await (await start(machine)).closed()).toEqual(known);
+  }
 });
 
 test("a window that can't be opened stays in the list, in front", async () => {
-  const { shell, first, open, closed } = await start();
-  for (const type of ["file", "vault"]) (await open(snapshotWith(type))).window.close();
+  const { shell, first, close, closed } = await start();
+  for (const type of ["file", "vault"]) await close(type);
   const [newer, older] = await closed();
   vi.spyOn(shell.registry, "create").mockImplementationOnce(() => {
     throw new Error("No memory");
@@ -68,23 +118,19 @@ test("a window that can't be opened stays in the list, in front", async () => {
   expect(await first.tovane.window.restoreClosed()).toEqual(older);
 });
 
-test("the newest 25 windows with content are known, until their user is removed", async () => {
-  const { first, open, closed } = await start();
-  (await open()).window.close();
-  (await open(snapshotWith("new"))).window.close();
-  (await open({ windowId: "broken" } as WindowSnapshot)).window.close();
+test("the newest 25 windows with content are known, until their user logs out or is removed", async () => {
+  const { first, openWindow, close, closed } = await start();
+  (await openWindow()).window.close();
+  await close("new");
+  await close("new", { paneState: undefined });
   expect(await closed()).toEqual([]);
 
-  const { paneState } = snapshotWith("new");
-  const chat = snapshotWith("new", { paneState: { ...paneState, chat: { threadId: "t" } } });
-  (await open(chat)).window.close();
-  for (let count = 0; count < 25; count++) {
-    (await open(snapshotWith("file", { userId: count ? "anna" : "ben" }))).window.close();
-  }
-  expect((await closed()).map(({ windowSnapshot }) => windowSnapshot.userId)).toEqual([
-    ...Array(24).fill("anna"),
-    "ben",
-  ]);
+  await close("new", { paneState: { ...panesWith("new"), chat: { threadId: "t" } } });
+  const users = ["ben", "cleo", ...Array(23).fill("anna")];
+  for (const userId of users) await close("file", { userId });
+  const known = async () => (await closed()).map(({ windowSnapshot }) => windowSnapshot.userId);
+  expect(await known()).toEqual(users.reverse());
   await first.tovane.accounts.remove("anna");
-  expect(await closed()).toMatchObject([{ windowSnapshot: { userId: "ben" } }]);
+  await first.tovane.window.forgetClosed("cleo");
+  expect(await known()).toEqual(["ben"]);
 });

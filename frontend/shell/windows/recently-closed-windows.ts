@@ -1,18 +1,21 @@
+import { readFileSync } from "node:fs";
 import { attempt } from "#shared/attempt.ts";
+import { replaceFile } from "#shared/device/flushed-files.ts";
+import { listOf, parseJson, recordOf } from "#shared/json.ts";
 import type { ClosedWindowEntry, WindowSnapshot } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 
 const MAX_RECENTLY_CLOSED_WINDOWS = 25;
 
 /**
- * The windows that can be opened again until the program ends, of all users. Every page has a copy of the list, and any
- * may ask for a window of it.
+ * The windows that can be opened again, of all users. What they held lies in the storage of the pages, under their ids, for
+ * as long as they are listed here. Every page has a copy of the list, and any may ask for a window of it.
  */
 export class RecentlyClosedWindows {
   /** As each page has told last: one that closes can't be asked any more. */
   private readonly currentByWindowId = new Map<string, WindowSnapshot>();
-  /** Newest first. */
-  private recentlyClosed: ClosedWindowEntry[] = [];
+  /** As on the disk; null until it has been read. Some may be open again. */
+  private listed: ClosedWindowEntry[] | null = null;
 
   constructor(private readonly shell: Shell) {}
 
@@ -20,52 +23,77 @@ export class RecentlyClosedWindows {
     if (snapshot) this.currentByWindowId.set(windowId, snapshot);
   }
 
+  currentSnapshotOf(windowId: string): WindowSnapshot | undefined {
+    return this.currentByWindowId.get(windowId);
+  }
+
   /** Null for a window that held nothing. */
   recordCloseFor(windowId: string): ClosedWindowEntry | null {
     const windowSnapshot = this.currentByWindowId.get(windowId);
     this.currentByWindowId.delete(windowId);
-    if (!windowSnapshot || !isWorthRecording(windowSnapshot)) return null;
+    const others = this.getRecentlyClosed();
+    if (!windowSnapshot || !isWorthRecording(windowSnapshot)) {
+      this.list(others);
+      return null;
+    }
     const closedAt = this.shell.clock.now;
     const random = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
     const sessionId = `window:${closedAt}:${random}`;
     const entry: ClosedWindowEntry = { kind: "window", sessionId, closedAt, windowSnapshot };
-    this.recentlyClosed = [entry, ...this.recentlyClosed].slice(0, MAX_RECENTLY_CLOSED_WINDOWS);
+    this.list([entry, ...others].slice(0, MAX_RECENTLY_CLOSED_WINDOWS));
     this.tellPages("window:onClosed", entry);
     return entry;
   }
 
+  /** Newest first. */
   getRecentlyClosed(): ClosedWindowEntry[] {
-    return [...this.recentlyClosed];
+    this.listed ??= listOf(parseJson(attempt(() => readFileSync(this.file, "utf8")))).filter(
+      isEntry,
+    );
+    const { windows } = this.shell.registry;
+    return this.listed.filter(({ windowSnapshot }) => !windows.has(windowSnapshot.windowId));
+  }
+
+  get ids(): string[] {
+    return this.getRecentlyClosed().map(({ windowSnapshot }) => windowSnapshot.windowId);
   }
 
   /** Opens the named window again, or the one that closed last. Each only once, whoever asks at the same time. */
   restore(sessionId?: string | null): ClosedWindowEntry | null {
-    const entry = sessionId
-      ? this.recentlyClosed.find((closed) => closed.sessionId === sessionId)
-      : this.recentlyClosed[0];
+    const closed = this.getRecentlyClosed();
+    const entry = sessionId ? closed.find((each) => each.sessionId === sessionId) : closed[0];
     if (!entry) return null;
-    const others = this.recentlyClosed.filter((closed) => closed !== entry);
-    const { userId, spaceId } = entry.windowSnapshot;
+    const { windowId: id, userId, spaceId } = entry.windowSnapshot;
     try {
-      this.shell.registry.create({
-        tovaneEnv: this.shell.environment.tovaneEnv,
-        initialSnapshot: entry.windowSnapshot,
-        userId,
-        currentSpaceId: spaceId,
-      });
+      this.shell.openWindow({ id, userId, currentSpaceId: spaceId });
     } catch {
-      this.recentlyClosed = [entry, ...others];
+      this.list([entry, ...closed.filter((each) => each !== entry)]);
       return null;
     }
-    this.recentlyClosed = others;
+    // It may close before its page can tell.
+    this.setCurrentSnapshot(id, entry.windowSnapshot);
     this.tellPages("window:onClosedConsumed", { sessionId: entry.sessionId });
     return entry;
   }
 
   /** Nobody else may see what the user had open. */
   forgetUser(userId: string) {
-    const isOthers = ({ windowSnapshot }: ClosedWindowEntry) => windowSnapshot.userId !== userId;
-    this.recentlyClosed = this.recentlyClosed.filter(isOthers);
+    const closed = this.getRecentlyClosed();
+    this.list(closed.filter(({ windowSnapshot }) => windowSnapshot.userId !== userId));
+    for (const [id, snapshot] of this.currentByWindowId)
+      if (snapshot.userId === userId) this.currentByWindowId.delete(id);
+    this.shell.windowSessions.scheduleSave();
+  }
+
+  private list(entries: ClosedWindowEntry[]) {
+    this.listed = entries;
+    if (this.shell.environment.isE2E) return;
+    // On a full disk it lasts as long as the program.
+    attempt(() => replaceFile(this.file, JSON.stringify(entries)));
+  }
+
+  private get file(): string {
+    return this.shell.appData.global.closedWindowsFile();
   }
 
   private tellPages(channel: string, payload: unknown) {
@@ -78,4 +106,11 @@ export class RecentlyClosedWindows {
 function isWorthRecording({ paneState }: Partial<WindowSnapshot>): boolean {
   const tabs = paneState?.work?.tabs ?? [];
   return Boolean(paneState?.chat?.threadId) || tabs.some((tab) => tab && tab.type !== "new");
+}
+
+function isEntry(value: unknown): value is ClosedWindowEntry {
+  const { sessionId, windowSnapshot } = recordOf(value);
+  const { windowId, paneState } = recordOf(windowSnapshot);
+  const { tabs } = recordOf(recordOf(paneState).work);
+  return [sessionId, windowId].every((id) => typeof id === "string") && Array.isArray(tabs);
 }

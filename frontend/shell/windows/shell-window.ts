@@ -3,7 +3,6 @@ import type { Rect, View, WebContents, Window } from "#platform/desktop/contract
 import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowOffers } from "#shared/types/browser-bridge.ts";
-import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { ReportedViews } from "../browser/reported-views.ts";
 import { BrowserSidePanelManager } from "../extensions/browser-side-panel.ts";
@@ -35,7 +34,6 @@ export interface ShellWindowOptions {
   isMaximized?: boolean;
   /** The page loads only then, and leaves the keyboard to the windows that are there. */
   opensAfter?: Promise<void>;
-  initialSnapshot?: WindowSnapshot | null;
   currentSpaceId?: string | null;
   debugAppInstanceName?: string;
   /** For the accounts, which hear of every new window. */
@@ -52,8 +50,6 @@ export class ShellWindow {
   readonly id: string;
   readonly tovaneEnv: string;
   readonly window: Window;
-  /** Handed to the page once, so that a reload does not meet it again. */
-  initialSnapshot: WindowSnapshot | null;
   /** As the page has last reported it. */
   currentSpaceId: string | null;
   /** For the next page of the window. */
@@ -85,7 +81,6 @@ export class ShellWindow {
   ) {
     this.id = options.id ?? randomUUID();
     this.tovaneEnv = options.tovaneEnv;
-    this.initialSnapshot = options.initialSnapshot ?? null;
     this.currentSpaceId = options.currentSpaceId ?? null;
     this.browserTabs = new BrowserTabsHost(shell);
     this.appTabs = new AppTabsManager(shell);

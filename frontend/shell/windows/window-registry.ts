@@ -37,7 +37,9 @@ export class WindowRegistry {
     shellWindow.window.on("close", () => {
       this.byLastUse.delete(shellWindow);
       this.shell.tabDrags.noteClose(shellWindow);
-      this.shell.closedWindows.recordCloseFor(shellWindow.id);
+      // What the end of the program closes opens with its next start.
+      if (!this.shell.windowSessions.isQuitting)
+        this.shell.closedWindows.recordCloseFor(shellWindow.id);
     });
     shellWindow.window.on("closed", () => {
       this.destroy(shellWindow.id);

@@ -2,11 +2,11 @@ import { readFileSync } from "node:fs";
 import type { Rect, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
-import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
+import { isRecord, listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { TabAttachPayload } from "#shared/types/tab-drag.ts";
-import { firstWindowId } from "#shared/types/windows.ts";
+import { firstWindowId, type WindowSnapshot } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "./shell-window.ts";
 
@@ -19,6 +19,8 @@ export interface WindowSession {
   userId?: string;
   /** The page of a window that has just opened may never have come to take them. */
   waitingTabs?: TabAttachPayload[];
+  /** For the list of closed windows, if it closes before its page has told. */
+  snapshot?: WindowSnapshot;
 }
 
 /** Who drags a window moves it many times a second. */
@@ -29,7 +31,7 @@ export class WindowSessions {
   private cancelSave: Disposer | null = null;
   private readonly normalBounds = new WeakMap<Window, Rect>();
   /** The windows that close from then on are to return. */
-  private isQuitting = false;
+  isQuitting = false;
 
   constructor(private readonly shell: Shell) {}
 
@@ -49,7 +51,7 @@ export class WindowSessions {
         .map(({ id }) => id),
     );
     const windows: ShellWindow[] = [];
-    for (const { userId = "", waitingTabs = [], ...place } of saved) {
+    for (const { userId = "", waitingTabs = [], snapshot, ...place } of saved) {
       const user = known.has(userId) ? userId : null;
       const next = windows.length + 1;
       // By then all are made.
@@ -59,6 +61,7 @@ export class WindowSessions {
       const currentSpaceId = waiting[0]?.sourceSpaceId;
       const opened = shell.openWindow({ ...place, userId: user, currentSpaceId, opensAfter });
       for (const tabs of waiting) shell.initialTabs.handOver(opened, tabs);
+      shell.closedWindows.setCurrentSnapshot(opened.id, snapshot);
       windows.push(opened);
     }
     return windows.at(-1) ?? shell.openWindow({ id: firstWindowId });
@@ -75,7 +78,7 @@ export class WindowSessions {
   loadSessions(): WindowSession[] {
     const saved = parseJson(attempt(() => readFileSync(this.file, "utf8")));
     return listOf(saved).flatMap((value) => {
-      const { id, bounds, isMaximized, userId, waitingTabs } = recordOf(value);
+      const { id, bounds, isMaximized, userId, waitingTabs, snapshot } = recordOf(value);
       if (typeof id !== "string" || typeof recordOf(bounds).width !== "number") return [];
       const place = { bounds: recordOf(bounds), isMaximized: isMaximized === true };
       const tabs = listOf(waitingTabs) as TabAttachPayload[];
@@ -84,13 +87,14 @@ export class WindowSessions {
         ...place,
         userId: textOf(userId),
         ...(tabs.length > 0 && { waitingTabs: tabs }),
+        ...(isRecord(snapshot) && { snapshot: snapshot as unknown as WindowSnapshot }),
       };
     });
   }
 
   /** The window used last comes last. */
   collectSessions(): WindowSession[] {
-    const { initialTabs, registry } = this.shell;
+    const { closedWindows, initialTabs, registry } = this.shell;
     const byLastUse = registry.listByLastUse();
     const accounts = this.shell.getAccountsRegistry();
     return registry
@@ -108,6 +112,7 @@ export class WindowSessions {
           ...(isMaximized && { isMaximized }),
           userId,
           ...(waitingTabs.length > 0 && { waitingTabs }),
+          snapshot: closedWindows.currentSnapshotOf(id),
         };
       });
   }

@@ -5,9 +5,10 @@ import type { AppRuntime } from "../app-runtime.ts";
  * lists of tabs with the titles of conversations. Their keys name the user; those of open folders only a space.
  */
 export async function forgetUser(runtime: AppRuntime, userId: string): Promise<void> {
-  const { baseStorage, recents, send, storage } = runtime;
+  const { baseStorage, recents, send, storage, windows } = runtime;
   await send.forgetUnsent(userId);
   recents.forget(userId);
+  void windows.forgetClosed(userId);
   for (const kept of [storage, baseStorage]) {
     for (const key of kept.keys()) {
       if (key.includes(userId) || key.includes(":drive-tree:")) kept.remove(key);

@@ -112,7 +112,7 @@ journey(
 );
 
 journey(
-  "the page blocks once for its four questions, a frame has no way to the shell, and a wipe leaves nothing",
+  "the page blocks once for its three questions, a frame has no way to the shell, and a wipe leaves nothing",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -128,7 +128,6 @@ journey(
     const questions = [
       "window:getIdSync",
       "window:getAppearanceSync",
-      "window:getInitialSnapshotSync",
       "window:getInitialSpaceSync",
     ];
     const asked = blocking.map((url) => decodeURIComponent(url).split("/").at(-1));

@@ -29,5 +29,5 @@ export class StripMenu extends PointMenu {
 async function listOtherWindows() {
   const own = window.tovane?.window;
   const windows = await own?.list?.().catch(() => []);
-  return (windows ?? []).filter(({ id }) => id !== own?.id);
+  return (windows ?? []).filter(({ id, isClosed }) => id !== own?.id && !isClosed);
 }

@@ -8,7 +8,6 @@ import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `window`, as far as it concerns other windows. */
 export class MemoryWindow implements WindowsBridge {
-  initialSnapshot: WindowSnapshot | null = null;
   initialSpaceId: string | null = null;
   title = "";
   spaceId: string | null = null;
@@ -38,6 +37,12 @@ export class MemoryWindow implements WindowsBridge {
 
   async getRecentlyClosed() {
     return structuredClone(this.closedWindows);
+  }
+
+  async forgetClosed(userId: string) {
+    this.closedWindows = this.closedWindows.filter(
+      ({ windowSnapshot }) => windowSnapshot.userId !== userId,
+    );
   }
 
   async restoreClosed(sessionId = this.closedWindows[0]?.sessionId) {

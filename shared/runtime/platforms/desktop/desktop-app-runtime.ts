@@ -181,12 +181,11 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
-  /** The windows that the next start opens again are all there by now. */
+  /** Those of windows that can't be opened any more. */
   private async cleanOrphanedKeys(): Promise<void> {
     const windows = await bridge().window?.list?.();
     if (!windows) return;
-    const openIds = windows.map(({ id }) => id);
-    cleanupWindowStorageKeys(new Set([this.windowId, ...openIds]));
+    cleanupWindowStorageKeys(new Set([this.windowId, ...windows.map(({ id }) => id)]));
   }
 
   private reportFocus(): Disposer | null {
@@ -228,7 +227,10 @@ function browserStores(): Partial<StoreFactories> {
   if (!browser) return {};
   const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
   const pages = { ...browser, ...bridge().tabLifecycle, ...bridge().tabSignals };
-  const listIds = async () => ((await bridge().window?.list?.()) ?? []).map(({ id }) => id);
+  const listIds = async () => {
+    const windows = (await bridge().window?.list?.()) ?? [];
+    return windows.flatMap(({ id, isClosed }) => (isClosed ? [] : id));
+  };
   const ownWindow = { id: bridge().window?.id ?? "", listIds };
   return {
     ...webPageStores,

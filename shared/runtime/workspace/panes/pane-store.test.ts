@@ -80,25 +80,14 @@ test("a pinned page that another window shows stays there, and opens here once m
   expect([ids.length, ids.includes("there")]).toEqual([2, false]);
 });
 
-test("a snapshot brings a window back, without its incognito pages and spoilt entries", async () => {
+test("a snapshot holds no incognito pages", () => {
   const { panes, tabs } = startPanes();
   panes.chat.open(threadTabConfig("t"));
   tabs.openBrowserTab({ url: "https://secret.test", incognito: true });
   panes.navigation.openResource({ config: { type: "vault" } });
   tabs.openTab(fileConfig("a.md"));
-  const snapshot = structuredClone(panes.snapshot);
-  expect(snapshot.work.tabs.map(({ type }) => type)).toEqual(["vault", "file"]);
-  snapshot.work.tabs.unshift({ type: "file" } as never);
-  snapshot.work.tabIds.unshift("spoilt");
-
-  const next = startPanes();
-  await next.panes.restoreSnapshot(snapshot);
-  expect([next.titles(), next.tabs.activeTab?.title]).toEqual([["Vault", "a.md"], "a.md"]);
-  expect(next.panes.snapshot).toMatchObject({
-    activePaneId: "work",
-    chat: { threadId: "t" },
-    work: { visible: true },
-  });
+  const { chat, work } = panes.snapshot;
+  expect([chat.threadId, work.tabs.map(({ type }) => type)]).toEqual(["t", ["vault", "file"]]);
 });
 
 test("going back opens what a pane showed before, and the way forward stays", () => {

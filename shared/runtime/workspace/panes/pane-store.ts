@@ -1,4 +1,4 @@
-import { action, computed, observable, reaction, runInAction, when } from "mobx";
+import { action, computed, observable, reaction, when } from "mobx";
 import { ownValue } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../../types/windows.ts";
@@ -10,10 +10,8 @@ import { Disposers } from "../../ground/stores/disposers.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { SidebarPins } from "../sidebar/sidebar-pins.ts";
-import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
 import { tabTypes } from "../tabs/config/tab-types.ts";
 import { canCreateTabs, loadTabCode } from "../tabs/create-tab.ts";
-import type { OpenTab } from "../tabs/open-tab.ts";
 import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 import type { TabsStore } from "../tabs/tabs-store.ts";
 import type { PaneBackgroundResource } from "./background-resources.ts";
@@ -315,26 +313,6 @@ export class PaneStore implements RuntimeModule {
     frame.uncoverPanes();
   }
 
-  /** Waits for a scope, whose own tabs would else take the place of these. */
-  async restoreSnapshot({ activePaneId, chat, work }: PaneSnapshot): Promise<void> {
-    await when(() => this.openScope !== null);
-    const { openScope } = this;
-    const { tabs } = this.work;
-    const reopened: (OpenTab | undefined)[] = [];
-    tabs.closeAll();
-    for (const stored of work.tabs) {
-      reopened.push(await this.reopenStored(stored));
-      if (openScope !== this.openScope) return;
-    }
-    const active = reopened[Math.max(0, work.tabIds.indexOf(work.activeTabId ?? ""))];
-    runInAction(() => {
-      if (active) tabs.setActiveTab(active.id);
-      this.work.setVisible(work.visible);
-      this.chat.restore(chat);
-      this.setActivePane(activePaneId);
-    });
-  }
-
   /** Writes at once what still waits for its turn. */
   flush() {
     for (const { persistence } of this.tabStores) persistence.flush();
@@ -378,15 +356,5 @@ export class PaneStore implements RuntimeModule {
     const { openScope, runtime, work } = this;
     const stored = JSON.stringify({ visible: work.visible });
     if (openScope) runtime.storage.set(`work-pane:${openScope}`, stored);
-  }
-
-  /** An entry that cannot be read costs no other. */
-  private async reopenStored(stored: unknown): Promise<OpenTab | undefined> {
-    try {
-      return await this.work.tabs.reopenTab(parseStoredTabConfig(stored));
-    } catch (err) {
-      this.runtime.logger.warn("panes", "Failed to restore tabs:", { err });
-      return undefined;
-    }
   }
 }

@@ -39,27 +39,25 @@ function start(shell: Partial<MemoryWindow>) {
     {},
     { deep: false },
   );
-  const restoreSnapshot = vi.fn(async () => {});
   const currentSpace = { id: "s", identifier: "s", name: "Home", createdAt: 0, updatedAt: 0 };
   const space = { currentSpaceId: "s", currentSpace, setCurrentSpace: vi.fn(async () => {}) };
   const runtime = testRuntime({
     session,
     space,
-    panes: Object.assign(panes, { restoreSnapshot }) as never,
+    panes: panes as never,
   });
   const windows = new DesktopWindowsStore(runtime);
   runtime.windows = windows;
   windows.init();
   onTestFinished(() => windows.close());
   const closedIds = () => runtime.recentlyClosed.entries.map(({ sessionId }) => sessionId);
-  return { runtime, windows, session, panes, space, restoreSnapshot, closedIds };
+  return { runtime, windows, session, panes, space, closedIds };
 }
 
 test("takes over what the shell has seeded, and tells it title, space and the last of many changes", () => {
   const shell = new MemoryWindow();
-  Object.assign(shell, { initialSnapshot: snapshotOf("anna"), initialSpaceId: "s" });
-  const { panes, space, restoreSnapshot } = start(shell);
-  expect(restoreSnapshot).toHaveBeenCalledWith(panesWith("file"));
+  shell.initialSpaceId = "s";
+  const { panes, space } = start(shell);
   expect(space.setCurrentSpace).toHaveBeenCalledWith("s");
   expect(shell).toMatchObject({ title: "Plan - Home | Tovane", spaceId: "s" });
 

@@ -13,6 +13,7 @@ const neededCalls = [
   "create",
   "notifySnapshot",
   "getRecentlyClosed",
+  "forgetClosed",
   "restoreClosed",
   "onClosed",
   "onClosedConsumed",
@@ -27,11 +28,10 @@ export class DesktopWindowsStore extends WindowsStore {
   override init() {
     const { bridge } = this;
     if (!bridge) return;
-    const { panes, recentlyClosed, space } = this.runtime;
-    const { initialSnapshot, initialSpaceId } = bridge;
+    const { recentlyClosed, space } = this.runtime;
+    const { initialSpaceId } = bridge;
     // The tabs are those of that space.
     if (initialSpaceId) void quietly(() => space.setCurrentSpace(initialSpaceId));
-    if (initialSnapshot) void quietly(() => panes.restoreSnapshot(initialSnapshot.paneState));
 
     this.disposers.add(
       follow(
@@ -63,6 +63,10 @@ export class DesktopWindowsStore extends WindowsStore {
     if (await quietly(() => bridge?.restoreClosed(sessionId))) return true;
     const closed = await quietly(() => bridge?.getRecentlyClosed());
     return Boolean(closed && !closed.some((entry) => entry.sessionId === sessionId));
+  }
+
+  override async forgetClosed(userId: string): Promise<void> {
+    await quietly(() => this.bridge?.forgetClosed(userId));
   }
 
   override async openTabInNewWindowForCurrentScope(config: TabConfig): Promise<boolean> {

@@ -27,6 +27,9 @@ export class WindowsStore extends EmptyModule {
     return false;
   }
 
+  /** A user who leaves this device leaves no closed windows. */
+  async forgetClosed(_userId: string): Promise<void> {}
+
   /** Whether a window of the same user and space was opened with this tab. */
   async openTabInNewWindowForCurrentScope(_config: TabConfig): Promise<boolean> {
     return false;
