@@ -68,6 +68,14 @@ export class PlatformHooks extends StoreHolder {
     return null;
   }
 
+  /**
+   * The titles of web pages that would lose what was typed there: those of this window if another account took it over,
+   * or all of a user who logs out.
+   */
+  async listTypedPages(_userId?: string): Promise<string[]> {
+    return [];
+  }
+
   /** Runs after a sign-out. */
   afterLogOut() {}
 

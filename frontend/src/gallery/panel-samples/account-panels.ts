@@ -66,7 +66,7 @@ export const accountPanels = {
       question: {},
       "of a computer": { allowComputerDisconnect: true },
       sending: { isSending: true },
-      "with losses": { messages: 2, changes: 1, drafts: 1 },
+      "with losses": { messages: 2, changes: 1, drafts: 1, typedPages: ["Guest book"] },
       "with a broken database": { isUnreadable: true },
     },
   ),

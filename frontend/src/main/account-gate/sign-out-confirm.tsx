@@ -12,12 +12,13 @@ const sendingShownAfterMs = 300;
 
 interface LeftWork extends WaitingWork {
   drafts: number;
+  typedPages: string[];
 }
 
-const nothingLeft: LeftWork = { messages: 0, changes: 0, drafts: 0 };
+const nothingLeft: LeftWork = { messages: 0, changes: 0, drafts: 0, typedPages: [] };
 
-function losesWork({ messages, changes, drafts, isUnreadable = false }: LeftWork): boolean {
-  return isUnreadable || messages + changes + drafts > 0;
+function losesWork({ isUnreadable = false, typedPages, ...left }: LeftWork): boolean {
+  return isUnreadable || left.messages + left.changes + left.drafts + typedPages.length > 0;
 }
 
 interface SignOutConfirmProps {
@@ -61,7 +62,11 @@ export const SignOutConfirm = observer(function SignOutConfirm({
     const showSending = setTimeout(() => setSending(true), sendingShownAfterMs);
     const canSend = !userId || (await accountGate.enterToLogOut(userId));
     const waiting = canSend
-      ? { ...(await session.sendWaitingWork()), drafts: countDrafts(runtime) }
+      ? {
+          ...(await session.sendWaitingWork()),
+          drafts: countDrafts(runtime),
+          typedPages: await runtime.listTypedPages(session.user?.id),
+        }
       : left;
     clearTimeout(showSending);
     setSending(false);
@@ -73,6 +78,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
     if (action.type !== "sign-out") return close();
     if (isLoggingOut.current) return;
     isLoggingOut.current = true;
+    if (!isLossy && userId && !(await accountGate.mayEndPages(userId))) return close();
     if (!isLossy && (await mayLoseWork())) {
       isLoggingOut.current = false;
       return;

@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { listBelow } from "#shared/list-below.ts";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { Button, DangerButton } from "../../components/button/button.tsx";
 import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";
@@ -22,6 +23,10 @@ const Option = styled.label`
   }
 `;
 
+const Note = styled(DialogText)`
+  margin-top: ${spacing.md}px;
+`;
+
 interface SignOutProps {
   allowComputerDisconnect?: boolean;
   /** What waits is being sent first. */
@@ -33,6 +38,8 @@ interface SignOutProps {
   isUnreadable?: boolean;
   /** What was begun, and never sent or saved. */
   drafts?: number;
+  /** The titles of web pages that hold typed text. */
+  typedPages?: string[];
   onAction(action: SignOutAction): void;
 }
 
@@ -43,6 +50,7 @@ export function SignOut({
   changes = 0,
   isUnreadable = false,
   drafts = 0,
+  typedPages = [],
   onAction,
 }: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
@@ -51,6 +59,8 @@ export function SignOut({
     lossText(messages, changes),
     isUnreadable && t`What this device has not sent yet can't be read, and would be lost.`,
     draftsText(drafts),
+    typedPages.length > 0 &&
+      listBelow(t`What you have typed in these pages would be lost:`, typedPages),
   ].filter(Boolean);
   const hasLosses = losses.length > 0;
   const cancel = useRef<HTMLButtonElement>(null);
@@ -70,9 +80,12 @@ export function SignOut({
           {isSending
             ? t`Sending what has not been sent yet…`
             : hasLosses
-              ? losses.join(" ")
+              ? losses.join("\n")
               : t`Are you sure you want to sign out?`}
         </DialogText>
+        {!isSending && !hasLosses && (
+          <Note>{t`Open tabs, pins and what you have typed in web pages go from this device.`}</Note>
+        )}
         {allowComputerDisconnect && (
           <Option>
             <input type="checkbox" checked={isChecked} onChange={() => setChecked(!isChecked)} />

@@ -150,6 +150,11 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
+  override async listTypedPages(userId?: string): Promise<string[]> {
+    const losses = await bridge().quit?.listLosses(userId);
+    return losses?.typedPages ?? [];
+  }
+
   override async registerLocalMount(containerId: string, path: string): Promise<void> {
     await bridge().mount?.registerRoot(containerId, path);
   }

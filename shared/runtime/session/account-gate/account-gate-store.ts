@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction } from "mobx";
+import { listBelow } from "../../../list-below.ts";
 import { toError } from "../../../to-error.ts";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
@@ -175,12 +176,26 @@ export class AccountGateStore implements RuntimeModule {
     return this.finishSignIn(() => this.runtime.authFlow.signInWithApple());
   }
 
+  /** The window's web pages end when it goes over to another account, or to the device. */
+  async mayEndPages(nextUserId?: string): Promise<boolean> {
+    const { runtime } = this;
+    if (runtime.session.user?.id === nextUserId) return true;
+    const pages = await runtime.listTypedPages();
+    if (pages.length === 0) return true;
+    return runtime.confirm({
+      title: t`Leave these pages?`,
+      description: listBelow(t`What you have typed in these pages may be lost:`, pages),
+      confirmLabel: t`Leave`,
+    });
+  }
+
   /** Hands the window to an account. Where that fails the gate opens again, and tells why. */
   async complete(userId: string, spaceId?: string): Promise<void> {
     const { logger, session } = this.runtime;
     this.beginHandoff();
     session.dismissAuthModal();
     try {
+      if (!(await this.mayEndPages(userId))) return this.turnToPicker();
       const result = await session.enter(userId, { spaceId });
       if (result === "logged-out") this.startLogin(userId);
       else this.turnToPicker();
@@ -205,7 +220,9 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   enterComputerMode(): Promise<void> {
-    return this.completeComputerHandoff(() => this.runtime.session.enterComputer());
+    return this.completeComputerHandoff(async () =>
+      (await this.mayEndPages()) ? this.runtime.session.enterComputer() : "stayed",
+    );
   }
 
   async completeComputerHandoff(enter: () => Promise<string>): Promise<void> {

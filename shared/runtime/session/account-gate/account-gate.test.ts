@@ -116,6 +116,23 @@ test("holds the cover for a frame after the picker, and through a picker that co
   gate.close();
 });
 
+test("no page with typed text ends before the user has agreed", async () => {
+  const { gate, runtime, session } = setUp({ activeId: "anna" });
+  vi.spyOn(runtime, "listTypedPages").mockResolvedValue(["Guest book"]);
+  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  const enterComputer = vi.spyOn(session, "enterComputer");
+  const change = async () => {
+    await gate.complete("ben");
+    await gate.spaceMenu.select("ben:club");
+    await gate.enterComputerMode();
+    return [session.enter.mock.calls.length, enterComputer.mock.calls.length];
+  };
+  expect([await change(), gate.fullscreenCoverVisible]).toEqual([[0, 0], false]);
+  confirm.mockResolvedValue(true);
+  // Another space of the same account ends none.
+  expect([await change(), confirm.mock.calls.length]).toEqual([[1, 1], 5]);
+});
+
 describe("handing the window over", () => {
   test("takes the card away at once, and the cover when the session stands", async () => {
     const { gate, session } = setUp();
