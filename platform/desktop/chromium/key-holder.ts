@@ -26,7 +26,8 @@ export interface HeldPress {
 type Question =
   | { window: number; grabs: Grab[] }
   /** Answered once no key comes any more, with the number by which that ends. */
-  | { holdNow: number };
+  | { holdNow: number }
+  | { isThere: true };
 type Request = (Question & { question: number }) | { done: number };
 type Answer = HeldPress | { question: number; answer: number | boolean };
 
@@ -74,25 +75,40 @@ export class KeyHolder {
       // Control+Z in the program's terminal would stop it too, and with it the keyboard.
       detached: true,
     });
-    let hasWorked = false;
+    let watch: NodeJS.Timeout | undefined;
     // Without it the keys go where they always went.
     child.on("error", () => {});
     child.on("message", (answer: Answer) => {
-      hasWorked = true;
+      watch ??= this.watch(child);
       if (!("question" in answer)) return void this.receive(child, answer);
       this.answers.get(answer.question)?.(answer.answer);
       this.answers.delete(answer.question);
     });
     child.on("exit", () => {
+      clearInterval(watch);
       for (const answer of this.answers.values()) answer(false);
       this.answers.clear();
-      if (!hasWorked) return;
+      if (!watch) return;
       this.process = null;
       this.holdAnew();
     });
     child.unref();
     child.channel?.unref();
     return child;
+  }
+
+  /** Stopped while it holds, it would leave no program a key. */
+  private watch(child: ChildProcess): NodeJS.Timeout {
+    let unanswered = 0;
+    const ask = () => {
+      // Counted, and not timed: after this process has stood still, the answers are yet to be read.
+      if (unanswered === 2) return void child.kill("SIGKILL");
+      unanswered++;
+      this.ask(child, { isThere: true }).then(() => {
+        unanswered = 0;
+      });
+    };
+    return setInterval(ask, 1000).unref();
   }
 
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
@@ -206,6 +222,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       }
       const { question } = request;
       const answer = (answer: number | boolean) => process.send?.({ question, answer });
+      if ("isThere" in request) return answer(true);
       if ("holdNow" in request) {
         const number = waitForProgram();
         const { holdNow: window } = request;

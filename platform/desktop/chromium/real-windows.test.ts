@@ -488,7 +488,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     }
   });
 
-  test.for(["SIGKILL"] as const)(
+  test.for(["SIGKILL", "SIGSTOP"] as const)(
     "gets its keys, and has its chords held again, after %s to the process that holds the keyboard",
     async (signal) => {
       const { host, window } = await openWindow();
