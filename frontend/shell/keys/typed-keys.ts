@@ -20,7 +20,7 @@ interface Stretch {
 /** A page that hangs does not tell that it has lost the keyboard. */
 const longestLeaveMs = 5000;
 
-/** By then the display lets go by itself. What leads the keyboard nowhere must not hold the keys after later presses too. */
+/** By then the display lets go by itself. */
 const longestHoldMs = 1000;
 
 const longestBorrowMs = 10_000;
@@ -71,14 +71,10 @@ export class TypedKeys {
     private readonly clock: Clock,
   ) {}
 
-  /** Until the keyboard is where the last key leads it, the display holds all others, if it can. */
+  /** Until the keyboard is where the last chord leads it, the display holds all other keys, if it can. */
   hold(leaving: WebContents | null = null) {
     this.leaving = leaving;
-    const isOver = new Promise<void>((resolve) => {
-      this.holds.push(resolve);
-      this.clock.after(longestHoldMs, resolve);
-    });
-    this.window.holdKeys(isOver);
+    this.window.holdKeys(new Promise<void>((resolve) => void this.holds.push(resolve)));
   }
 
   letGo(until?: Promise<void>) {
