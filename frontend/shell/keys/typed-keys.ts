@@ -30,7 +30,8 @@ const longestLoadMs = 60_000;
 
 /**
  * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
- * Here it comes into one row, and each key is typed again in its turn, once the page that then has the keyboard asks.
+ * Here it comes into one row, and each key is typed again in its turn, once the page that then has the keyboard asks. What an
+ * input method composes is not kept.
  */
 export class TypedKeys {
   private row: Stretch[] = [];
