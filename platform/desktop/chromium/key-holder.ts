@@ -134,8 +134,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
   const shortHoldMs = 100;
 
   process.on("disconnect", () => process.exit());
-  x11.createClient((failure, { client, screen }) => {
+  x11.createClient((failure, display) => {
     if (failure) throw failure;
+    const { client, screen } = display;
     const root = screen[0]?.root ?? 0;
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
     const grab = (...values: unknown[]) =>
