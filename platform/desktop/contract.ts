@@ -251,8 +251,8 @@ export interface Window extends Emitter<WindowEvents> {
    */
   typeAgain(keys: TypedKey[]): Promise<void>;
   /**
-   * The key that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
-   * so until the promise is settled, but for no longer than half the time after which it repeats a key.
+   * The chord that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
+   * so until the promise is settled, for a second at most.
    */
   holdKeys(until: Promise<unknown>): void;
   /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */

@@ -135,19 +135,6 @@ test("the pages of a window end when its user leaves", async () => {
   expect(shell.userPartitions.ofUser("ben")).toEqual(["persist:profile"]);
 });
 
-test("the display holds what is typed after a press until the tab has the keyboard that it opens in view", async () => {
-  const { host, windows } = await openWindows("anna");
-  const [{ open, viewOf }] = windows;
-  await open("a");
-  const press = (disposition: "background-tab" | "foreground-tab") => {
-    const held = argumentsOf(host, "holdKeys").length;
-    const url = "https://next.example/";
-    host.askForWindow(viewOf("a").page, { url, isPressed: true, disposition });
-    return argumentsOf(host, "holdKeys").length - held;
-  };
-  expect([press("background-tab"), press("foreground-tab")]).toEqual([0, 1]);
-});
-
 test("incognito pages are told to nobody outside, and forgotten with the last of them", async () => {
   const { host, shell, windows } = await openWindows("anna");
   const [{ open, run, tovane, viewOf }] = windows;

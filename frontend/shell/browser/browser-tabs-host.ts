@@ -143,9 +143,6 @@ export class BrowserTabsHost extends ViewManager {
       sourceBrowserTabId: placement.browserTabId,
       incognito: isIncognito(placement),
     };
-    // What is typed after the press is for the new page, to which the keyboard takes a moment.
-    const opener = this.views.get(placement.browserTabId);
-    if (activate && opener) this.shellWindow.typedKeys.hold(opener.page);
     this.sendToRenderer("browser:onNewTabRequested", request);
   }
 

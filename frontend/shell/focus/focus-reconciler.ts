@@ -18,11 +18,7 @@ const viewKey = /^(browserPage|appPreview|sidePanel):/;
  */
 export class FocusReconciler {
   private readonly controller = new WindowFocusController(
-    (ownerKey, hasMoved) => {
-      // Until that page is ready for what is typed there.
-      if (hasMoved) this.holdKeys();
-      this.notePress(ownerKey);
-    },
+    (ownerKey) => this.notePress(ownerKey),
     () => this.reapply("owner-gone"),
   );
   private rendererState: FocusReport | null = null;
@@ -44,7 +40,6 @@ export class FocusReconciler {
 
   constructor(
     private readonly page: WebContents,
-    private readonly holdKeys = () => {},
     private readonly trace: FocusTrace | null = null,
   ) {
     const afterFocus = (reason: string) => {

@@ -29,7 +29,7 @@ export class WindowFocusController {
 
   constructor(
     /** The user has pressed something in another page, which so has the keyboard. */
-    private readonly onPress: (ownerKey: FocusOwnerKey, hasMoved: boolean) => void,
+    private readonly onPress: (ownerKey: FocusOwnerKey) => void,
     private readonly onOwnerGone: () => void,
   ) {}
 
@@ -88,9 +88,8 @@ export class WindowFocusController {
   }
 
   private notePress(ownerKey: FocusOwnerKey) {
-    const hasMoved = ownerKey !== this.currentOwnerKey;
     this.currentOwnerKey = ownerKey;
-    this.onPress(ownerKey, hasMoved);
+    this.onPress(ownerKey);
   }
 
   private forget(ownerKey: FocusOwnerKey) {

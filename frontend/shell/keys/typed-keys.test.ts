@@ -282,7 +282,7 @@ test.each([
   expect(next.typed().join("")).toBe(left);
 });
 
-/** Answers whether the display still holds what was typed after the last press. */
+/** Answers whether the display still holds what was typed after the last chord. */
 function followHold(host: MemoryHost) {
   const letGo = vi.fn();
   void Promise.resolve(argumentsOf(host, "holdKeys").at(-1)?.[0]).then(letGo);
@@ -313,14 +313,6 @@ test("what a page asks after another has got its keyboard takes nothing from tha
   typedKeys.ask(client, false);
   expect(await isHeld()).toBe(true);
   typedKeys.noteLeft(client);
-  expect(await isHeld()).toBe(false);
-});
-
-test("what leads the keyboard nowhere holds no keys after later presses", async () => {
-  const { host, app, typedKeys } = await openWindow();
-  typedKeys.hold(app);
-  const isHeld = followHold(host);
-  host.clock.advance(1000);
   expect(await isHeld()).toBe(false);
 });
 

@@ -20,7 +20,7 @@ interface Stretch {
 /** A page that hangs does not tell that it has lost the keyboard. */
 const longestLeaveMs = 5000;
 
-/** By then the display lets go by itself. What leads the keyboard nowhere must not hold the keys after later presses too. */
+/** By then the display lets go by itself. */
 const longestHoldMs = 1000;
 
 const longestBorrowMs = 10_000;
@@ -30,7 +30,8 @@ const longestLoadMs = 60_000;
 
 /**
  * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
- * Here it comes into one row, and each key is typed again in its turn, once the page that then has the keyboard asks.
+ * Here it comes into one row, and each key is typed again in its turn, once the page that then has the keyboard asks. What an
+ * input method composes is not kept.
  */
 export class TypedKeys {
   private row: Stretch[] = [];
@@ -71,14 +72,10 @@ export class TypedKeys {
     private readonly clock: Clock,
   ) {}
 
-  /** Until the keyboard is where the last key leads it, the display holds all others, if it can. */
+  /** Until the keyboard is where the last chord leads it, the display holds all other keys, if it can. */
   hold(leaving: WebContents | null = null) {
     this.leaving = leaving;
-    const isOver = new Promise<void>((resolve) => {
-      this.holds.push(resolve);
-      this.clock.after(longestHoldMs, resolve);
-    });
-    this.window.holdKeys(isOver);
+    this.window.holdKeys(new Promise<void>((resolve) => void this.holds.push(resolve)));
   }
 
   letGo(until?: Promise<void>) {

@@ -96,7 +96,6 @@ export class ShellWindow {
     this.window = createPlatformWindow(shell, options.bounds, options.opensAfter);
     this.focusReconciler = new FocusReconciler(
       this.window.page,
-      () => this.typedKeys.hold(),
       focusTraceOf(shell.environment.variables),
     );
     this.keys = new WindowKeys(shell.host.keys);

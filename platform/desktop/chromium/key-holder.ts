@@ -23,19 +23,13 @@ export interface HeldPress {
   isRepeat: boolean;
 }
 
-/** Of a button of the pointer. */
-export interface PointerPress {
-  number: number;
-  window: number;
-  /** 0 when another is about to follow. */
-  pressedAt: number;
-}
-
-type Request =
-  | { window: number; grabs: Grab[]; number: number }
-  | { holdNow: number; number: number }
-  | { done: number };
-type Answer = HeldPress | PointerPress | { number: number; areFree: boolean };
+type Question =
+  | { window: number; grabs: Grab[] }
+  /** Answered once no key comes any more, with the number by which that ends. */
+  | { holdNow: number }
+  | { isThere: true };
+type Request = (Question & { question: number }) | { done: number };
+type Answer = HeldPress | { question: number; answer: number | boolean };
 
 /**
  * Has the display stop the whole keyboard at certain keys, until the program has acted on them. That is done by a process
@@ -44,30 +38,34 @@ type Answer = HeldPress | PointerPress | { number: number; areFree: boolean };
 export class KeyHolder {
   private process: ChildProcess | null = null;
   private lastPress: Promise<unknown> = Promise.resolve();
-  private lastRequest = 0;
-  private readonly answers = new Map<number, (areFree: boolean) => void>();
+  private lastQuestion = 0;
+  private readonly answers = new Map<number, (answer: number | boolean) => void>();
 
   constructor(
-    private readonly press: (press: HeldPress | PointerPress) => unknown,
+    private readonly press: (press: HeldPress) => unknown,
     /** None is held any more. */
     private readonly holdAnew: () => void,
   ) {}
 
   /** In the place of those that the window had. Answers whether no other program has any of them. */
-  hold(window: number, grabs: Grab[]): Promise<boolean> {
+  async hold(window: number, grabs: Grab[]): Promise<boolean> {
     this.process ??= this.start();
-    if (!this.process.connected) return Promise.resolve(false);
-    const number = ++this.lastRequest;
-    tell(this.process, { window, grabs, number });
-    return new Promise((resolve) => this.answers.set(number, resolve));
+    return (await this.ask(this.process, { window, grabs })) === true;
   }
 
-  /** As after a press in the window. Resolves when no key reaches it any more. */
-  async holdNow(window: number) {
-    if (!this.process?.connected) return;
-    const number = ++this.lastRequest;
-    tell(this.process, { holdNow: window, number });
-    await new Promise((resolve) => this.answers.set(number, resolve));
+  /** Resolves when no key reaches the window any more. They wait for the promise, but no longer than for a chord. */
+  async holdNow(window: number, until: Promise<unknown>) {
+    const { process } = this;
+    if (!process) return;
+    const number = await this.ask(process, { holdNow: window });
+    Promise.race([until, wait(longestHoldMs)]).then(() => tell(process, { done: Number(number) }));
+  }
+
+  private ask(child: ChildProcess, request: Question): Promise<number | boolean> {
+    if (!child.connected) return Promise.resolve(false);
+    const question = ++this.lastQuestion;
+    tell(child, { ...request, question });
+    return new Promise((resolve) => this.answers.set(question, resolve));
   }
 
   private start(): ChildProcess {
@@ -77,19 +75,20 @@ export class KeyHolder {
       // Control+Z in the program's terminal would stop it too, and with it the keyboard.
       detached: true,
     });
-    let hasWorked = false;
+    let watch: NodeJS.Timeout | undefined;
     // Without it the keys go where they always went.
     child.on("error", () => {});
     child.on("message", (answer: Answer) => {
-      hasWorked = true;
-      if (!("areFree" in answer)) return void this.receive(child, answer);
-      this.answers.get(answer.number)?.(answer.areFree);
-      this.answers.delete(answer.number);
+      watch ??= this.watch(child);
+      if (!("question" in answer)) return void this.receive(child, answer);
+      this.answers.get(answer.question)?.(answer.answer);
+      this.answers.delete(answer.question);
     });
     child.on("exit", () => {
+      clearInterval(watch);
       for (const answer of this.answers.values()) answer(false);
       this.answers.clear();
-      if (!hasWorked) return;
+      if (!watch) return;
       this.process = null;
       this.holdAnew();
     });
@@ -98,12 +97,24 @@ export class KeyHolder {
     return child;
   }
 
+  /** Stopped while it holds, it would leave no program a key. */
+  private watch(child: ChildProcess): NodeJS.Timeout {
+    let unanswered = 0;
+    const ask = () => {
+      // Counted, and not timed: after this process has stood still, the answers are yet to be read.
+      if (unanswered === 2) return void child.kill("SIGKILL");
+      unanswered++;
+      this.ask(child, { isThere: true }).then(() => {
+        unanswered = 0;
+      });
+    };
+    return setInterval(ask, 1000).unref();
+  }
+
   /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
-  private async receive(child: ChildProcess, press: HeldPress | PointerPress) {
-    // A chord has a time of its own to act. Clicks on a page that hangs must not hold the keys of all programs in turn.
-    const isLate = "pressedAt" in press ? wait(longestHoldMs) : null;
+  private async receive(child: ChildProcess, press: HeldPress) {
     this.lastPress = this.lastPress
-      .then(() => Promise.race([this.press(press), isLate ?? wait(longestHoldMs)]))
+      .then(() => Promise.race([this.press(press), wait(longestHoldMs)]))
       .catch(console.error);
     await this.lastPress;
     tell(child, { done: press.number });
@@ -118,19 +129,14 @@ function tell(child: ChildProcess, request: Request) {
 function runKeyHolder(x11Path: string, longestMs: number) {
   const x11: typeof X11 = globalThis.require(x11Path);
   const locks = [0, 2, 16, 2 | 16];
-  const [allModifiers, allKeys, allDevices, allMasters] = [0x8000, 0, 0, 1];
-  const [byWindow, flowing, stopped] = [0, 1, 0];
-  const [clicks, crossings, toInside, byPointer] = [4 | 8, 0x30, 2, 0];
-  const [now, firstButton, goOn, replayPointer, tellNextKey] = [0, 1, 0, 2, 4];
-  const heldModifiers = 1 | 4 | 8 | 64;
+  const [allModifiers, allKeys, allDevices] = [0x8000, 0, 0];
+  const [now, byWindow, flowing, stopped] = [0, 0, 1, 0];
+  const shortHoldMs = 100;
 
   process.on("disconnect", () => process.exit());
-  const connect = () =>
-    new Promise<X11.Display>((resolve, reject) => {
-      x11.createClient((failure, display) => (failure ? reject(failure) : resolve(display)));
-    });
-  // Of two grabs by one connection, the later lets go of what the other has stopped.
-  Promise.all([connect(), connect()]).then(([{ client, screen }, { client: pointer }]) => {
+  x11.createClient((failure, display) => {
+    if (failure) throw failure;
+    const { client, screen } = display;
     const root = screen[0]?.root ?? 0;
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
     const grab = (...values: unknown[]) =>
@@ -140,79 +146,23 @@ function runKeyHolder(x11Path: string, longestMs: number) {
           return true;
         });
       });
-    let lastPress = 0;
+    let lastHold = 0;
     let isAwaited = false;
     let askedAt = 0;
     let keys: X11.Requests | undefined;
-    /** Each with its chords. */
-    const windows = new Map<number, Set<string>>();
-    /** The window below the pointer, if it is one of the program's. */
-    let below = 0;
-    /** The one that was pressed, while the keyboard is held for that. */
-    let pressed = 0;
-    /** The window that was pressed last, and where it lies on the screen. */
-    let place = { wid: 0, destX: 0, destY: 0 };
-    /** The next press waits for what was typed before it. */
-    let stopsPresses = false;
-    /** What the first button has done since, and the program has not heard of. */
-    const waiting: X11.XEvent[] = [];
-    /** The last of these is for another window. Only the server can pass that on, and the pointer waits with it. */
-    let hasStopped = false;
-    /** The program is done with all that the last press has led to. */
-    let hasSettled = false;
-    /** Nothing is left to wait for but what was typed before it. */
-    let isDue = false;
-    const typedBefore: X11.XEvent[] = [];
-    /** The server tells what was typed before the press. */
-    let isTelling = false;
-    /** What it keeps back, each key with its time. */
-    const keptBack = new Map<string, number>();
-    const nameOf = (isPress: boolean, keycode: number, time: number) =>
-      `${isPress} ${keycode} ${time}`;
-    /** The numbers of the server's time begin anew now and then. */
-    const isLater = (time: number, than: number) => ((time - than) | 0) > 0;
-    const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
     /** What the user has under the fingers, whatever the server still keeps back. */
     const down = new Set<number>();
-    /** The program is done, but what follows from a press may take longer. Another one has to wait for that. */
-    const settle = () => {
-      if (waiting.length === 0 || hasSettled) return letGo();
-      hasSettled = true;
-      process.send?.({ number: ++lastPress, window: pressed, pressedAt: 0 });
-    };
     const letGo = () => {
       clearTimeout(timer);
-      if (waiting.length > 0) {
-        isDue = true;
-        if (!isTelling) return passOn();
-        timer = setTimeout(passOn, shortHoldMs);
-        return;
-      }
-      if (!stopsPresses) return returnKeys();
-      // A press that were still stopped then would be older than what the server hands out.
-      pointer.UngrabButton?.(root, firstButton, allModifiers);
-      pointer.GetInputFocus?.(() => {
-        // The keyboard has been returned already, and a chord may hold it since.
-        if (!stopsPresses) return;
-        stopsPresses = false;
-        if (waiting.length === 0) return returnKeys();
-        // What was typed since then still waits.
-        stopPresses();
-        waitForProgram();
-        settle();
-      });
-    };
-    const returnKeys = () => {
-      pressed = 0;
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", now);
     };
-
     const waitForProgram = () => {
       clearTimeout(timer);
-      timer = setTimeout(letGo, hasStopped ? shortHoldMs : longestMs);
+      timer = setTimeout(letGo, longestMs);
+      return ++lastHold;
     };
     /**
      * A key that was let go while the keyboard was held is still down for the server, which keeps the release back. It would
@@ -224,144 +174,28 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         keys?.SetRepeats?.(found.perKeyRepeat.map(() => 0));
         keys?.SetRepeats?.(found.perKeyRepeat);
       });
-    const findBelow = (parent = root) =>
-      tell("QueryPointer", parent, (_: unknown, found?: { child: number }) => {
-        if (found && windows.has(found.child)) below = found.child;
-        else if (found?.child) findBelow(found.child);
-      });
-    /** The press itself goes its usual way, and so does all that the pointer does, as long as nothing is typed. */
-    const holdAfterPress = (window = below, pressedAt = Date.now()) => {
-      if (isAwaited) return;
-      // What is typed next is for another program.
-      if (!window) return pressed && !stopsPresses ? letGo() : undefined;
-      const isHeld = pressed !== 0;
-      pressed = window;
-      hasSettled = false;
-      tell("TranslateCoordinates", window, root, 0, 0, (_: unknown, found?: typeof place) => {
-        place = { ...place, ...found, wid: window };
-      });
-      tell("GrabKeyboard", pressed, byWindow, now, flowing, stopped, () => {
-        if (!isHeld) keptBack.clear();
-      });
-      process.send?.({ number: ++lastPress, window: pressed, pressedAt });
-      waitForProgram();
-    };
-    /**
-     * Else the next press would overtake what was typed before it. The server would pass it on with the place where the
-     * pointer is by then, so that goes on, and the program gets the press from here.
-     */
-    const stopPresses = () => {
-      if (!pressed || stopsPresses) return;
-      stopsPresses = true;
-      for (const lock of locks) {
-        pointer.GrabButton?.(root, byWindow, clicks, stopped, flowing, 0, 0, firstButton, lock);
-      }
-    };
-    /**
-     * What is typed from now on is for whatever was pressed just now, so the server hands out the rest, one by one. Anything
-     * later than the press would stop the pointer for good: the server then takes the answer of the window manager, which
-     * looks at each press too, for one that is out of date.
-     */
-    const takeTyped = () => {
-      const [press] = waiting;
-      if (!press) return;
-      const isBefore = [...keptBack.values()].some((time) => !isLater(time, press.time));
-      isTelling = isBefore;
-      if (isBefore) return void tell("AllowEvents", tellNextKey, now);
-      if (isDue) passOn();
-    };
-    const passOn = () => {
-      const press = waiting.shift();
-      // The answer of the program may come together with the end of its time.
-      if (!press) return;
-      isTelling = isDue = false;
-      waitForProgram();
-      for (const key of typedBefore.splice(0)) {
-        const { name, keycode, buttons: state } = key;
-        const isChord = windows.get(pressed)?.has(`${state & heldModifiers} ${keycode}`);
-        if (!isChord) send(key);
-        else if (name === "KeyPress") {
-          process.send?.({ number: ++lastPress, window: pressed, keycode, state, isRepeat: false });
-        }
-      }
-      if (hasStopped && waiting.length === 0) {
-        hasStopped = false;
-        holdAfterPress();
-        pointer.AllowEvents?.(replayPointer, now);
-        // What is typed there is for another program.
-        if (below) return;
-        clearTimeout(timer);
-        timer = setTimeout(letGo, shortHoldMs);
-        return;
-      }
-      holdAfterPress(pressed);
-      send(press);
-      const release = waiting.shift();
-      if (release) send(release);
-      // The button is still down, and what it does goes its usual way.
-      else pointer.UngrabPointer?.(now);
-      takeTyped();
-    };
-    const send = (event: X11.XEvent) => tell("SendEvent", event.wid, 0, 0, event);
 
-    for (const connection of [client, pointer]) {
-      // A window may have gone.
-      connection.on("error", () => {});
-      connection.on("end", () => process.exit());
-    }
-    pointer.on("event", (event) => {
-      const { name, rootx, rooty } = event;
-      if (!/^Button/.test(name)) return;
-      const { wid, destX, destY } = place;
-      const click = { ...event, wid, x: rootx - destX, y: rooty - destY };
-      // The release of a press which has just been passed on.
-      if (name === "ButtonRelease" && waiting.length === 0) return send(click);
-      if (name === "ButtonPress") {
-        if (!pressed) return pointer.AllowEvents?.(replayPointer, now);
-        hasStopped = below !== pressed;
-        if (hasStopped) waitForProgram();
-        else pointer.AllowEvents?.(goOn, now);
-      }
-      waiting.push(click);
-      if (waiting.length > 1) return;
-      isTelling = true;
-      // By then all that was typed before it is known.
-      tell("GetInputFocus", takeTyped);
-    });
+    // A window may have gone.
+    client.on("error", () => {});
+    client.on("end", () => process.exit());
     client.on("event", (event) => {
-      const { name, wid: window, detail, mode, keycode, buttons: state } = event;
-      const { deviceId, sourceId } = event;
+      const { name, wid: window, detail, keycode, buttons: state, deviceId, sourceId } = event;
       if (name === "XIRawKeyRelease" && detail === keyDown) keyDown = 0;
       // The server repeats them for the keyboard that all devices share, as late as it hands them out.
       if (/^XIRawKey/.test(name) && deviceId === sourceId) {
         if (name === "XIRawKeyPress") down.add(detail);
         else down.delete(detail);
       }
-      if (name === "KeyPress" && !down.has(keycode)) endRepeat();
-      if (name === "EnterNotify") below = window;
-      const isLeft = name === "LeaveNotify" && mode === byPointer && detail !== toInside;
-      if (isLeft && window === below) below = 0;
-      // Buttons after the third are of the wheel. Only the first is ever stopped.
-      const isHeldFor = detail <= 3 && !(stopsPresses && detail === firstButton);
-      if (name === "XIRawButtonPress" && isHeldFor) holdAfterPress();
-      if (pressed && /^XIRawKey/.test(name)) {
-        keptBack.set(nameOf(name === "XIRawKeyPress", detail, event.time), event.time);
-      }
-      if (name === "XIRawKeyPress") stopPresses();
-      if (isTelling && /^Key/.test(name)) {
-        typedBefore.push(event);
-        keptBack.delete(nameOf(name === "KeyPress", keycode, event.time));
-        return takeTyped();
-      }
       if (name !== "KeyPress") return;
+      if (!down.has(keycode)) endRepeat();
       const isRepeat = keycode === keyDown;
       keyDown = keycode;
-      process.send?.({ number: ++lastPress, window, keycode, state, isRepeat });
+      const number = waitForProgram();
+      process.send?.({ number, window, keycode, state, isRepeat });
       // The program stands still, and acts on it later.
       if (isAwaited && Date.now() - askedAt > longestMs - shortHoldMs) return letGo();
       if (!isAwaited) askedAt = Date.now();
       isAwaited = true;
-      waitForProgram();
     });
     client.require("xkb", (_, found) => {
       keys = found;
@@ -376,37 +210,31 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       client.importRequestsFromTemplates?.(found, { SetRepeats: [setRepeats] });
     });
     client.require("xinput", (_, input) =>
+      // Only these tell of a key while the server keeps it back.
       input.XISelectEvents?.(root, [
-        { deviceId: allMasters, mask: ["RawButtonPress"] },
-        // Only these tell of a key while the server keeps it back.
         { deviceId: allDevices, mask: ["RawKeyPress", "RawKeyRelease"] },
       ]),
     );
     process.on("message", (request: Request) => {
       if ("done" in request) {
-        // Each has a time of its own.
-        if (request.done !== lastPress) return void (pressed && waitForProgram());
+        if (request.done !== lastHold) return;
         isAwaited = false;
-        return settle();
+        return letGo();
       }
+      const { question } = request;
+      const answer = (answer: number | boolean) => process.send?.({ question, answer });
+      if ("isThere" in request) return answer(true);
       if ("holdNow" in request) {
-        holdAfterPress(request.holdNow, 0);
-        const { number } = request;
-        return tell("GetInputFocus", () => process.send?.({ number, areFree: true }));
+        const number = waitForProgram();
+        const { holdNow: window } = request;
+        return tell("GrabKeyboard", window, byWindow, now, flowing, stopped, () => answer(number));
       }
-      const { window, grabs, number } = request;
-      if (window !== root && !windows.has(window)) {
-        tell("ChangeWindowAttributes", window, { eventMask: crossings });
-        findBelow();
-      }
-      windows.set(window, new Set(grabs.map((chord) => chord.join(" "))));
+      const { window, grabs } = request;
       tell("UngrabKey", window, allKeys, allModifiers);
       const asked = grabs.flatMap(([modifiers, keycode]) =>
         locks.map((lock) => grab(window, byWindow, modifiers | lock, keycode, flowing, stopped)),
       );
-      Promise.all(asked).then((free) =>
-        process.send?.({ number, areFree: free.every((isFree) => isFree) }),
-      );
+      Promise.all(asked).then((free) => answer(free.every((isFree) => isFree)));
     });
   });
 }

@@ -127,7 +127,7 @@ export class PageReports {
       case "mouse-down":
         page.presses.note(frame);
         // The user has pressed something in another page since.
-        if (!page.place.window.notePointer(page, report.at)) break;
+        if (!page.place.window.notePointer(report.at)) break;
         host.screen.notePointer({ x: report.x, y: report.y });
         this.takeKeyboard();
         page.fire("mouse-down");
@@ -202,7 +202,7 @@ export class PageReports {
       case "answering":
         // After a press there, which no page hears of.
         this.takeKeyboard();
-        if (report.isPressed) page.place.window.noteAnswering();
+        if (report.isPressed) page.place.window.pointer.toldAt = Date.now();
         break;
       case "turn": {
         const { action, key } = report;

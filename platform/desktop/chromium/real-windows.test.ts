@@ -359,7 +359,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(async () => expect(await ask(values)).toEqual(["ac", "b"]), busyMs);
   });
 
-  test("gives each page what is typed after a press in it, however busy that is, in order", async () => {
+  test("gives each page what is typed after a press in it, in order", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     const view = host.windows.createView(window, { role: "guest", partition: "other" });
@@ -367,12 +367,11 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
     const field = "<body style='margin: 0'><textarea style='width: 240px; height: 290px'>";
     await view.page.loadURL(`data:text/html,${field}`);
-    const working =
-      "onpointerdown = () => { for (const end = Date.now() + 300; Date.now() < end; ); }";
-    await view.page.executeJavaScript(`void (${working})`);
     // The pointer goes on at once, and what it has pressed stays.
     const type = (x: string, text: string) =>
-      `mousemove ${x} 150 click 1 mousemove 500 200 type --args 1 --delay 20 ${text}`.split(" ");
+      `mousemove ${x} 150 click 1 mousemove 500 200 sleep 0.2 type --args 1 --delay 20 ${text}`.split(
+        " ",
+      );
     const typing = [...type("140", "aaa"), ...type("500", "bbb"), ...type("140", "ccc")];
     await promisify(execFile)("xdotool", typing);
     const written = () =>
@@ -489,41 +488,35 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     }
   });
 
-  test("has the display hold the keyboard again after the process that asks for it was killed", async () => {
-    const { window } = await openWindow();
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    const ask = (script: string) => window.page.executeJavaScript(script);
-    await ask("onkeydown = ({ location }) => { document.title = location }");
-    readDisplay("mousemove", "140", "140", "click", "1");
-    const isHeld = async () => {
-      await pressKeys("F5");
-      expect(await ask("document.title")).toBe("1");
-    };
-    await vi.waitFor(isHeld, busyMs);
-    const holder = findKeyHolder();
-    // Who stops the program from its terminal stops all of its group, and would have no keyboard to go on with.
-    expect(Number(execFileSync("ps", ["-o", "pgid=", "-p", `${holder}`]))).toBe(holder);
-    process.kill(holder, "SIGKILL");
-    await ask("document.title = ''");
-    await vi.waitFor(isHeld, busyMs);
-  });
-
-  test("leaves the pointer to all programs when what holds the keys hears late of a press", async () => {
-    const { window } = await openWindow();
-    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    window.page.on("mouse-down", () => window.holdKeys(wait(400)));
-    const play = (steps: string) => promisify(execFile)("xdotool", steps.split(" "));
-    const holder = findKeyHolder();
-    await play("mousemove 140 140 click 1 key a mousemove 500 200 sleep 0.08");
-    process.kill(holder, "SIGSTOP");
-    // Before that the program lets go of the first press.
-    await play("sleep 0.5 click 1 key b key c");
-    process.kill(holder, "SIGCONT");
-    const server = await XServer.connect();
-    const takePointer = () => server.ask("GrabPointer", server.root, false, 0, 1, 1, 0, 0, 0);
-    await vi.waitFor(async () => expect(await takePointer()).toBe(0), busyMs);
-    server.tell("UngrabPointer", 0);
-  });
+  test.for(["SIGKILL", "SIGSTOP"] as const)(
+    "gets its keys, and has its chords held again, after %s to the process that holds the keyboard",
+    async (signal) => {
+      const { host, window } = await openWindow();
+      await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+      const ask = (script: string) => window.page.executeJavaScript(script);
+      await ask("onkeydown = ({ location }) => { document.title = location }");
+      readDisplay("mousemove", "140", "140", "click", "1");
+      const isHeld = async () => {
+        await pressKeys("F5");
+        expect(await ask("document.title")).toBe("1");
+      };
+      await vi.waitFor(isHeld, busyMs);
+      const holder = findKeyHolder();
+      // Who stops the program from its terminal stops all of its group, and would have no keyboard to go on with.
+      expect(Number(execFileSync("ps", ["-o", "pgid=", "-p", `${holder}`]))).toBe(holder);
+      host.keys.setRule(({ control, key }) => ({ prevent: control && key === "j" }));
+      const isPressed = new Promise<void>((resolve) => void host.keys.on(() => resolve()));
+      host.keys.on(() => window.holdKeys(new Promise(() => {})));
+      await pressKeys("ctrl+j");
+      await isPressed;
+      process.kill(holder, signal);
+      await pressKeys("a");
+      const text = "document.querySelector('textarea').value";
+      await vi.waitFor(async () => expect(await ask(text)).toBe("a"), busyMs);
+      await ask("document.title = ''");
+      await vi.waitFor(isHeld, busyMs);
+    },
+  );
 
   test("clicks act where they were, each before what was typed after it, however long the program takes", async () => {
     const { window } = await openWindow();

@@ -1,5 +1,5 @@
 import type { Image, Rect, WindowPiece } from "../contract.ts";
-import type { PressHeldKey, SettlePointer, XChords } from "./x-chords.ts";
+import type { PressHeldKey, XChords } from "./x-chords.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
@@ -31,13 +31,10 @@ export interface SystemWindow {
    * anything; answers what ends it. Missing without a display.
    */
   holdDialogs?(processId: number | undefined): () => void;
-  /**
-   * Gives the program the keys of Chromium's own commands. All others wait meanwhile, as they do after a press of the
-   * pointer. Missing without a display.
-   */
-  holdKeys?(press: PressHeldKey, settle: SettlePointer): void;
-  /** As if the pointer had been pressed. Resolves when none comes any more. Missing without a display. */
-  holdKeysNow?(): Promise<void>;
+  /** Gives the program the keys of Chromium's own commands. All others wait meanwhile. Missing without a display. */
+  holdKeys?(press: PressHeldKey): void;
+  /** For a second at most. Resolves when none comes any more. Missing without a display. */
+  holdKeysNow?(until: Promise<unknown>): Promise<void>;
 }
 
 export interface SystemWindowState {

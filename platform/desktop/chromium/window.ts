@@ -60,9 +60,8 @@ export class ChromiumWindow implements Window {
   private holdsKeys = false;
   /** What was typed after a key that the display holds can go on. */
   private heldUntil: Promise<unknown> | null = null;
-  /** The page that was pressed last, and when it has told of that. */
-  pointer: { page: ChromiumPage; at: number; toldAt: number };
-  private tellPointer = () => {};
+  /** When a page was pressed last, and when it has told of that. */
+  pointer = { at: 0, toldAt: 0 };
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
   private keepTimer: ReturnType<typeof setTimeout> | undefined;
@@ -99,7 +98,6 @@ export class ChromiumWindow implements Window {
       setPainting() {},
       whilePainting: (run) => run(),
     });
-    this.pointer = { page: this.page, at: 0, toldAt: 0 };
     this.#drawFrame();
     this.layout.change();
     this.#do((window) => {
@@ -144,13 +142,8 @@ export class ChromiumWindow implements Window {
     page.target.isAwaited = false;
     if (this.host.focus.page !== page) return;
     const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
-    const isLate = (ms: number) => wait(ms, null, { ref: false });
-    this.heldUntil = Promise.all([
-      this.heldUntil,
-      Promise.race([hasCome, isLate(2 * longestTellMs)]),
-    ]);
-    await (await this.systemWindow()).holdKeysNow?.();
-    await Promise.race([page.target.keys.settle(), isLate(longestTellMs)]);
+    await (await this.systemWindow()).holdKeysNow?.(Promise.all([this.heldUntil, hasCome]));
+    await Promise.race([page.target.keys.settle(), wait(longestTellMs, null, { ref: false })]);
   }
 
   keepKeys() {
@@ -321,18 +314,10 @@ export class ChromiumWindow implements Window {
   setMenuBarVisibility() {}
 
   /** False for one that is older than the last, of which a busy page tells late. */
-  notePointer(page: ChromiumPage, at: number): boolean {
+  notePointer(at: number): boolean {
     if (at < this.pointer.at && this.pointer.at <= Date.now()) return false;
-    this.pointer = { page, at, toldAt: Date.now() };
-    this.tellPointer();
+    this.pointer = { at, toldAt: Date.now() };
     return true;
-  }
-
-  /** What a page asks has the keyboard by now, and takes keys as they come. */
-  noteAnswering() {
-    this.heldUntil = null;
-    this.pointer.toldAt = Date.now();
-    this.tellPointer();
   }
 
   leavePage(page: ChromiumPage) {
@@ -404,12 +389,7 @@ export class ChromiumWindow implements Window {
     const { bounds, isShown: wasShown, isMinimized: wasMinimized } = this.state.current;
     this.state.want({ isShown: true, isMinimized: false });
     this.#do((window) => {
-      if (!this.holdsKeys) {
-        window.holdKeys?.(
-          (key) => this.#pressHeld(key),
-          (pressedAt) => this.#settlePointer(pressedAt),
-        );
-      }
+      if (!this.holdsKeys) window.holdKeys?.((key) => this.#pressHeld(key));
       this.holdsKeys = true;
       if (!wasShown) window.show(bounds, isActive);
       else if (wasMinimized) window.restore();
@@ -437,28 +417,6 @@ export class ChromiumWindow implements Window {
     // The program's own pages decide about their keys themselves.
     else if (page.options.bridge !== undefined) await typing;
     await this.heldUntil;
-  }
-
-  /** The page tells of the press by itself. What belongs to none, as the edge of the window, does not. */
-  async #settlePointer(pressedAt: number) {
-    if (this.pointer.toldAt < pressedAt) {
-      const isTold = new Promise<void>((resolve) => {
-        this.tellPointer = resolve;
-      });
-      const settled = wait(longestTellMs, null, { ref: false }).then(() => this.#settleShown());
-      await Promise.race([isTold, settled]);
-    }
-    // The window's own page says what a press means for it, and its word must not come after the next one.
-    const { page } = pressedAt ? this.pointer : this;
-    await page.target.keys.settle();
-    await this.heldUntil;
-  }
-
-  /** A busy page tells late of a press. */
-  async #settleShown() {
-    const isShown = (view: ChromiumView) => view.getBounds().x + view.getBounds().width > 0;
-    const pages = [this, ...[...this.views].filter(isShown)].map(({ page }) => page);
-    await Promise.all(pages.map(({ target }) => target.hasCrashed || target.keys.settle()));
   }
 
   #maximize(on: boolean) {

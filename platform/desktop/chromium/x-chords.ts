@@ -1,7 +1,7 @@
 import type { XEvent } from "x11";
 import { chordOfAccelerator, chordOfKey } from "../chords.ts";
 import type { TypedKey } from "../contract.ts";
-import { type Grab, type HeldPress, KeyHolder, type PointerPress } from "./key-holder.ts";
+import { type Grab, type HeldPress, KeyHolder } from "./key-holder.ts";
 import { modifierBits, XLayout } from "./x-layout.ts";
 import type { XServer } from "./x-server.ts";
 
@@ -29,15 +29,12 @@ export interface HeldKey extends TypedKey {
 
 export type PressHeldKey = (key: HeldKey) => Promise<unknown>;
 
-/** Resolves when what is typed next reaches whatever a button of the pointer was pressed on. */
-export type SettlePointer = (pressedAt: number) => Promise<unknown>;
-
 /**
  * Chromium's own commands never reach it, whatever in a window has the keyboard: the program gets them instead. So it does
  * with the chords that it takes from all other programs.
  */
 export class XChords {
-  private readonly windows = new Map<number, { press: PressHeldKey; settle: SettlePointer }>();
+  private readonly windows = new Map<number, PressHeldKey>();
   /** From all programs, by their names. */
   private readonly taken = new Map<string, () => unknown>();
   private readonly holder = new KeyHolder(
@@ -64,14 +61,13 @@ export class XChords {
     return new XChords(server, protocols, ping);
   }
 
-  hold(window: number, press: PressHeldKey, settle: SettlePointer) {
-    this.windows.set(window, { press, settle });
+  hold(window: number, press: PressHeldKey) {
+    this.windows.set(window, press);
     void this.grab(window, browserChords);
   }
 
-  /** Until the window's pointer has settled. */
-  holdNow(window: number): Promise<void> {
-    return this.holder.holdNow(window);
+  holdNow(window: number, until: Promise<unknown>): Promise<void> {
+    return this.holder.holdNow(window, until);
   }
 
   /** In whatever program it is pressed. Answers what gives it back; null when another program has it. */
@@ -111,17 +107,11 @@ export class XChords {
     if (this.taken.size > 0) void this.grabTaken();
   }
 
-  private async press(pressed: HeldPress | PointerPress) {
-    const { window } = pressed;
-    if ("pressedAt" in pressed) {
-      await this.windows.get(window)?.settle(pressed.pressedAt);
-      return;
-    }
-    const { keycode, state, isRepeat } = pressed;
+  private async press({ window, keycode, state, isRepeat }: HeldPress) {
     const key = (await this.layout).keyOf(keycode, state);
     if (window !== this.server.root) await this.catchUp(window);
     else if (!isRepeat) await this.taken.get(chordOfKey(key))?.();
-    await this.windows.get(window)?.press({ ...key, isRepeat });
+    await this.windows.get(window)?.({ ...key, isRepeat });
   }
 
   /** Resolves when Chromium has taken all keys that were pressed before. A busy one is behind. */

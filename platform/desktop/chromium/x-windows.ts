@@ -10,7 +10,7 @@ import type {
   TellWindowState,
   WindowSystem,
 } from "./system-window.ts";
-import type { PressHeldKey, SettlePointer, XChords } from "./x-chords.ts";
+import type { PressHeldKey, XChords } from "./x-chords.ts";
 import { XHints } from "./x-hints.ts";
 import { XPanel } from "./x-panel.ts";
 import type { XServer } from "./x-server.ts";
@@ -360,12 +360,12 @@ class XWindow implements SystemWindow {
     });
   }
 
-  holdKeys(press: PressHeldKey, settle: SettlePointer) {
-    this.system.openChords().then((chords) => chords.hold(this.nativeId, press, settle));
+  holdKeys(press: PressHeldKey) {
+    this.system.openChords().then((chords) => chords.hold(this.nativeId, press));
   }
 
-  async holdKeysNow() {
-    await (await this.system.openChords()).holdNow(this.nativeId);
+  async holdKeysNow(until: Promise<unknown>) {
+    await (await this.system.openChords()).holdNow(this.nativeId, until);
   }
 
   private sendIcon() {

@@ -117,26 +117,21 @@ test("a key that the display holds lets go of the others at once, unless it has 
   expect(settled).toEqual([true, false, true, false]);
 });
 
-test("what is typed after a press waits for its click, which may lead the keyboard elsewhere", () => {
-  const { page, settled, fire, told } = openPage();
-  const press = (event: string) => window.dispatchEvent(new Event(event));
-  fire("focus");
-  press("pointerdown");
-  vi.advanceTimersByTime(500);
-  expect(settled).toEqual([false]);
-  press("pointerup");
-  vi.advanceTimersByTime(10);
-  expect(settled.splice(0)).toEqual([false, true]);
-
-  press("pointerdown");
-  vi.advanceTimersByTime(500);
-  expect(settled).toEqual([false]);
-  press("pointerup");
-  page.isForHere = false;
-  told.length = 0;
-  vi.advanceTimersByTime(500);
-  expect([settled, told]).toEqual([[false], []]);
-});
+test.each([true, false])(
+  "what was typed before a press waits for its click, which may lead the keyboard elsewhere",
+  (staysHere) => {
+    const { page, fire, typed } = openPage({ row: "a" });
+    const press = (event: string) => window.dispatchEvent(new Event(event));
+    fire("focus");
+    press("pointerdown");
+    vi.advanceTimersByTime(500);
+    expect(typed()).toBe("");
+    page.isForHere = staysHere;
+    press("pointerup");
+    vi.advanceTimersByTime(500);
+    expect(typed()).toBe(staysHere ? "a" : "");
+  },
+);
 
 test("a press that brings the keyboard is told before anything is asked for", () => {
   const { field, fire, told } = openPage();

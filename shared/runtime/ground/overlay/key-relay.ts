@@ -148,9 +148,7 @@ export class KeyRelay {
     this.page.onSettled?.();
     this.bridge.press(isField);
     this.isForField = isField && !this.hasKept;
-    if (!this.hasKeyboard) return;
-    this.isPressed = true;
-    this.hold();
+    this.isPressed = this.hasKeyboard;
   }
 
   private noteClicked() {
@@ -239,16 +237,15 @@ export class KeyRelay {
   }
 
   /**
-   * The display holds all keys after this key or press. Whether it opens a panel shows once the page has drawn that, and a
-   * field that is to be typed into may take longer.
+   * The display holds all keys after this chord. Whether it opens a panel shows once the page has drawn that, and a field
+   * that is to be typed into may take longer.
    */
   private hold() {
     this.bridge.settle(false);
     const end = performance.now() + longestHoldMs;
     const letGo = () => {
       if (!this.hasKeyboard || !this.isOpen || !this.page.isForHere()) return;
-      const isReady = !this.isPressed && this.page.isReady();
-      if (isReady || performance.now() > end) this.bridge.settle(true);
+      if (this.page.isReady() || performance.now() > end) this.bridge.settle(true);
       else requestAnimationFrame(letGo);
     };
     requestAnimationFrame(() => requestAnimationFrame(letGo));
