@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import {
   existsSync,
   mkdirSync,
@@ -28,26 +29,29 @@ test("what nobody has moved goes to the user if it is whole, and its place is to
     await file.end(true);
     return file;
   };
-  await save("whole", "film.mp4");
-  await save("secret", "secret.txt", true);
-  await (await save("moved", "moved.txt")).moveTo(join(home, "moved.txt"));
-  writeFileSync(join(folder.path, "torso.crdownload"), "Half");
+  const [whole, secret, moved] = [randomUUID(), randomUUID(), randomUUID()];
+  await save(whole, "film.mp4");
+  await save(secret, "secret.txt", true);
+  await (await save(moved, "moved.txt")).moveTo(join(home, "moved.txt"));
+  writeFileSync(join(folder.path, `${randomUUID()}.crdownload`), "Half");
+  // The user has named a folder with their own files as that of the program.
+  writeFileSync(join(folder.path, "photo.jpg"), "");
 
   const end = folder.handOver();
-  writeFileSync(join(folder.path, "new"), "Begins with the next start");
+  writeFileSync(join(folder.path, randomUUID()), "Begins with the next start");
   await end;
   expect(readdirSync(join(home, "downloads")).sort()).toEqual(["film (1).mp4", "film.mp4"]);
   const place = join(home, "downloads", "film (1).mp4");
-  expect(readFileSync(place, "utf8")).toBe("whole");
+  expect(readFileSync(place, "utf8")).toBe(whole);
 
   const next = new DownloadFolder(app);
   await next.handOver();
-  const ids = ["whole", "secret", "moved"];
+  const ids = [whole, secret, moved];
   for (const _ of ["before", "after a reload"])
-    expect(await next.takePlaces(ids)).toEqual({ whole: place });
+    expect(await next.takePlaces(ids)).toEqual({ [whole]: place });
   await next.handOver();
   expect(await next.takePlaces(ids)).toEqual({});
-  expect(readdirSync(folder.path)).toEqual([]);
+  expect(readdirSync(folder.path)).toEqual(["photo.jpg"]);
 });
 
 const otherDisk = "/dev/shm";
@@ -60,11 +64,12 @@ test.runIf(existsSync(otherDisk))("a file comes whole to another disk, or not at
   }) as [string, string];
   const app = { getPath: (name: string) => (name === "downloads" ? downloads : home) };
   const folder = new DownloadFolder(app);
-  mkdirSync(join(folder.path, "id-file"), { recursive: true });
+  const id = randomUUID();
+  mkdirSync(join(folder.path, `${id}-file`), { recursive: true });
   const size = 2 ** 24;
-  writeFileSync(join(folder.path, "id-file", "film.mp4"), Buffer.alloc(size));
+  writeFileSync(join(folder.path, `${id}-file`, "film.mp4"), Buffer.alloc(size));
   // The program was killed while it copied.
-  writeFileSync(join(downloads, ".id-file.tmp"), "Half");
+  writeFileSync(join(downloads, `.${id}-file.tmp`), "Half");
   const sizes = new Set<number | undefined>();
   const look = () =>
     sizes.add(statSync(join(downloads, "film.mp4"), { throwIfNoEntry: false })?.size);

@@ -9,6 +9,9 @@ const movedEnding = "-moved";
 /** The same once somebody has found it, who may forget it again by a reload. It goes with the end of the program. */
 const foundEnding = "-found";
 
+/** What pages save has its id from Chromium. All else is the user's, who may have named a folder of their own for data. */
+const ownName = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(\.crdownload|-file|-private|-found)?$/;
+
 /**
  * Files of pages lie there until somebody moves them: what still arrives under its id, what is whole in a folder of its
  * own, by whose name an incognito one is known.
@@ -22,9 +25,9 @@ export class DownloadFolder implements SavedFiles {
     return join(this.app.getPath("userData"), "Downloads");
   }
 
-  /** What is whole and nobody has moved goes to the user, all else goes for good. Files that begin later stay. */
+  /** What is whole and nobody has moved goes to the user, all else that pages save for good. Files that begin later stay. */
   handOver(): Promise<void> {
-    this.handedOver = this.moveAll(namesIn(this.path));
+    this.handedOver = this.moveAll(namesIn(this.path).filter((name) => ownName.test(name)));
     return this.handedOver;
   }
 
@@ -45,7 +48,6 @@ export class DownloadFolder implements SavedFiles {
 
   private async moveAll(names: readonly string[]) {
     for (const name of names) {
-      if (name.endsWith(movedEnding)) continue;
       const path = join(this.path, name);
       // What can't be moved or deleted now is tried again at the next start.
       await this.moveWhole(path)
