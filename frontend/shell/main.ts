@@ -1,4 +1,4 @@
-import { readFileSync, realpathSync } from "node:fs";
+import { openSync, readFileSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import type { UpdateSource } from "#platform/desktop/contract.ts";
@@ -38,6 +38,8 @@ const launch: Launch = {
 };
 
 async function main() {
+  // As long as it is open, an update by another program leaves this version alone.
+  openSync(import.meta.filename, "r");
   installConsoleFilter(console, launch);
   installWarningFilter(process);
   installUncaughtLogs(process);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { fstatSync, mkdirSync } from "node:fs";
+import { fstatSync, mkdirSync, openSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
@@ -136,6 +136,8 @@ function endWithStarter() {
 }
 
 async function start() {
+  // As long as it is open, an update of the desktop program leaves this version alone.
+  openSync(import.meta.filename, "r");
   const { values } = parseArgs({
     options: {
       device: { type: "boolean" },

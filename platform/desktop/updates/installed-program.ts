@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { existsSync, readFileSync } from "node:fs";
 import { lstat, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
@@ -20,7 +21,7 @@ const [firstLauncher = ""] = Object.keys(launchers);
 const unfinishedEnding = ".unfinished";
 
 /** What `nameOf` answers. A folder of this name may have been there before the program, with other things in it. */
-const ownName = /^\d+\.\d+\.\d+.*-[0-9a-f]{12}(\.unfinished)?$/;
+const ownName = /^\d+\.\d+\.\d+.*-[0-9a-f]{12}(\..*unfinished)?$/;
 
 /** All files of a package were written in this time. */
 const packingMs = 600_000;
@@ -42,8 +43,8 @@ export class InstalledProgram {
 
   async unpack(release: Release, archive: string) {
     const folder = this.folderOf(release);
-    const unfinished = `${folder}${unfinishedEnding}`;
-    await removeFolder(unfinished);
+    // Another program of this installation may unpack it at the same time.
+    const unfinished = `${folder}.${randomUUID()}${unfinishedEnding}`;
     await mkdir(unfinished, { recursive: true });
     try {
       const unpacking = promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
@@ -54,7 +55,7 @@ export class InstalledProgram {
     } catch (error) {
       // A disk that is full of it would stay so.
       await removeFolder(unfinished);
-      throw error;
+      if (!this.has(release)) throw error;
     }
   }
 
@@ -71,11 +72,6 @@ export class InstalledProgram {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const next = chosenProgram(this.root, base);
-    let libraries: Promise<string> | undefined;
-    const isInUse = async (program: string) => {
-      libraries ??= librariesInUse(this.root);
-      return (await libraries).includes(join(program, "node_modules/"));
-    };
     const isOver = ![resourcesPath, next].includes(this.root) && this.isFirst(base);
     if (isOver && !(await isInUse(this.root))) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
@@ -120,11 +116,16 @@ export class InstalledProgram {
   }
 }
 
-/** What programs have loaded from below a folder, as that of the device has for its shells. Only Linux tells. */
-async function librariesInUse(folder: string): Promise<string> {
-  const script = 'grep -hsF -e "$1" /proc/[0-9]*/maps || :';
-  const { stdout } = await promisify(execFile)("/bin/sh", ["-c", script, "sh", folder]);
-  return stdout;
+/**
+ * Whether something runs from there: each program holds its own script open. Of those of older versions only the
+ * libraries tell, as that for shells. Only Linux knows.
+ */
+async function isInUse(program: string): Promise<boolean> {
+  const files = [...Object.values(launchers), "node_modules/"].map((path) => join(program, path));
+  const script =
+    '{ cat /proc/[0-9]*/maps; ls -l /proc/[0-9]*/fd; } 2>/dev/null | grep -m1 -F -e "$1" || :';
+  const { stdout } = await promisify(execFile)("/bin/sh", ["-c", script, "sh", files.join("\n")]);
+  return stdout !== "";
 }
 
 /** Nobody waits for such a process, and it would take its time from whoever works. */
@@ -136,7 +137,7 @@ function giveWay({ pid }: ChildProcess) {
   }
 }
 
-/** Whoever unpacked there may have outlived a program that was killed, and still write. */
+/** Whoever unpacks there may still write, also when its program was killed. */
 const removeFolder = (folder: string) =>
   rm(folder, { recursive: true, force: true, maxRetries: 9 });
 

@@ -74,13 +74,13 @@ async function installedProgram() {
   };
 
   /** As after a start. */
-  const run = () => {
+  const run = (userData = folder) => {
     const resourcesPath = chosenProgram(root, "1.0.0");
     const version = readFileSync(join(resourcesPath, "say.js"), "utf8");
     const program = {
       version,
       resourcesPath,
-      getPath: () => folder,
+      getPath: () => userData,
       quit: vi.fn(),
       relaunch: vi.fn(),
     };
@@ -218,7 +218,7 @@ test("only the version that runs takes up room, and the next", async () => {
   expect(readdirSync(join(root, "shell"))).toEqual(["main.js", "program.js"]);
 });
 
-test("an update leaves alone what lies beside the program, and a version whose libraries run", async () => {
+test("an update leaves alone what lies beside the program, and a version from which something runs", async () => {
   const { root, release, run } = await installedProgram();
   const theirs = ["notes.txt", "shell/notes.txt", "versions/2024/plan.txt", "dist/index.html"];
   for (const file of theirs) {
@@ -233,17 +233,21 @@ test("an update leaves alone what lies beside the program, and a version whose l
   mkdirSync(dirname(library), { recursive: true });
   copyFileSync("/bin/sleep", library);
   const shell = spawn(library, ["100"]);
-  onTestFinished(() => void shell.kill());
+  const program = spawn("tail", ["-f", join(root, "shell/program.js")]);
+  onTestFinished(() => void [shell, program].map((child) => child.kill()));
+  await once(program.stdout, "data");
 
   release("2.0.0");
   const first = run();
   await first.check();
   first.client.installOnQuit();
   const second = run();
-  await second.check();
-  expect(existsSync(join(root, "say.js"))).toBe(process.platform === "linux");
-  shell.kill();
-  await once(shell, "exit");
+  for (const child of [shell, program]) {
+    await second.check();
+    expect(existsSync(join(root, "say.js"))).toBe(process.platform === "linux");
+    child.kill();
+    await once(child, "exit");
+  }
   release("3.0.0");
   await second.check();
   second.client.installOnQuit();
@@ -252,6 +256,15 @@ test("an update leaves alone what lies beside the program, and a version whose l
   expect(existsSync(join(root, "shell/program.js"))).toBe(false);
   for (const file of theirs) expect(readFileSync(join(root, file), "utf8")).toBe("Mine");
   expect(readdirSync(root)).toEqual(expect.arrayContaining(["empty", "link"]));
+});
+
+test("two programs of one installation load the same version at the same time", async () => {
+  const { root, release, run } = await installedProgram();
+  release("2.0.0");
+  const programs = ["a", "b"].map((name) => run(join(root, "..", name)));
+  const loaded = ["available 2.0.0", "downloaded 2.0.0"];
+  expect(await Promise.all(programs.map(({ check }) => check()))).toEqual([loaded, loaded]);
+  expect(readdirSync(join(root, "versions"))).toHaveLength(1);
 });
 
 test("a version that is to start next stays until a newer one has taken its place", async () => {
