@@ -141,7 +141,8 @@ export class UpdateClient implements UpdateFeed {
   private async prepare(release: Release, url: URL) {
     if (this.installed.has(release)) return;
     const { downloadArchive } = await import("./download.ts");
-    const folder = join(this.program.getPath("userData"), "updates");
+    // It goes afterwards, with all that is in it.
+    const folder = join(this.program.getPath("userData"), "tovane-updates");
     const archive = join(folder, `${release.version}-${release.sha512.slice(0, 12)}.tar.gz`);
     await mkdir(folder, { recursive: true });
     let toldAt = 0;
