@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   type BrowserProcess,
@@ -7,6 +7,7 @@ import {
   startBrowser,
 } from "#shared/device/chromium/browser-process.ts";
 import { isExecutable } from "#shared/device/chromium/find-program.ts";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { endGroup } from "#shared/device/process-guard.ts";
 
 /**
@@ -21,14 +22,15 @@ export async function startOwnBrowser(
 ): Promise<BrowserProcess> {
   const folder = join(userData, "Chromium");
   const note = join(userData, "chromium-program");
+  const noted = existsSync(note) ? readFileSync(note, "utf8") : "";
   // Else one that may not make it would not name it, and take another.
   mkdirSync(folder, { recursive: true });
   let failure: Error | null = null;
-  for (const program of candidates(folder, note)) {
+  for (const program of candidates(folder, noted)) {
     try {
       const started = await startBrowser(program, folder, args, environment);
       if (isOpen(folder)) {
-        writeFileSync(note, program);
+        if (program !== noted) replaceFile(note, program);
         return started;
       }
       // It has opened the one in which its user browses.
@@ -39,13 +41,12 @@ export async function startOwnBrowser(
     }
   }
   const [sentence, ...lastWords] = String(failure?.message).split("\n");
-  const waysOut = `CHROMIUM_PATH can name another one, and ELECTRON_USER_DATA_DIR another folder than ${userData}.`;
+  const waysOut = `CHROMIUM_PATH can name another one, and ELECTRON_USER_DATA_DIR a new folder in place of ${userData}.`;
   throw new Error([`${sentence} ${waysOut}`, ...lastWords].join("\n"));
 }
 
-function candidates(folder: string, note: string): string[] {
+function candidates(folder: string, noted: string): string[] {
   if (process.env.CHROMIUM_PATH) return findBrowsers();
-  const noted = existsSync(note) ? readFileSync(note, "utf8") : "";
   if (isExecutable(noted)) return [noted];
   // Before there was a note, it was always the first.
   const isOlder = !noted && existsSync(join(folder, "Local State"));
