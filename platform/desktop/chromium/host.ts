@@ -118,6 +118,10 @@ export class ChromiumHost implements DesktopHost {
     return this.options.reachesLoopback ?? !this.options.isPackaged;
   }
 
+  get browserProgram(): string {
+    return this.startedBrowser?.process.spawnfile ?? findBrowser();
+  }
+
   serve(url: string, isDocument: boolean): Promise<Response> | null {
     return this.sessions.default.serve(url, isDocument);
   }

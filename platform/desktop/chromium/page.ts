@@ -391,7 +391,7 @@ export class ChromiumPage implements WebContents {
   async printToPdf(options: PaperOptions): Promise<Uint8Array> {
     const session = await this.target.session;
     const { data } = await session.send("Page.captureSnapshot", { format: "mhtml" });
-    return printSnapshot(data, options);
+    return printSnapshot(data, options, this.host.browserProgram);
   }
 
   async ask(text: string, action: string): Promise<boolean> {

@@ -1,10 +1,15 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { printToPdf } from "./print-to-pdf.ts";
 
 const options = { printBackground: true, preferCSSPageSize: true, readyWithinMs: 60_000 };
-const surroundings = { reachesLoopback: true, serve: () => null };
+const surroundings = {
+  browserProgram: findBrowser(),
+  reachesLoopback: true,
+  serve: () => null,
+};
 
 test("prints what the scripts of a document draw in its first second, in its own page size", async () => {
   const page = '<p style="break-after: page">Page</p>';
@@ -41,7 +46,7 @@ test("a document finds what lies beside it, and reaches no other site against it
   const serve = vi.fn((url: string) =>
     url.includes("b.png") ? Promise.resolve(new Response("")) : null,
   );
-  await printToPdf(html, { ...options, url, policy }, { reachesLoopback: true, serve });
+  await printToPdf(html, { ...options, url, policy }, { ...surroundings, serve });
   const beside = asked.filter((address) => !address.endsWith("/favicon.ico"));
   expect(beside).toEqual(["files.localhost/docs/a.png"]);
   expect(serve).toHaveBeenCalledWith(`http://files.localhost:${port}/b.png?c`, false);

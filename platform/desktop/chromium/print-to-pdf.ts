@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
-import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
+import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PaperOptions, PrintOptions } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
@@ -15,6 +15,8 @@ import { Switches } from "./switches.ts";
 
 /** What the program's own Chromium has, and the one that prints needs. */
 export interface PrintSurroundings {
+  /** Another one on the PATH may not reach the folder for temporary files. */
+  readonly browserProgram: string;
   readonly reachesLoopback: boolean;
   /** Null for an address that is not the program's. */
   serve(url: string, isDocument: boolean): Promise<Response> | null;
@@ -39,8 +41,12 @@ export async function printToPdf(
 }
 
 /** The snapshot of a page has all that this shows, and no scripts. */
-export async function printSnapshot(mhtml: string, options: PaperOptions): Promise<Uint8Array> {
-  return withPrinter({ reachesLoopback: false }, async ({ page, profile }) => {
+export async function printSnapshot(
+  mhtml: string,
+  options: PaperOptions,
+  browserProgram: string,
+): Promise<Uint8Array> {
+  return withPrinter({ browserProgram, reachesLoopback: false }, async ({ page, profile }) => {
     const path = join(profile, "page.mhtml");
     writeFileSync(path, mhtml);
     const address = pathToFileURL(path).href;
@@ -68,16 +74,16 @@ interface Printer {
 }
 
 async function withPrinter<Result>(
-  { reachesLoopback }: Pick<PrintSurroundings, "reachesLoopback">,
+  { browserProgram, reachesLoopback }: Omit<PrintSurroundings, "serve">,
   use: (printer: Printer) => Promise<Result>,
 ): Promise<Result> {
-  const program = findBrowser();
   const profile = mkdtempSync(join(tmpdir(), "print-"));
   try {
     const switches = new Switches();
     switches.set("headless");
     if (reachesLoopback) switches.letPagesReachLoopback();
-    const { devTools, process } = await startBrowser(program, profile, switches.toArguments(), {});
+    const args = switches.toArguments();
+    const { devTools, process } = await startBrowser(browserProgram, profile, args, {});
     const ended = once(process, "exit");
     try {
       const { browser } = devTools;
