@@ -134,7 +134,6 @@ export class ChromiumHost implements DesktopHost {
   async start(userData: string, userAgent: string): Promise<Browser> {
     mkdirSync(userData, { recursive: true });
     refuseFullDisk(userData);
-    findBrowser();
     const display = this.options.headless ? null : findDisplay();
     if (!display) this.switches.set("headless", "new");
     // In a Wayland session Chromium would not come to the X server by itself.

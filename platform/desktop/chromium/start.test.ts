@@ -51,7 +51,7 @@ test.for<[name: string, value: string, sentence: string]>([
   ["CHROMIUM_PATH", "/nowhere", "Chromium is missing"],
 ])("a start with %s=%s says what is missing", async ([name, value, sentence]) => {
   vi.stubEnv(name, value);
-  const { app } = startChromiumHost(options);
+  const { app } = startChromiumHost({ ...options, headless: name !== "DISPLAY" });
   app.setUserDataPath(userData);
   await expect(app.whenReady()).rejects.toThrow(new RegExp(`^${sentence}[^\n]*\\.$`));
   vi.unstubAllEnvs();
