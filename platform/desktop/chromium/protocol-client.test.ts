@@ -44,6 +44,10 @@ test("claims a scheme, and finds whose it is where desktops look, without the sl
   expect(entry()).toContain(
     "Exec=/bin/moved %u\nMimeType=x-scheme-handler/some-link;x-scheme-handler/http;",
   );
+  const trial = ["env", "ELECTRON_USER_DATA_DIR=/trial", "/bin/moved"];
+  const tried = new ProtocolClient("Some Program", trial, "/some.png", places);
+  expect(await tried.makeDefault("some-link")).toBe(true);
+  expect(entry()).toContain("Exec=/bin/moved %u\n");
 
   // From the one that counts least to the one that goes before all others.
   writeFileSync(list, "[Added Associations]\nx-scheme-handler/some-link=some-program.desktop;\n");

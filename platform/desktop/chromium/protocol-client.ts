@@ -31,9 +31,11 @@ export class ProtocolClient {
 
   /** Also renews the program's entry: its folder may have been moved, and Node.js updated. */
   async makeDefault(scheme: string): Promise<boolean> {
+    const isDefault = await this.isDefault(scheme);
+    if (isDefault && this.isTrial) return true;
     try {
       this.writeEntry(new Set([...this.claimedTypes, mimeType(scheme)]));
-      if (await this.isDefault(scheme)) return true;
+      if (isDefault) return true;
       await run("xdg-mime", ["default", this.fileName, mimeType(scheme)]);
     } catch {
       return false;
@@ -46,6 +48,13 @@ export class ProtocolClient {
     if (!fileName) return "";
     const texts = this.programFolders.map((folder) => readText(join(folder, fileName)));
     return /^Name=(.*)$/m.exec(texts.find(Boolean) ?? "")?.[1] ?? "";
+  }
+
+  /** In another data folder than that of the entry, from which the user would else find nothing of theirs again. */
+  private get isTrial(): boolean {
+    const folder = this.command.find((part) => part.startsWith("ELECTRON_USER_DATA_DIR="));
+    const entry = readText(this.entryPath);
+    return entry !== "" && folder !== undefined && !entry.includes(` ${quote(folder)} `);
   }
 
   private writeEntry(types: ReadonlySet<string>) {
