@@ -8,7 +8,6 @@ import {
 } from "#shared/device/chromium/browser-process.ts";
 import { isExecutable } from "#shared/device/chromium/find-program.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
-import { endGroup } from "#shared/device/process-guard.ts";
 
 /**
  * Starts the Chromium that keeps the pages' data in a folder of the program. One that is confined may not write there, as
@@ -33,8 +32,8 @@ export async function startOwnBrowser(
         if (program !== noted) replaceFile(note, program);
         return started;
       }
-      // It has opened the one in which its user browses.
-      endGroup(Number(started.process.pid), "SIGKILL");
+      // It has opened the one in which its user browses, and is to write that to the end.
+      started.devTools.browser.tell("Browser.close");
       throw new Error(`Chromium (${program}) may not write there.`);
     } catch (error) {
       failure ??= error as Error;
