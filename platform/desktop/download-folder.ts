@@ -25,7 +25,7 @@ export class DownloadFolder implements SavedFiles {
     return join(this.app.getPath("userData"), "Downloads");
   }
 
-  /** What is whole and nobody has moved goes to the user, all else that pages save for good. Files that begin later stay. */
+  /** What is whole and nobody has moved goes to the user, what else pages have saved for good. Files that begin later stay. */
   handOver(): Promise<void> {
     this.handedOver = this.moveAll(namesIn(this.path).filter((name) => ownName.test(name)));
     return this.handedOver;

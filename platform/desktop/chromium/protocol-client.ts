@@ -50,7 +50,7 @@ export class ProtocolClient {
     return /^Name=(.*)$/m.exec(texts.find(Boolean) ?? "")?.[1] ?? "";
   }
 
-  /** In another data folder than that of the entry, from which the user would else find nothing of theirs again. */
+  /** The entry opens another data folder. Who has only tried this one is to find their own by the entry afterwards. */
   private get isTrial(): boolean {
     const folder = this.command.find((part) => part.startsWith("ELECTRON_USER_DATA_DIR="));
     const entry = readText(this.entryPath);
