@@ -31,5 +31,6 @@ export function applyEdits(text: string, edits: readonly Edit[]): { text: string
 
 function patternOf(text: string): RegExp {
   const escaped = text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
-  return new RegExp(escaped.replace(/\r?\n/g, "\\r?\\n"), "g");
+  // Else one that begins with a new line would be found twice, before its "\r" and behind it.
+  return new RegExp(escaped.replace(/\r?\n/g, "(?<!\\r)\\r?\\n"), "g");
 }

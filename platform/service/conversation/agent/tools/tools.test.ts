@@ -85,7 +85,8 @@ const calls: Record<string, Calls> = {
       { action: "write", path: "a.txt", edits: [{ find: "one\ntwo", replace: "1\n2\n3" }] },
       "Changed a.txt",
     ],
-    [{ action: "read", path: "a.txt" }, "1\r\n2\r\n3"],
+    [{ action: "write", path: "a.txt", edits: [{ find: "\n3", replace: "\n4" }] }, "Changed a.txt"],
+    [{ action: "read", path: "a.txt" }, "1\r\n2\r\n4"],
     // Three of them are the byte order mark.
     [{ action: "info", path: "a.txt" }, /^a.txt: a file of 10 bytes/],
   ],
