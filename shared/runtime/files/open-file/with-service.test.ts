@@ -197,3 +197,19 @@ test("once the line is back a text is read again, and a film goes on", async () 
   for (const [listener] of connected.mock.calls) listener();
   expect([film.isReading, film.text, text.isReading]).toEqual([false, address, true]);
 });
+
+test("a save that failed and was taken back saves nothing that is written later", async () => {
+  const { intercept, open, runtime, write } = await startFiles();
+  await write("a.txt", "one");
+  const connected = vi.spyOn(runtime.broadcast, "onConnected");
+  const file = await open("a.txt");
+  file.setText("two");
+  intercept.mockImplementation(() => {
+    throw new TypeError("Failed to fetch");
+  });
+  await file.save(runtime);
+  expect(file.isSaveDue).toBe(true);
+  file.setText("one");
+  for (const [listener] of connected.mock.calls) listener();
+  expect(file.isSaveDue).toBe(false);
+});
