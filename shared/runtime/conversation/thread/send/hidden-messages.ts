@@ -69,12 +69,14 @@ export function seenMessagesIn(
   sends: Iterable<PendingSend>,
 ): SeenMessages {
   const asked = view.messages.filter(({ role }) => role === "user");
-  const edits = [...sends].filter((sent) => sent.threadId === threadId);
-  const hidden = edits.flatMap(({ config }) => config.seenMessages ?? []);
+  const waiting = [...sends].filter((sent) => sent.threadId === threadId);
+  const hidden = waiting.flatMap(({ config }) => config.seenMessages ?? []);
+  const unordered = idsOf(asked.filter((row) => !isOrdered(row)));
   const orders = asked.map((row) => row.global_message_order ?? 0);
   return {
     order: Math.max(0, ...orders, ...hidden.map(({ order }) => order)),
-    ids: [...idsOf(asked.filter((row) => !isOrdered(row))), ...hidden.flatMap(({ ids }) => ids)],
+    // Each that waits names those before it, which would double with every message.
+    ids: [...new Set([...unordered, ...hidden.flatMap(({ ids }) => ids)])],
   };
 }
 

@@ -143,6 +143,14 @@ describe("while the service is out of reach", () => {
     expect([...taken]).toEqual(["one", "two", "three"]);
   });
 
+  test("each message names those before it once", async () => {
+    const { device, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    for (const words of ["one", "two", "three", "four"]) await send(words);
+    const ids = device.messages.map(({ id }) => id);
+    expect(device.messages[3]?.config?.seenMessages?.ids).toEqual(ids.slice(0, 3));
+  });
+
   test("a message that is edited meanwhile is not sent beside its edit", async () => {
     const { device, composer, send } = await open();
     device.answerPost.mockImplementation(offline);
