@@ -4,13 +4,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { type PostUnseenResult, postUnseenMessage } from "../connection/chat-requests.ts";
 import { retryDelayMs } from "../connection/next-step.ts";
 import { Outbox } from "./outbox.ts";
-import {
-  buildParams,
-  hasFilesToUpload,
-  isOnItsWay,
-  isTaken,
-  type PendingSend,
-} from "./pending-send.ts";
+import { buildParams, isOnItsWay, isTaken, type PendingSend } from "./pending-send.ts";
 
 /**
  * Brings messages to the service in the order in which they were written, for as long as it takes. The
@@ -78,7 +72,7 @@ export class PatientPost {
     for (const { messageId } of outbox.all().filter(isEarlier)) {
       for (let tries = 1; !send.pendingSends.has(messageId); tries++) {
         const other = outbox.get(messageId);
-        if (!other?.isStored || !isOnItsWay(other) || hasFilesToUpload(other.files)) break;
+        if (!other?.isStored || !isOnItsWay(other) || other.status === "uploading") break;
         if (this.isReplaced(other, outbox.all())) break;
         if (await this.isTaken(other)) break;
         const params = buildParams({ ...other, rerun: undefined });

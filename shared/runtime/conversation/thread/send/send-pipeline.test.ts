@@ -305,6 +305,20 @@ describe("files", () => {
     },
   );
 
+  test("another window sends nothing that waits behind them", async () => {
+    const { device, send } = await open();
+    const other = await device.openPage();
+    const release = hold(device.beforeUpload);
+    device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
+    await send("one", "a.txt");
+    await send("two");
+    await other.send("three");
+    await until(() => device.posts.at(-1)?.content).toBe("three");
+    release();
+    await until(() => device.unsentCount).toBe(0);
+    expect(device.posts.map(({ content }) => content)).toEqual(["three", "one", "two"]);
+  });
+
   test("a message that is edited while it waits for them is not sent beside its edit", async () => {
     const { device, composer, runtime, send } = await open();
     const release = ["a.txt", "b.txt"].map(() => hold(device.beforeUpload));
