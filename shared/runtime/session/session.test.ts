@@ -11,6 +11,7 @@ import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { deleteThreads } from "../conversation/thread/list/delete-threads.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { memoryStorage, replaceMembers, testRuntime } from "../testing.ts";
 import { AuthClient } from "./auth/auth-client.ts";
@@ -549,6 +550,27 @@ test("what waits for its upload stays with its account", async () => {
   expect(await titlesOnceUploaded()).toEqual(["anna's"]);
   expect(refusals).not.toHaveBeenCalled();
   expect(requests.filter((path) => path === "/sync")).toHaveLength(2);
+});
+
+test("a deleted chat comes back to its own account alone", async () => {
+  const { db, session, toast, syncStatus } = await tabOf(anna);
+  const offer = vi.spyOn(toast, "undo");
+  const undo = () => offer.mock.lastCall?.[1]();
+  const titles = async () =>
+    (await db.getAll("SELECT title FROM threads")).map(({ title }) => title);
+  const id = crypto.randomUUID();
+  const row = { user_id: anna.userId, space_id: anna.spaceId, created_at: 1, title: "Plans" };
+  await db.insert("threads", { id, ...row });
+  await deleteThreads(tabs.at(-1) as AppRuntime, [id]);
+
+  await session.enter(ben.userId);
+  undo();
+  await until(() => offer.mock.calls.length === 2);
+  expect(await titles()).toEqual([]);
+  await session.enter(anna.userId);
+  await until(() => syncStatus.connected);
+  undo();
+  await until(async () => (await titles()).includes("Plans"));
 });
 
 test("a log-out wipes a database that is still opening, without waiting for the start", async () => {
