@@ -583,6 +583,23 @@ test("a log-out wipes a database that is still opening, without waiting for the 
   expect([filesOnDevice(), session.startupError]).toEqual([[], null]);
 });
 
+test("a database that never opens keeps nobody in, and opens no next one late", async () => {
+  const engine = createSyncEngineTwin({
+    folder: device.folder,
+    mayOpen: async (name) => name.includes(anna.userId) && new Promise(() => {}),
+  });
+  const tab = await start(newTab({ loadSyncEngine: async () => engine }));
+  await tab.session.enter(anna.userId, { awaitStart: false });
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "clearTimeout"],
+    shouldAdvanceTime: true,
+    advanceTimeDelta: 500,
+  });
+  await tab.session.logOut();
+  await tab.session.enter(ben.userId);
+  await until(() => tab.syncStatus.hasSynced);
+});
+
 test("a log-out leaves no title of a conversation and no name of a folder in the browser", async () => {
   const { session, storage } = await tabOf(anna);
   const tabs = `tabs:user:${anna.userId}:${anna.spaceId}:work`;
