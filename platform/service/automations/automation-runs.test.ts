@@ -64,10 +64,12 @@ test("each run is a message of the user in the main conversation, with its model
   expect(prompts()).toBe(3);
 });
 
-test("what came due while the machine slept runs within half a minute", async () => {
+test("what came due while the machine slept runs once its network is back, within half a minute", async () => {
   await add("[mock:text-only,100]", once(60 * minuteMs));
   service.clock.sleep(8 * 60 * minuteMs);
-  service.clock.advance(minuteMs / 2);
+  service.clock.advance(minuteMs / 4);
+  expect(prompts()).toBe(0);
+  service.clock.advance(minuteMs / 4);
   expect(prompts()).toBe(1);
 });
 
@@ -190,7 +192,7 @@ test("what came due while no service ran is run once, and a run that was cut off
   const { row } = await add("[mock:text-only,100]");
   await restart();
   service.clock.time += 5.5 * minuteMs;
-  service.clock.advance(0);
+  service.clock.advance(minuteMs / 4);
   expect(prompts()).toBe(1);
   await restart();
   expect(row()?.last_error).toMatch(/restarted/);

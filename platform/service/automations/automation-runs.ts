@@ -19,7 +19,7 @@ import { tellOfRun } from "./tell-of-run.ts";
 const maxFailures = 3;
 
 /** A timer doesn't count the time that the machine sleeps, so a longer one would be late by that. */
-const longestWaitMs = 30_000;
+const longestWaitMs = 15_000;
 
 const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezone"];
 
@@ -167,7 +167,13 @@ export class AutomationRuns implements MessageFollower {
     const next = this.conversations && this.notes.nextDue();
     if (next === null) return;
     const wait = Math.min(Math.max(next - clock.now(), 0), longestWaitMs);
-    this.cancelTimer = clock.after(wait, () => this.runDue());
+    const endsAt = clock.now() + wait;
+    this.cancelTimer = clock.after(wait, () => {
+      const hasSlept = clock.now() - endsAt > longestWaitMs;
+      // The network comes back some seconds after the machine, and without it the run would fail.
+      if (hasSlept) this.cancelTimer = clock.after(longestWaitMs, () => this.runDue());
+      else this.runDue();
+    });
   }
 
   private runDue() {

@@ -17,7 +17,7 @@ export class ChatUploads implements UploadRules {
   ) {}
 
   amend(upload: RowUpload, after: SqlRow): SqlRow | "ignore" {
-    return amendUploadedRow(this.parts.rows, upload, after);
+    return amendUploadedRow(this.parts.rows, upload, after, this.parts.timers.now());
   }
 
   follow(uploads: RowUpload[]): void {

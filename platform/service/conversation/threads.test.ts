@@ -161,24 +161,34 @@ async function startChats(count: number) {
   return { others, slots: () => [thread, ...others].map(({ row }) => row?.sidebar_slot) };
 }
 
-const markRead = ({ id }: TestThread, last_read_at = service.clock.time + 1e6) => {
-  const data = { thread_id: id, space_id: anna.spaceId, user_id: anna.userId, last_read_at };
-  return anna.upload([
-    { table: "thread_user_state", op: "PUT", id: deterministicUuid(id, anna.userId), data },
-  ]);
+const readState = ({ id }: TestThread, last_read_at: number) => ({
+  id: deterministicUuid(id, anna.userId),
+  data: { thread_id: id, space_id: anna.spaceId, user_id: anna.userId, last_read_at },
+});
+
+/** With all that will come in this test. */
+const markRead = (each: TestThread) => {
+  const { id, data } = readState(each, service.clock.time + 1e6);
+  service.writeRow("thread_user_state", id, data);
 };
 
-test("what a device brings late makes no read chat unread again", async () => {
+test.each([
+  ["what a device brings late makes no read chat unread again", [-100, -200], -100],
+  ["a device whose clock is ahead reads nothing that is still to come", [1e6, -100], 0],
+])("%s", async (_, readAt, kept) => {
   await anna.upload([thread.put()]);
-  for (const readAt of [200, 100]) await markRead(thread, readAt);
+  const { time } = service.clock;
+  for (const at of readAt) {
+    await anna.upload([{ table: "thread_user_state", op: "PUT", ...readState(thread, time + at) }]);
+  }
   expect(service.select("SELECT last_read_at FROM thread_user_state")).toEqual([
-    { last_read_at: 200 },
+    { last_read_at: time + kept },
   ]);
 });
 
 test("the sidebar has the main thread and the five with the newest messages", async () => {
   const { others, slots } = await startChats(6);
-  await Promise.all(others.map((each) => markRead(each)));
+  others.forEach(markRead);
   for (const each of [...others, thread]) await each.finish(each.post(short));
   expect(slots()).toEqual([0, null, 5, 4, 3, 2, 1]);
 
@@ -199,7 +209,7 @@ test("a chat keeps its place while it is pinned, unread or waits for the user", 
     TestThread,
   ];
   const newer = others.slice(4);
-  await Promise.all([pinned, waiting, read, ...newer].map((each) => markRead(each)));
+  [pinned, waiting, read, ...newer].forEach(markRead);
   await anna.upload([pinned.patch({ sidebar_slot: 0 })]);
   for (const each of [pinned, unread]) await each.finish(each.post(short));
   await waiting.ask("Hello");
@@ -209,7 +219,7 @@ test("a chat keeps its place while it is pinned, unread or waits for the user", 
   // What has no message yet takes no place from the others.
   const empty = new TestThread(service, anna);
   await anna.upload([empty.put({ sidebar_slot: 1 })]);
-  await markRead(unread);
+  markRead(unread);
   await newer.at(-1)?.post(short);
   expect([...slots(), empty.row?.sidebar_slot]).toEqual([0, 0, null, 5, null, 5, 4, 3, 2, 1, 1]);
 });

@@ -12,6 +12,8 @@ export interface TwinOptions {
   /** Where the files lie; without one they are in memory and go with their last window. */
   folder?: string;
   surroundings?: Surroundings;
+  /** A file opens only after that. */
+  mayOpen?(dbFilename: string): Promise<unknown>;
 }
 
 interface OpenFile {
@@ -38,6 +40,7 @@ export interface SyncEngineTwin extends SyncEngineModule {
 export function createSyncEngineTwin({
   folder,
   surroundings = nodeSurroundings,
+  mayOpen,
 }: TwinOptions = {}): SyncEngineTwin {
   const open = new Map<string, OpenFile>();
 
@@ -65,6 +68,7 @@ export function createSyncEngineTwin({
     const windowId = crypto.randomUUID();
     return {
       async openSession(engineWindow, noteLoss) {
+        if (mayOpen) await mayOpen(dbFilename);
         const file = open.get(dbFilename) ?? openFile(options);
         const line = new Line(engineWindow);
         const session = file.core.openSession(windowId, line.window);

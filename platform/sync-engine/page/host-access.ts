@@ -96,7 +96,9 @@ export class HostAccess implements EngineAccess {
       this.stepAside = resolve;
     });
     try {
-      await own.start(this.options, this.edition);
+      // It may be at work for minutes, or hang, and whoever leaves would wait for the file.
+      const given = this.closed.then(() => Promise.reject(new Error("The window has left")));
+      await Promise.race([own.start(this.options, this.edition), given]);
     } catch (error) {
       own.end();
       this.host?.end(error);

@@ -68,7 +68,7 @@ export class SessionRun {
     return result;
   }
 
-  /** Resolves when the database is no longer opening; before that it can neither close nor be wiped. */
+  /** Resolves when the database is no longer opening, which may take minutes; before that it can't be wiped in good order. */
   async stop(): Promise<void> {
     this.isStopped = true;
     this.stopWaitingForToken?.();

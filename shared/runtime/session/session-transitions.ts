@@ -307,14 +307,16 @@ export class SessionTransitions {
 
   private async leave(releaseDatabase = () => this.runtime.db.resetEngine()): Promise<void> {
     const { auth, db, instant, session, space, syncStatus, wallpaperGate } = this.runtime;
+    let hasOpened = !this.startupError;
     // After a stop that has failed, the second try goes past the step at fault.
     if (this.run && this.isRunning) {
-      await this.run.stop();
-      if (this.userId) await this.forgetUser();
+      const { isLate } = await waitAtMost(disconnectTimeoutMs, this.run.stop());
+      hasOpened &&= !isLate;
+      if (this.userId) await this.forgetUser(hasOpened);
       else this.closeTabs();
     }
     // A database that has not opened would be tried once more for it.
-    if (db.hasEngine && !this.startupError) {
+    if (db.hasEngine && hasOpened) {
       const what = this.userId ? "disconnect sync" : "disconnect computer sync";
       // The line is given up on purpose; the user, who is still shown, is not to read "Offline".
       syncStatus.close();
@@ -348,7 +350,7 @@ export class SessionTransitions {
   }
 
   /** Runs while the user is still active: the stores find their keys and their database by that. */
-  private async forgetUser(): Promise<void> {
+  private async forgetUser(hasOpened: boolean): Promise<void> {
     const { analytics, audio, computer, drive, session, space, unsent } = this.runtime;
     void unsent.flush();
     session.avatar.clear();
@@ -357,7 +359,7 @@ export class SessionTransitions {
     analytics.reset();
     this.closeTabs();
     audio.close();
-    if (this.startupError) return;
+    if (!hasOpened) return;
     // Another window may have wiped the database already.
     const clearing = drive.cache.fs.clearAllLocalCaches();
     await waitAtMost(disconnectTimeoutMs, clearing).catch(() => {});

@@ -11,6 +11,7 @@ import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { deleteThreads } from "../conversation/thread/list/delete-threads.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { memoryStorage, replaceMembers, testRuntime } from "../testing.ts";
 import { AuthClient } from "./auth/auth-client.ts";
@@ -551,6 +552,27 @@ test("what waits for its upload stays with its account", async () => {
   expect(requests.filter((path) => path === "/sync")).toHaveLength(2);
 });
 
+test("a deleted chat comes back to its own account alone", async () => {
+  const { db, session, toast, syncStatus } = await tabOf(anna);
+  const offer = vi.spyOn(toast, "undo");
+  const undo = () => offer.mock.lastCall?.[1]();
+  const titles = async () =>
+    (await db.getAll("SELECT title FROM threads")).map(({ title }) => title);
+  const id = crypto.randomUUID();
+  const row = { user_id: anna.userId, space_id: anna.spaceId, created_at: 1, title: "Plans" };
+  await db.insert("threads", { id, ...row });
+  await deleteThreads(tabs.at(-1) as AppRuntime, [id]);
+
+  await session.enter(ben.userId);
+  undo();
+  await until(() => offer.mock.calls.length === 2);
+  expect(await titles()).toEqual([]);
+  await session.enter(anna.userId);
+  await until(() => syncStatus.connected);
+  undo();
+  await until(async () => (await titles()).includes("Plans"));
+});
+
 test("a log-out wipes a database that is still opening, without waiting for the start", async () => {
   await (await tabOf(anna)).session.exit();
   obstacles["/auth/token"] = () => new Promise(() => {});
@@ -559,6 +581,23 @@ test("a log-out wipes a database that is still opening, without waiting for the 
   await session.enter(anna.userId, { awaitStart: false });
   await session.logOut();
   expect([filesOnDevice(), session.startupError]).toEqual([[], null]);
+});
+
+test("a database that never opens keeps nobody in, and opens no next one late", async () => {
+  const engine = createSyncEngineTwin({
+    folder: device.folder,
+    mayOpen: async (name) => name.includes(anna.userId) && new Promise(() => {}),
+  });
+  const tab = await start(newTab({ loadSyncEngine: async () => engine }));
+  await tab.session.enter(anna.userId, { awaitStart: false });
+  vi.useFakeTimers({
+    toFake: ["setTimeout", "clearTimeout"],
+    shouldAdvanceTime: true,
+    advanceTimeDelta: 500,
+  });
+  await tab.session.logOut();
+  await tab.session.enter(ben.userId);
+  await until(() => tab.syncStatus.hasSynced);
 });
 
 test("a log-out leaves no title of a conversation and no name of a folder in the browser", async () => {

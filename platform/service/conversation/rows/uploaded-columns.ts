@@ -25,11 +25,16 @@ const serviceColumns = {
 type Amended = SqlRow | "ignore";
 
 /** What an uploaded row of a conversation becomes, which may join one that a post has made. */
-export function amendUploadedRow(rows: ChatRows, upload: RowUpload, after: SqlRow): Amended {
+export function amendUploadedRow(
+  rows: ChatRows,
+  upload: RowUpload,
+  after: SqlRow,
+  now: number,
+): Amended {
   if (upload.table === "threads") return amendThread(rows, upload, after);
   if (upload.table === "messages") return amendMessage(rows, upload, after);
   if (upload.table === "segments") return amendSegment(rows, upload, after);
-  if (upload.table === "thread_user_state") return amendReadState(upload, after);
+  if (upload.table === "thread_user_state") return amendReadState(upload, after, now);
   return after;
 }
 
@@ -79,10 +84,10 @@ function amendSegment(rows: ChatRows, { before }: RowUpload, after: SqlRow): Ame
   };
 }
 
-/** A device that was offline brings an earlier time than others have since. */
-function amendReadState({ before }: RowUpload, after: SqlRow): Amended {
+/** A device that was offline brings an earlier time than others have since, and one whose clock is ahead a later one than now. */
+function amendReadState({ before }: RowUpload, after: SqlRow, now: number): Amended {
   const times = [before, after].map((row) => Number(row?.last_read_at ?? 0));
-  return { ...after, last_read_at: Math.max(...times) };
+  return { ...after, last_read_at: Math.min(now, Math.max(...times)) };
 }
 
 function isDeleted({ synced }: ChatRows, table: "threads" | "messages", id: string): boolean {

@@ -204,9 +204,10 @@ test.each<[string, (runtime: AppRuntime) => unknown]>([
 });
 
 test("the later of two quick read marks holds, on other devices too", async () => {
-  const { openPage, remote } = await startPages();
+  const { openPage, remote, service } = await startPages();
   const [page, other] = [await openPage(), await openPage()];
   const ahead = Date.now() + 60_000;
+  service.clock.time = ahead;
   expect(other.unread.isUnread(remote.id, ahead)).toBe(true);
   page.unread.markRead(remote.id, ahead - 1);
   page.unread.markRead(remote.id, ahead);

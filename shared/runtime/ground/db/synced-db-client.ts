@@ -229,7 +229,12 @@ export abstract class SyncedDbClient extends DbClient {
   }
 
   override async disconnectAndClear(): Promise<void> {
-    await this.dropEngine()?.disconnectAndClear();
+    const engine = this.dropEngine();
+    const clearing = engine?.disconnectAndClear();
+    if (!engine || !this.isOpening) return clearing;
+    // It may never open. Once closed, it deletes its file as that lies there, unless another window has it.
+    await engine.close();
+    await tryFor(ENGINE_CLOSE_TIMEOUT_MS, Promise.resolve(clearing));
   }
 
   override async clearAllBut(tables: readonly string[]): Promise<boolean> {

@@ -97,7 +97,8 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
     displayTitle: facts.titleRevealed ? title : null,
     error,
     retryable: mode === "error",
-    showLogout: mode === "error",
+    // The database may be at work for minutes, or hang.
+    showLogout: mode === "error" || (isOpeningDatabase && facts.titleRevealed),
     diagnostics,
     shellAuthVisible: screen === "shell" && facts.authModalVisible,
   };

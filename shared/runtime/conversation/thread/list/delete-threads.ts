@@ -27,6 +27,7 @@ export async function deleteThreads(
   runtime: AppRuntime,
   threadIds: readonly string[],
 ): Promise<void> {
+  const { session } = runtime;
   const departures = runInAction(() => threadIds.map((threadId) => takeLeave(runtime, threadId)));
   const releasing = setTimeout(() => {
     for (const { release } of departures) release();
@@ -44,8 +45,11 @@ export async function deleteThreads(
   const title = shownThreadTitle(textOf(first.title)) || t`Untitled`;
   const count = rows.length;
   const offer = (message: string) => runtime.toast.undo(message, () => void undo(), undoMs);
+  const userId = session.user?.id;
   const undo = async () => {
     try {
+      // The service would refuse the thread of another account.
+      if (session.user?.id !== userId) throw new Error("Another account is open");
       await bringBack(runtime, rows);
     } catch (error) {
       runtime.logger.warn("thread", "Failed to bring threads back", { err: error });
