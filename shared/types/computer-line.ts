@@ -355,7 +355,14 @@ export interface ComputerMethods {
       command?: string;
       env?: Record<string, string>;
     };
-    result: { success: boolean; sessionId?: string; data?: string[]; error?: string };
+    result: {
+      success: boolean;
+      sessionId?: string;
+      /** Tells the shell from another one that had its id before. */
+      createdAt?: number;
+      data?: string[];
+      error?: string;
+    };
   };
   /** `data` resets the emulator and draws the screen as it is now. */
   "terminal.attach": {

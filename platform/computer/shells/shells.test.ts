@@ -71,6 +71,7 @@ test("who attaches in the midst of much output sees the same screen as who was t
   expect(await first.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" })).toEqual({
     success: true,
     sessionId: "a",
+    createdAt: expect.any(Number),
   });
   await slow.attach();
   slow.isBusy = true;

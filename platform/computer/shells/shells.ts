@@ -81,7 +81,9 @@ export class Shells {
           const known = this.running.get(sessionId) ?? this.starting.get(sessionId);
           const shell = await (known ?? this.start(sessionId, params));
           const follower = shell.follow(caller);
-          return { success: true, sessionId, ...(known && { data: [await follower.attach()] }) };
+          const { createdAt } = shell;
+          const data = known && [await follower.attach()];
+          return { success: true, sessionId, createdAt, data };
         } catch (error) {
           return { success: false, error: (error as Error).message };
         }

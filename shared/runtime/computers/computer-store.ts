@@ -80,6 +80,11 @@ export class ComputerStore extends EmptyModule {
     return false;
   }
 
+  /** Not one that the service has made: that would stay offline, or end with its disk when it left its space. */
+  get canDisconnect(): boolean {
+    return this.hasMachineToken && !this.runtime.daemonLaunched;
+  }
+
   /** The device has been a computer, and is signed out as such. */
   get hasSignedOutLinkedComputer(): boolean {
     return this.deviceComputerId !== null && !this.hasMachineToken;

@@ -98,6 +98,7 @@ const Account = observer(function Account({ account }: { account: AccountSummary
 const LinkedComputer = observer(function LinkedComputer() {
   const { accountGate, computer } = runtime;
   const name = computer.currentDeviceComputer?.label?.trim() || t`This computer`;
+  const isDisconnected = computer.hasSignedOutLinkedComputer;
   const tile = (
     <RowTile>
       <MonitorIcon size={14} />
@@ -105,20 +106,28 @@ const LinkedComputer = observer(function LinkedComputer() {
   );
   const header = (
     <>
-      <Tooltip content={t`Linked computer — AI can use this machine remotely`}>
+      <Tooltip
+        content={
+          isDisconnected
+            ? t`AI can't use this computer until you add it under "Computers" in the settings`
+            : t`Linked computer — AI can use this machine remotely`
+        }
+      >
         <AccountGroupLabel>{name}</AccountGroupLabel>
       </Tooltip>
-      <GroupMenu name={name}>
-        <BrowserMenuItem onSelect={() => accountGate.disconnectComputer()}>
-          {t`Disconnect`}
-        </BrowserMenuItem>
-      </GroupMenu>
+      {computer.canDisconnect && (
+        <GroupMenu name={name}>
+          <BrowserMenuItem onSelect={() => accountGate.disconnectComputer()}>
+            {t`Disconnect`}
+          </BrowserMenuItem>
+        </GroupMenu>
+      )}
     </>
   );
 
   return (
     <AccountGroup name={name} header={header}>
-      {computer.hasSignedOutLinkedComputer ? (
+      {isDisconnected ? (
         <EnterRow tile={tile} label={t`Computer disconnected`} />
       ) : (
         <EnterRow

@@ -103,7 +103,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
       open={!hasAgreed || isSending || isLossy}
       contentKey={PanelContentKey.SignOut}
       contentProps={{
-        allowComputerDisconnect: allowComputerDisconnect && computer.hasMachineToken,
+        allowComputerDisconnect: allowComputerDisconnect && computer.canDisconnect,
         isSending,
         ...left,
       }}

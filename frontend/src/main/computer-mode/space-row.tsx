@@ -53,7 +53,7 @@ const Dot = styled.span`
 
 /** Which space this device serves and how it stands; a click offers the ways out. */
 export const SpaceRow = observer(function SpaceRow() {
-  const { accountGate, computer, computerSettings, daemonLaunched, session, space } = runtime;
+  const { accountGate, computer, computerSettings, session, space } = runtime;
   const [question, setQuestion] = useState<"leave-space" | "log-out-ai" | null>(null);
   const spaceId = space.currentSpaceId;
   const seed = spaceId ?? "computer-mode";
@@ -67,15 +67,14 @@ export const SpaceRow = observer(function SpaceRow() {
     computerSettings.computerLabelMap.get(deviceId ?? "") ||
     (isOnline ? t`Computer` : t`Disconnected`);
 
-  // A computer that the service has made for the space would end with all on its disk.
-  const leaving: NativeMenuItem[] = daemonLaunched
-    ? []
-    : [{ type: "item", id: "leave-space", label: t`Leave space` }];
+  const leaving: NativeMenuItem[] = [
+    { type: "separator" },
+    { type: "item", id: "leave-space", label: t`Leave space` },
+    { type: "item", id: "log-out-ai", label: t`Log out AI` },
+  ];
   const items: NativeMenuItem[] = [
     { type: "item", id: "switch-account", label: t`Switch account` },
-    { type: "separator" },
-    ...leaving,
-    { type: "item", id: "log-out-ai", label: t`Log out AI` },
+    ...(computer.canDisconnect ? leaving : []),
   ];
   const onSelect = (id: string) => {
     if (id === "switch-account") accountGate.show();

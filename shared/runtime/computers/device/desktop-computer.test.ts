@@ -134,11 +134,14 @@ test("a signed-out device learns who it is, and gets its tokens from the daemon"
 });
 
 test("a device is known as a computer before its daemon is there, and can be signed out by then", async () => {
-  const { computer, daemon } = device();
+  const { computer, daemon, runtime } = device();
   Object.assign(daemon, { storedToken: "machine", connected: false });
   Object.assign(daemon.link, { computerId: "own", hasMachineToken: true });
   await computer.findMachineToken();
-  expect(computer.hasMachineToken).toBe(true);
+  expect(computer).toMatchObject({ hasMachineToken: true, canDisconnect: true });
+  // The service would wait in vain for a computer that it runs itself.
+  Object.assign(runtime, { daemonLaunched: true });
+  expect(computer.canDisconnect).toBe(false);
 
   await computer.revokeMachineToken();
   expect(computer.hasMachineToken).toBe(false);

@@ -33,7 +33,7 @@ export class DeviceTerminals {
     const { id: sessionId, cwd, name, shell } = options;
     const params = { sessionId, cwd, name, shell };
     const answer = await this.line.call<Answer<"terminal.spawn">>("terminal.spawn", params);
-    const { success, sessionId: id, data, error } = answer;
+    const { success, sessionId: id, createdAt, data, error } = answer;
     const { currentSpaceId: spaceId } = this.runtime.space;
     const { deviceComputerId: computerId } = this.runtime.computer;
     if (success && !data && id && spaceId && computerId) {
@@ -41,7 +41,7 @@ export class DeviceTerminals {
       const row = { id, spaceId, computerId, cwd, name };
       void this.change(insertTerminalSession(row, Date.now()));
     }
-    return { success, id, data, error };
+    return { success, id, createdAt, data, error };
   }
 
   async attach(sessionId: string) {

@@ -20,17 +20,19 @@ test("what is typed while the daemon starts anew is for the same shell, and for 
     { view: null },
     { ...listener, onPhase, onLine: ignore },
   );
-  const connect = async (screen?: string[], input = "") => {
-    daemon.answers["terminal.spawn"] = { result: { success: true, data: screen } };
+  const connect = async (createdAt: number, data?: string[], input = "") => {
+    daemon.answers["terminal.spawn"] = { result: { success: true, createdAt, data } };
     shell.input(input);
     daemon.setConnected(true);
     await expect.poll(() => phases.at(-1)).toBe("connected");
     phases.length = 0;
     daemon.setConnected(false);
   };
-  await connect(undefined, "first");
-  await connect(["screen"], "same");
-  await connect(undefined, "other");
+  await connect(1, undefined, "first");
+  await connect(1, ["screen"], "same");
+  await connect(2, undefined, "other");
+  // Another window has been sooner.
+  await connect(3, ["screen"], "another");
   expect(typed()).toEqual(["first", "same"]);
   shell.close();
 });

@@ -25,7 +25,8 @@ export function openDeviceShell(
   let drawnAt = 0;
   /** What was typed while the program could not be reached. It is for the shell that was there then. */
   let waiting = "";
-  let hadShell = false;
+  /** When that one began; null before the first. */
+  let shellsStart: number | null | undefined = null;
 
   const adapt = () => {
     if (place.view) void terminal.resize(id, place.view).catch(() => {});
@@ -42,7 +43,8 @@ export function openDeviceShell(
     adapt();
     const options = { id, cwd: cwd || undefined, name: shell, shell };
     const opened = await terminal.create(options).catch((error) => {
-      return { success: false, error: toError(error).message, data: undefined };
+      const { message } = toError(error);
+      return { success: false, error: message, createdAt: undefined, data: undefined };
     });
     if (attempt !== attempts) return;
     if (!opened.success) return listener.onError(opened.error ?? t`unknown error`);
@@ -50,9 +52,11 @@ export function openDeviceShell(
     else adapt();
     listener.onPhase("connected");
     isShown = true;
-    if (waiting && (opened.data || !hadShell)) input(waiting);
+    // Another window may have had the next one started.
+    const isSame = shellsStart === null || shellsStart === opened.createdAt;
+    if (waiting && isSame) input(waiting);
     waiting = "";
-    hadShell = true;
+    shellsStart = opened.createdAt;
   };
 
   const stops = [
