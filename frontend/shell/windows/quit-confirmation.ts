@@ -165,7 +165,9 @@ export class QuitConfirmation {
   /** The program ends with its last window. */
   private listLossesWith(window: Window): Promise<Losses> {
     const { environment, registry } = this.shell;
-    const endsProgram = registry.getAll().length === 1 && environment.platform !== "darwin";
+    // A taskbar closes all windows at once.
+    const isLast = registry.getAll().every(({ window: each }) => this.closing.has(each));
+    const endsProgram = isLast && environment.platform !== "darwin";
     const shellWindow = registry.fromTopLevelWindow(window);
     return this.listLosses(endsProgram || !shellWindow ? undefined : [shellWindow]);
   }
