@@ -72,6 +72,34 @@ test.each([
   expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
 });
 
+test("of windows that close at the same time, the last one asks for what ends with the program", async () => {
+  const { shell, first, second, timesAsked } = await start();
+  vi.spyOn(shell.daemon, "listEndingShells").mockResolvedValue(["vim"]);
+  for (const { window } of [first, second]) void shell.quitConfirmation.closeWindow(window);
+  await settle();
+  expect([first, second].map(({ window }) => window.isDestroyed())).toEqual([true, false]);
+  expect(timesAsked()).toEqual([0, 1]);
+});
+
+test.each(["has stored what was typed last", "has hung for a second"])(
+  "a window closes once its page %s",
+  async (end) => {
+    const { host, shell, first } = await start();
+    let finish = () => {};
+    const keeping = new Promise<void>((resolve) => {
+      finish = resolve;
+    });
+    host.answers.script = () => keeping;
+    void shell.quitConfirmation.closeWindow(first.window);
+    await settle();
+    expect(first.window.isDestroyed()).toBe(false);
+    if (end.includes("hung")) host.clock.advance(1000);
+    else finish();
+    await settle();
+    expect(first.window.isDestroyed()).toBe(true);
+  },
+);
+
 test("the close button of a second window asks there, though the first one still asks", async () => {
   const { host, first, second, timesAsked, onExit } = await start();
   for (const { tovane } of [first, second]) {

@@ -13,6 +13,11 @@ const undrawnMs = 10_000;
 /** Neither the second press of a double one nor a key that is still held answers what has come since the first. */
 const unreadMs = 700;
 
+/** So long its page may take to store what was typed in those of its tabs. */
+const keepingMs = 1000;
+
+const keepTypedScript = "window.__TOVANE_RUNTIME__?.tabs.lifecycle?.keepTyped()";
+
 interface QuitPurpose {
   /** In place of a plain end. */
   quit?(): void;
@@ -75,14 +80,17 @@ export class QuitConfirmation {
   /** What would end with the program, and not come back; or with the pages of these windows alone. */
   async listLosses(windows?: readonly ShellWindow[]): Promise<Losses> {
     const { browser, daemon, registry } = this.shell;
-    const titles = (windows ?? registry.getAll()).flatMap((window) => [
+    const ending = windows ?? registry.getAll();
+    const titles = ending.flatMap((window) => [
       browser.listTypedPages(browser.placements.in(window)),
       window.appTabs.listTypedPages(),
     ]);
+    const keeping = Promise.all(ending.map((window) => this.keepTyped(window)));
     const [endingShells, ...typedPages] = await Promise.all([
       windows ? [] : daemon.listEndingShells(),
       ...titles,
     ]);
+    await keeping;
     return { endingShells, typedPages: typedPages.flat() };
   }
 
@@ -142,10 +150,24 @@ export class QuitConfirmation {
     });
   }
 
+  /** What comes back with the tabs would else lack the last words. */
+  private keepTyped({ window }: ShellWindow): Promise<void> {
+    return new Promise((resolve) => {
+      const cancel = this.shell.clock.after(keepingMs, resolve);
+      const kept = window.page.executeJavaScript(keepTypedScript);
+      void kept
+        .catch(() => {})
+        .then(cancel)
+        .then(resolve);
+    });
+  }
+
   /** The program ends with its last window. */
   private listLossesWith(window: Window): Promise<Losses> {
     const { environment, registry } = this.shell;
-    const endsProgram = registry.getAll().length === 1 && environment.platform !== "darwin";
+    // A taskbar closes all windows at once.
+    const isLast = registry.getAll().every(({ window: each }) => this.closing.has(each));
+    const endsProgram = isLast && environment.platform !== "darwin";
     const shellWindow = registry.fromTopLevelWindow(window);
     return this.listLosses(endsProgram || !shellWindow ? undefined : [shellWindow]);
   }

@@ -79,6 +79,14 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     if (this.isAudible) this.lastAudibleAt = Date.now();
   }
 
+  override async keepTyped() {
+    if (!this.isKept || !this.hasInput) return;
+    await keepPage(this.runtime, this.id);
+    this.isTypingKept = true;
+    // It was sent off meanwhile.
+    await this.forgetSentInput();
+  }
+
   collectSignals(): TabSignals {
     const { hasInput, isAudible, native, pinned: isPinned } = this;
     const ownKB = native ? native.workingSetKB / Math.max(1, native.pagesInProcess) : 0;
@@ -154,15 +162,6 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   private get hasInput(): boolean {
     return this.someDocument(({ hasInput }) => hasInput);
-  }
-
-  /** The program may end at any moment, and the page with it. */
-  private async keepTyped() {
-    if (!this.isKept) return;
-    await keepPage(this.runtime, this.id);
-    this.isTypingKept = true;
-    // It was sent off meanwhile.
-    await this.forgetSentInput();
   }
 
   private async forgetSentInput() {

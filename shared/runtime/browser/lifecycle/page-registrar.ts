@@ -2,6 +2,7 @@ import { compareStructural, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
+import { tellTypedScript } from "../page-scripts/signals-script.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
 import { BrowserTabLifecycleSubject } from "./browser-tab-lifecycle-subject.ts";
 import { giveBackPage } from "./kept-pages.ts";
@@ -28,7 +29,9 @@ export function followWebPages(runtime: AppRuntime, lifecycle: TabLifecycleManag
           lifecycle.registerSubject(new BrowserTabLifecycleSubject(runtime, id, browser));
           if (isCrashed) lifecycle.noteCrash(id, true);
           // It may have been in another window, or unloaded when the program ended.
-          giveBackPage(runtime, id).catch(() => {});
+          giveBackPage(runtime, id)
+            .then(() => browser.executeJS(id, tellTypedScript))
+            .catch(() => {});
         }
       }
       for (const id of left) {

@@ -7,6 +7,9 @@ export function buildSignalsScript(platform: string): string {
   return scriptFor(watchSignals, platform === "desktop");
 }
 
+/** For a client that comes when something may have been typed already. */
+export const tellTypedScript = "globalThis.__tovaneTellTyped?.()";
+
 /** For a page that tells nothing, and of which something may have to be kept all the same. */
 export const noteTypingScript = scriptFor((forms) => {
   for (const type of ["input", "change"])

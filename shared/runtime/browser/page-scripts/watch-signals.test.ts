@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { buildSignalsScript } from "./signals-script.ts";
+import { buildSignalsScript, tellTypedScript } from "./signals-script.ts";
 
 const told: [string, { hasInput?: boolean }][] = [];
 const page = globalThis as unknown as Record<string, () => void>;
@@ -44,6 +44,8 @@ test("tells once that something was typed, and once that it is gone", () => {
   expect(pauses()).toBe(0);
   vi.advanceTimersByTime(1000);
   expect(pauses()).toBe(1);
+  new Function(tellTypedScript)();
+  expect(told.at(-1)).toEqual(["typed", expect.objectContaining({ hasInput: true })]);
   const text = document.querySelector("textarea") as HTMLTextAreaElement;
   text.value = "";
   vi.advanceTimersByTime(10_000);

@@ -3,6 +3,7 @@ import type { PageForms } from "./page-forms.ts";
 interface SignalsWorld {
   sendTabMessage(type: string, payload: object): void;
   __tovaneSignalsTeardown?(): void;
+  __tovaneTellTyped?(): void;
   performance: { memory?: { usedJSHeapSize: number } };
 }
 
@@ -78,14 +79,17 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
     const hasInput = forms.hasInput();
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
   };
+  const tellTyped = () => {
+    // Whoever has not listened before learns by it that something is there.
+    if (forms.hasInput()) world.sendTabMessage("typed", { hasInput: true, document: name });
+  };
+  world.__tovaneTellTyped = tellTyped;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
   on(["input", "change"], ({ target }) => {
     forms.noteTyping(target);
     readForms();
     clearTimeout(typingTimer);
-    typingTimer = setTimeout(() => {
-      if (forms.hasInput()) world.sendTabMessage("typed", { document: name });
-    }, typingPauseMs);
+    typingTimer = setTimeout(tellTyped, typingPauseMs);
   });
   forms.watchLetters(signal);
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {

@@ -127,6 +127,12 @@ export class TabLifecycleManager {
     return subject ? lifecycleBlockingReasons(subject, rest, this.surroundings) : null;
   }
 
+  /** For a window that may close before those who type in it pause. */
+  async keepTyped(): Promise<void> {
+    const subjects = [...this.subjects.values()];
+    await Promise.all(subjects.map((subject) => subject.keepTyped().catch(() => {})));
+  }
+
   async tick(): Promise<void> {
     const subjects = [...this.subjects.values()];
     const loaded = subjects.filter(({ state }) => state === "live" || state === "frozen");

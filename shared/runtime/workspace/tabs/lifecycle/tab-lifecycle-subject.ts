@@ -45,6 +45,9 @@ export abstract class TabLifecycleSubject {
     return false;
   }
 
+  /** The program may end at any moment, and the content with it. */
+  async keepTyped(): Promise<void> {}
+
   get threadId(): string | null {
     return null;
   }
