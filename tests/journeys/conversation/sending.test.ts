@@ -125,9 +125,8 @@ journey(
     await context.route(sendingCode, (route) => route.fulfill({ status: 404 }));
     await page.reload();
     await sendAndTypeOn("three", "four");
-    await button(page, "Reload").waitFor();
-    await context.unroute(sendingCode);
     await button(page, "Reload").click();
+    await context.unroute(sendingCode);
     await waitForSavedReply(page, 8);
     const answered = ["one", "two", "three", "four"].flatMap((words) => [words, "answer"]);
     expect(await conversation(page)).toEqual(answered);

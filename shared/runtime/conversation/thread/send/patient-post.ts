@@ -27,7 +27,7 @@ export class PatientPost {
       // Where only sync gets through, no post tells of it.
       const earlier = this.earlierThan(pending);
       if (earlier && (await this.isTaken(earlier))) {
-        const current = send.pendingSends.get(earlier.messageId);
+        const current = send.stillPending(earlier.messageId);
         if (current) send.setPending({ ...current, hasArrived: true });
       }
     }
@@ -48,7 +48,7 @@ export class PatientPost {
     for (let tries = 1; ; tries++) {
       await this.unlessReplaced(pending);
       await this.earlierArrived(pending);
-      if (!send.pendingSends.has(messageId)) return null;
+      if (!send.stillPending(messageId)) return null;
       const request = [threadId, buildParams(pending)] as const;
       const session = send.getThread(threadId)?.stream.session;
       const result = await (session?.postUnseen(...request) ??

@@ -9,7 +9,7 @@ import type { PendingSend, PendingSendFile } from "./pending-send.ts";
 export async function uploadMissingFiles(runtime: AppRuntime, pending: PendingSend): Promise<void> {
   const { send } = runtime;
   const patch = (id: string, change: Partial<PendingSendFile>) => {
-    const current = send.pendingSends.get(pending.messageId);
+    const current = send.stillPending(pending.messageId);
     if (!current) return;
     const files = current.files.map((file) => (file.id === id ? { ...file, ...change } : file));
     send.setPending({ ...current, files });

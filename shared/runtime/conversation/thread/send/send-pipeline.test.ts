@@ -167,6 +167,17 @@ describe("while the service is out of reach", () => {
     expect(device.posts.slice(sentBefore).map(({ content }) => content)).not.toContain("typo");
   });
 
+  test("nor by another window that has found it in the outbox", async () => {
+    const { device, runtime, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("typo");
+    const other = (await device.openPage()).runtime.send;
+    await until(() => device.requests).toContain("unseen");
+    // As its edit does once that is answered.
+    for (const pending of runtime.send.pendingSends.values()) runtime.send.dropPending(pending);
+    await until(() => other.pendingSends.size).toBe(0);
+  });
+
   test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
     const { device, send, shown, thread } = await open();
     device.answerPost.mockImplementation(offline);
@@ -317,6 +328,23 @@ describe("files", () => {
     release();
     await until(() => device.unsentCount).toBe(0);
     expect(device.posts.map(({ content }) => content)).toEqual(["three", "one", "two"]);
+  });
+
+  test("a message that another window has sent meanwhile has not failed", async () => {
+    const { device, runtime, send } = await open();
+    device.beforeUpload.mockRejectedValue(new TypeError("Failed to fetch"));
+    runtime.server.onWsDisconnected();
+    await send("look", "a.txt", "b.txt");
+    const other = (await device.openPage()).runtime;
+    other.server.onWsDisconnected();
+    await until(() => device.requests).toEqual(["upload a.txt", "upload a.txt"]);
+    await until(() => other.server.reachable).toBe(false);
+    device.beforeUpload.mockReset();
+    runtime.server.onWsConnected();
+    await until(() => device.unsentCount).toBe(0);
+    other.server.onWsConnected();
+    await until(() => other.send.pendingSends.size).toBe(0);
+    expect([statusesOf(device), device.posts.length]).toEqual([["ready"], 1]);
   });
 
   test("a message that is edited while it waits for them is not sent beside its edit", async () => {

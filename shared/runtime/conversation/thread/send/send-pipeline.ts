@@ -163,7 +163,7 @@ export class SendPipeline {
   /** Later messages no longer wait for it. */
   private leaveToNextPage(messageId: string) {
     const { send } = this.runtime;
-    const pending = send.pendingSends.get(messageId);
+    const pending = send.stillPending(messageId);
     if (pending) send.setPending({ ...pending, isRestored: true });
   }
 
@@ -179,7 +179,7 @@ export class SendPipeline {
 
   /** Null when the message is not to be sent any more, or not until a retry. */
   private async upload(stored: PendingSend): Promise<PendingSend | null> {
-    const current = () => this.runtime.send.pendingSends.get(stored.messageId) ?? null;
+    const current = () => this.runtime.send.stillPending(stored.messageId) ?? null;
     if (stored.status !== "uploading") return current();
     await uploadMissingFiles(this.runtime, stored);
     const uploaded = current();
@@ -268,7 +268,7 @@ export class SendPipeline {
   private async fail(pending: PendingSend, error?: PreStreamError): Promise<void> {
     this.hidden.reveal(pending);
     // An edit may have replaced it, or a log-out emptied the outbox.
-    if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
+    if (!this.runtime.send.stillPending(pending.messageId)) return;
     // "Retry" may be pressed while the row is being marked.
     this.attempts.delete(pending.messageId);
     if (error?.code !== "not_found") {

@@ -89,6 +89,14 @@ export class SendService implements RuntimeModule {
     return pending !== undefined && !pending.isRestored;
   }
 
+  /** Missing once it is sent or replaced, be it by another window that has found it in the outbox. */
+  @action stillPending(messageId: string): PendingSend | undefined {
+    const pending = this.pendingSends.get(messageId);
+    const isLeft = pending && new Outbox(this.runtime, pending.userId).get(messageId);
+    if (!isLeft) this.pendingSends.delete(messageId);
+    return isLeft && pending;
+  }
+
   /** Asks the outbox, which knows before the page has taken up what an earlier one left. */
   isRefusedEdit(messageId: string): boolean {
     const userId = this.runtime.session.user?.id;
