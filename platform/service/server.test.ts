@@ -2,7 +2,9 @@ import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
 import { json } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Service } from "./app.ts";
 import type { TestService } from "./contract.ts";
+import { serve } from "./server.ts";
 import { startTestService } from "./testing.ts";
 
 let service: TestService;
@@ -43,4 +45,14 @@ test("answers a request that offers a protocol it does not speak", async () => {
   const outgoing = post({ ...headers, "Content-Length": String(body.length) });
   outgoing.end(body);
   expect(await answerTo(outgoing)).toEqual({ status: 200, body: {} });
+});
+
+test("breaks an answer off that is shorter than it was announced", { timeout: 5000 }, async () => {
+  const fetchShort = () => new Response("one", { headers: { "Content-Length": "5" } });
+  const { server, url } = await serve(
+    0,
+    () => ({ app: { fetch: fetchShort } }) as never as Service,
+  );
+  await expect(fetch(url).then((answer) => answer.text())).rejects.toThrow();
+  server.close();
 });

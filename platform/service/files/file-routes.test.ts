@@ -1,6 +1,6 @@
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
+import fs, { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -200,4 +200,16 @@ test("the upload of a message is changed in its place", async () => {
   expect([await write(path), await write("a.txt")]).toEqual([200, 404]);
   const address = `${service.url}/spaces/${anna.spaceId}/fs/${anna.spaceId}/${path}`;
   expect(await (await fetch(`${address}?token=${anna.token}`)).text()).toBe("b");
+});
+
+test("what others write while a text is on its way to the disk stays", async () => {
+  make("a.txt");
+  const file = join(folder, "a.txt");
+  const flushed = vi.spyOn(fs, "fsyncSync");
+  flushed.mockImplementation(() => writeFileSync(file, "theirs"));
+  onTestFinished(() => flushed.mockRestore());
+  const writing = `POST /spaces/${anna.spaceId}/containers/${containerId}/write`;
+  const body = { path: "a.txt", content: "mine", replaces: contentHash(Buffer.from("a.txt")) };
+  const { status } = await ask(service.url, writing, body, anna.token);
+  expect([status, readFileSync(file, "utf8")]).toEqual([409, "theirs"]);
 });

@@ -43,13 +43,15 @@ export async function writeSpaceText(
     throw fileChanged();
   }
   const uploads = containerId === spaceId ? new ThreadFiles(database, clock) : null;
-  if (replaces !== undefined) {
+  const check = () => {
+    if (replaces === undefined) return;
     const found = uploads
       ? (uploads.read(spaceId, path)?.content ?? null)
       : files.read({ spaceId, containerId, computerId: null, path });
     if (contentHash(found) !== replaces) throw fileChanged();
-  }
-  if (!uploads) return files.writeText(spaceId, containerId, path, text);
+  };
+  if (!uploads) return files.writeText(spaceId, containerId, path, text, check);
+  check();
   if (!uploads.change(spaceId, path, content)) {
     throw new Refusal(404, "There is no such file among the uploads.");
   }

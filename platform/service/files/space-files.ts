@@ -115,16 +115,22 @@ export class SpaceFiles {
     return stats && !stats.isFile() ? `"${place.path}" is a folder` : null;
   }
 
-  /** Replaces the text of a file, or makes the file with the folders above it. */
-  writeText(spaceId: string, containerId: string, path: string, text: string): void {
+  /** Replaces the text of a file, or makes the file with the folders above it. `check` fails when it must not. */
+  writeText(
+    spaceId: string,
+    containerId: string,
+    path: string,
+    text: string,
+    check?: () => void,
+  ): void {
     if (!namesInPath(path)?.length) throw new Refusal(400, `"${path}" is no path of a file.`);
     const { id } = this.containers.reach(spaceId, containerId);
-    this.write({ spaceId, containerId: id, computerId: null, path }, Buffer.from(text));
+    this.write({ spaceId, containerId: id, computerId: null, path }, Buffer.from(text), check);
   }
 
   /** Without content the file is deleted. Within a transaction it changes as that is saved. */
-  write(place: FilePlace, content: Bytes | null): void {
-    this.change(place, content, () => {});
+  write(place: FilePlace, content: Bytes | null, check?: () => void): void {
+    this.change(place, content, () => {}, check);
   }
 
   /** Deletes a file that should never have been: folders that are left empty go with it. */
@@ -138,16 +144,22 @@ export class SpaceFiles {
     });
   }
 
-  private change(place: FilePlace, content: Bytes | null, afterwards: (file: string) => void) {
+  private change(
+    place: FilePlace,
+    content: Bytes | null,
+    afterwards: (file: string) => void,
+    check?: () => void,
+  ) {
     const obstacle = this.obstacleTo(place);
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.containers.refuseChange(file);
     const before = posix.basename(place.path) === skillFile ? this.read(place) : null;
-    this.staged.write(file, content, () => {
+    const tell = () => {
       afterwards(file);
       this.tell(place);
-    });
+    };
+    this.staged.write(file, content, tell, check);
     const { containerId } = place;
     if (containerId && content) this.skills.read({ ...place, containerId }, content, before);
   }

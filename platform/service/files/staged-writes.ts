@@ -93,14 +93,16 @@ export class StagedWrites {
     removeTreeNow(from);
   }
 
-  /** Without content the file is deleted. */
-  write(target: string, content: Uint8Array | null, done: () => void): void {
+  /** Without content the file is deleted. `check` fails when the file must not be replaced any more. */
+  write(target: string, content: Uint8Array | null, done: () => void, check = () => {}): void {
     const source = content && this.placeFor(target);
     if (source) {
       try {
         writeFileSync(source, content, { flush: true });
         const mode = statSync(target, { throwIfNoEntry: false })?.mode;
         if (mode) chmodSync(source, mode);
+        // To reach the disk takes a while, in which others may have written.
+        check();
       } catch (error) {
         // A full disk needs the room.
         this.discardNow(source);

@@ -41,10 +41,10 @@ export class DocumentFiles {
   }
 
   async insert(files: readonly File[], place: Place = this.selected): Promise<void> {
-    await this.add(files, place, (added) => {
+    await this.add(files, place, (tr, added) => {
       const { schema } = this.editor;
       const nodes = added.flatMap((one) => [nodeOf(schema, one), schema.text(" ")]);
-      return new Slice(Fragment.from(nodes.slice(0, -1)), 0, 0);
+      put(tr, place, new Slice(Fragment.from(nodes.slice(0, -1)), 0, 0));
     });
   }
 
@@ -68,9 +68,27 @@ export class DocumentFiles {
       }
       return [...files.keys()];
     };
-    void this.add(read(), this.selected, (added) => {
+    const place = this.selected;
+    const isLarge = addresses.some(isWrittenOut);
+    // The words may be nowhere else any more, and whoever leaves the document now would lose them.
+    if (!isLarge) {
+      const { view } = this.editor;
+      const tr = view.state.tr.replaceSelection(slice);
+      place.to = tr.mapping.map(place.to);
+      view.dispatch(tr.scrollIntoView());
+    }
+    void this.add(read(), place, (tr, added) => {
       const addresses = new Map(added.map(({ file, address }) => [files.get(file), address]));
-      return new Slice(withAddresses(slice.content, addresses), slice.openStart, slice.openEnd);
+      if (isLarge) {
+        const content = withAddresses(slice.content, addresses);
+        put(tr, place, new Slice(content, slice.openStart, slice.openEnd));
+        return;
+      }
+      tr.setMeta("addToHistory", false);
+      tr.doc.nodesBetween(place.from, place.to, ({ attrs }, position) => {
+        const address = addresses.get(attrs.src);
+        if (address) tr.setNodeAttribute(position, "src", address);
+      });
     });
     return true;
   }
@@ -83,7 +101,7 @@ export class DocumentFiles {
   private async add(
     files: readonly File[] | Promise<readonly File[]>,
     place: Place,
-    contentOf: (added: readonly AddedFile[]) => Slice,
+    show: (tr: Transaction, added: readonly AddedFile[]) => void,
   ): Promise<void> {
     this.places.add(place);
     const adding = this.last.then(async () => this.props().addFiles?.(await files));
@@ -94,13 +112,7 @@ export class DocumentFiles {
     if (this.editor.isDestroyed) return;
     const { view } = this.editor;
     const { tr } = view.state;
-    const slice = contentOf(added);
-    const $end = tr.doc.resolve(place.to);
-    if ($end.parent.type.spec.code && slice.size > 0) {
-      tr.insert($end.after(), this.editor.schema.node("paragraph", null, slice.content));
-    } else {
-      tr.replaceRange(place.from, place.to, slice);
-    }
+    show(tr, added);
     view.dispatch(tr.setMeta(addsFiles, true).scrollIntoView());
     for (const { address, arrival } of added) {
       void arrival.then((isThere) => isThere || this.remove(address));
@@ -118,6 +130,15 @@ export class DocumentFiles {
       tr.delete(tr.mapping.map(position), tr.mapping.map(position + node.nodeSize));
     });
     view.dispatch(tr);
+  }
+}
+
+function put(tr: Transaction, { from, to }: Place, slice: Slice) {
+  const $end = tr.doc.resolve(to);
+  if ($end.parent.type.spec.code && slice.size > 0) {
+    tr.insert($end.after(), tr.doc.type.schema.node("paragraph", null, slice.content));
+  } else {
+    tr.replaceRange(from, to, slice);
   }
 }
 

@@ -69,5 +69,6 @@ test("several blocks go out as markdown, and into another folder with their pict
   expect(content["text/plain"]).toBe(text);
   const other = openDocument("", "two");
   use(other.editor, "paste", content);
+  expect(other.written()).toBe(text);
   await vi.waitFor(() => expect(other.written()).toBe(text.replace("c.png", "2%20c.png")));
 });

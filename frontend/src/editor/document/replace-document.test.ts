@@ -22,6 +22,7 @@ test.each([
   ["one\n\ntwo three\n\nfive\n", "one\n\n1\n\ntwo three\n\nfive\n\nsix\n"],
   ["- one\n- two three four\n", "- ones\n- 2 three 4\n- five\n"],
   ["one\n\ntwo three\n", "# ones\n\ntwo three 2\n"],
+  ["three\n\n| a |\n|---|\n| b |\n\nlast\n", "three\n\n| a |\n|---|\n| b |\nlast\n"],
   [
     "| one | two |\n|---|---|\n| a | three |\n",
     "| 1 | two |\n|---|---|\n| b | three |\n| c | d |\n",
@@ -78,4 +79,16 @@ test("the first words of a document take the place of its empty line", () => {
   const { tr } = EditorState.create({ doc: markdown.read("") });
   replaceDocument(tr, markdown.read("one\n"));
   expect(tr.doc.textBetween(0, tr.selection.head)).toBe("one");
+});
+
+test("blanks in the line below the last block stay there", () => {
+  const markdown = new MarkdownDocument(schema);
+  const read = (text: string) => {
+    const { content } = markdown.read(text);
+    return schema.node("doc", null, content.addToEnd(schema.node("paragraph")));
+  };
+  const { tr } = EditorState.create({ doc: read("- one\n") });
+  tr.setSelection(TextSelection.atEnd(tr.doc)).insertText("  ");
+  replaceDocument(tr, read("- ones\n"));
+  expect(markdown.write(tr.insertText("new").doc)).toBe("- ones\n\nnew\n");
 });

@@ -51,7 +51,8 @@ interface Unsaid {
 
 function unsaidAtCaret({ $from, empty }: Selection): Unsaid | null {
   const { doc, parent, parentOffset, depth, pos } = $from;
-  if (!empty || !parent.isTextblock) return null;
+  // All blanks of code are in its text.
+  if (!empty || !parent.isTextblock || parent.type.spec.code) return null;
   if (!meaningOf(parent)) {
     const content = Fragment.from(parent.type.create(null, parent.content));
     const place = { start: $from.before(), end: $from.after(), depth: depth - 1, content };
@@ -77,7 +78,8 @@ function insertUnsaid(tr: Transform, { content, depth }: Unsaid, place: number):
   const [first] = content.content;
   if (!first) return place;
   if (first.isInline) {
-    if (!$place.parent.isTextblock) return place;
+    const { isTextblock, spec } = $place.parent.type;
+    if (!isTextblock || spec.code) return place;
     tr.insert(place, content);
     return place + content.size;
   }
@@ -88,7 +90,8 @@ function insertUnsaid(tr: Transform, { content, depth }: Unsaid, place: number):
   }
   const start = insertPoint(tr.doc, near, first.type) ?? $place.after(1);
   const known = tr.doc.nodeAt(start);
-  if (known?.type !== first.type || known.childCount > 0) tr.insert(start, content);
+  const isThere = known?.type === first.type && known.childCount === 0;
+  tr.insert(isThere ? start + 1 : start, isThere ? first.content : content);
   return start + 1 + first.content.size;
 }
 
@@ -97,7 +100,12 @@ function replaceShown(tr: Transform, target: Node) {
   replaceWords(tr, target);
   // What has changed too much for that, or would not have fitted in between.
   const range = changedRange(tr.doc, target);
-  if (range) tr.replace(range.start, range.end, target.slice(range.start, range.targetEnd));
+  if (range) {
+    const slice = target.slice(range.start, range.targetEnd);
+    // To fit it in could make two blocks of one, and each would be written as all of that.
+    const { failed } = tr.maybeStep(new ReplaceStep(range.start, range.end, slice));
+    if (failed) tr.replaceWith(0, tr.doc.content.size, target.content);
+  }
   target.descendants((node, position) => {
     const now = tr.doc.nodeAt(position);
     for (const name of writtenForm) {
