@@ -100,6 +100,8 @@ export interface HostPage {
   settleKeys(): Promise<void>;
   /** By the clock of the system. What came after the keyboard was led on from there is for whoever has it next. */
   takeStrayKeys(askedAt: number): Promise<TypedKey[]>;
+  /** It was typed in a menu, but after the press that closes that. */
+  keepKey(event: KeyboardEvent): void;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
   /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
@@ -214,14 +216,17 @@ export function runHostPage() {
   /** The host page itself has fields too, in its menus and dialogs. */
   const isStray = ({ isTrusted, target }: Event) =>
     isTrusted && target instanceof HTMLElement && target.matches("body, controlledframe");
+  const keepKey = (event: KeyboardEvent) => {
+    if (unkept.test(event.key)) return;
+    strayKeys.push({ key: typedKeyOf(event), pressedAt: event.timeStamp });
+  };
   const noteStray = (event: KeyboardEvent) => {
     if (!isStray(event)) return;
-    const key = typedKeyOf(event);
     if (event.type === "keyup") {
       const place = { isMainFrame: false, isEditable: true };
-      report({ type: "stray-key", key: { type: "keyUp", ...key, ...place } });
-    } else if (!unkept.test(key.key) && !isHeldSinceBefore(event)) {
-      strayKeys.push({ key, pressedAt: event.timeStamp });
+      report({ type: "stray-key", key: { type: "keyUp", ...typedKeyOf(event), ...place } });
+    } else if (!isHeldSinceBefore(event)) {
+      keepKey(event);
     }
   };
 
@@ -434,6 +439,7 @@ export function runHostPage() {
       strayKeys = strayKeys.filter(({ pressedAt }) => pressedAt > latest);
       return taken.map(({ key }) => key);
     },
+    keepKey,
     keepKeys() {
       if (!keepsStray) strayKeys = strayKeys.filter(isRecent);
       keepsStray = true;

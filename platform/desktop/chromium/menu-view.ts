@@ -61,6 +61,8 @@ function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
     /** The open menus from the first to the innermost, with the item that opened each. */
     private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
     private choose: (answer: MenuAnswer) => void = () => {};
+    /** On a busy machine keys overtake the press before them. */
+    private readonly typed: KeyboardEvent[] = [];
     private readonly hostPage = (globalThis as unknown as { hostPage: HostPage }).hostPage;
 
     constructor() {
@@ -71,10 +73,11 @@ function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
       this.layer.className = "menu";
       this.layer.append(this.element("style", "", style));
       this.layer.addEventListener("keydown", (event) => this.press(event));
-      this.layer.addEventListener("pointerdown", ({ target, button, clientX, clientY }) => {
+      this.layer.addEventListener("pointerdown", (event) => {
+        const { target, button, clientX, clientY, timeStamp } = event;
         if (target !== this.layer) return;
         const isRight = button === 2;
-        this.end(isRight ? this.hostPage.frameAt(clientX, clientY) : null);
+        this.end(isRight ? this.hostPage.frameAt(clientX, clientY) : null, timeStamp);
       });
       this.layer.addEventListener("close", this.cancel);
       this.layer.addEventListener("replace", () => {
@@ -117,8 +120,9 @@ function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
 
     private readonly cancel = () => this.end(null);
 
-    private end(answer: MenuAnswer) {
+    private end(answer: MenuAnswer, pressedAt = Number.POSITIVE_INFINITY) {
       this.leave(answer);
+      for (const key of this.typed) if (key.timeStamp > pressedAt) this.hostPage.keepKey(key);
       this.hostPage.focus(menu.pageId, false);
       this.layer.remove();
     }
@@ -177,8 +181,8 @@ function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
         this.closeFrom(level);
         if (item.items) this.openBeside(item.items, button);
       });
-      button.addEventListener("click", () => {
-        if (!item.items) return this.end(item.id);
+      button.addEventListener("click", ({ timeStamp }) => {
+        if (!item.items) return this.end(item.id, timeStamp);
         this.closeFrom(level);
         this.openBeside(item.items, button);
         this.buttonsAt(level)[0]?.focus();
@@ -196,6 +200,7 @@ function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
     }
 
     private press(event: KeyboardEvent) {
+      this.typed.push(event);
       const { key } = event;
       const focused = document.activeElement as HTMLElement;
       const at = this.open.findIndex(({ list }) => list.contains(focused));

@@ -599,6 +599,26 @@ test("a choice in a menu counts as a press in the window's page", async () => {
   expect(await isPressed()).toBe(true);
 });
 
+test("what is typed after a press in a menu is for the page, also when a busy machine tells of the press later", async () => {
+  const window = windowForPages();
+  const { link } = window as ChromiumWindow;
+  await window.takeStrayKeys();
+  host.menus.popup({ items: [{ label: "One" }], window, x: 0, y: 0 });
+  const isOpen = async () =>
+    expect(await link.evaluate("!!document.querySelector('.menu')")).toBe(true);
+  await vi.waitFor(isOpen, busyMs);
+  await link.evaluate(`(() => {
+    const button = document.querySelector(".menu button");
+    const now = performance.now();
+    const fire = (event, timeStamp) =>
+      button.dispatchEvent(Object.defineProperty(event, "timeStamp", { value: timeStamp }));
+    fire(new KeyboardEvent("keydown", { key: "o", bubbles: true }), now - 3);
+    fire(new KeyboardEvent("keydown", { key: "a", bubbles: true }), now - 1);
+    fire(new MouseEvent("click"), now - 2);
+  })()`);
+  expect((await window.takeStrayKeys()).map(({ key }) => key)).toEqual(["a"]);
+});
+
 test("a menu opens by Shift+F10, and anew where the user right-clicks beside it", async () => {
   const window = windowForPages();
   const page = await showOwnPage();

@@ -125,7 +125,7 @@ function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   const hasView =
     activeTab?.type === "app" || (activeTab?.type === "browser" && !activeTab.isEmptyPage);
   if (!focus || !(view || hasView)) return false;
-  // The letter after it tells what both write.
+  // The letter after it leads there.
   if (letter.key === "Dead") return true;
   const { browser, shortcut } = runtime;
   const lead = async () => {

@@ -155,19 +155,6 @@ test("what is typed after a press into a field is for that, also when another pr
   expect([typed(), keys.join("")]).toEqual(["ab", "ab"]);
 });
 
-test("a letter after a dead key is kept as it would have been written", () => {
-  const { page, keys, type, fire } = openPage();
-  fire("focus");
-  page.isForHere = false;
-  const press = (type: string, key: string) =>
-    window.dispatchEvent(new KeyboardEvent(type, { key, cancelable: true }));
-  press("keydown", "Dead");
-  press("keydown", "e");
-  expect(press("keypress", "é")).toBe(false);
-  type("t");
-  expect(keys.join("")).toBe("ét");
-});
-
 test("a key that finds the page changed goes back to its place", () => {
   const { page, keys, fire, typed } = openPage({ row: "ab" });
   fire("focus");

@@ -57,8 +57,6 @@ export class KeyRelay {
   private isPressed = false;
   /** What is typed is for the field that the user has pressed, even if another press comes before the answer. */
   private isForField = false;
-  /** After a dead key only the `keypress` of a letter says what it writes. */
-  private isAccented = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private next: ReturnType<typeof setTimeout> | undefined;
 
@@ -71,7 +69,6 @@ export class KeyRelay {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener("keydown", (event) => this.onKeyDown(event), options);
-    window.addEventListener("keypress", (event) => this.onKeyPress(event), options);
     window.addEventListener("keyup", (event) => this.onKeyUp(event), options);
     window.addEventListener("blur", (event) => isOfWindow(event) && this.leave(), options);
     window.addEventListener("focus", (event) => isOfWindow(event) && this.arrive(), options);
@@ -157,7 +154,6 @@ export class KeyRelay {
   }
 
   private onKeyDown(event: KeyboardEvent) {
-    if (event.key === "Dead") this.isAccented = true;
     // An Escape that has just closed a panel is for nobody else.
     if (event.defaultPrevented || isComposingKey(event) || unkept.test(event.key)) return;
     const isTypedAgain = isAgain(event);
@@ -186,22 +182,7 @@ export class KeyRelay {
   sendOn(event: KeyboardEvent) {
     const isTypedAgain = isAgain(event);
     event.stopImmediatePropagation();
-    if (this.isAccented && isLetter(event) && !isTypedAgain) return;
     event.preventDefault();
-    this.keep(event, isTypedAgain);
-  }
-
-  /** Comes only for what has not been kept by its `keydown`. */
-  private onKeyPress(event: KeyboardEvent) {
-    if (isAgain(event)) return;
-    this.isAccented = false;
-    if (event.key === "Enter" || this.takesKeys) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    this.keep(new KeyboardEvent("keydown", { key: event.key }), false);
-  }
-
-  private keep(event: KeyboardEvent, isTypedAgain: boolean) {
     this.isOpen = this.isForField = false;
     this.hasKept = true;
     if (isTypedAgain) this.asked = null;
@@ -287,10 +268,6 @@ const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
 function isChord(event: KeyboardEvent): boolean {
   const hasModifier = event.ctrlKey || event.altKey || event.metaKey;
   return hasModifier && !event.getModifierState("AltGraph");
-}
-
-function isLetter(event: KeyboardEvent): boolean {
-  return [...event.key].length === 1 && !isChord(event);
 }
 
 /** Events of elements pass by the window too. */
