@@ -84,7 +84,7 @@ journey(
       .toBe(2);
     await enter(second, "Work");
     await openBoxes(second, 3);
-    const { id, ...closed } = await readWindow(second);
+    const closed = await readWindow(second);
     await enter(first, "Home");
     await button(second, "Close window").click();
     const question = await asked(second);
@@ -101,10 +101,7 @@ journey(
     await Promise.all([first, third].map((page) => page.keyboard.press("Control+Shift+T")));
     const again = (await desktop.windows(3)).find((page) => ![first, third].includes(page)) as Page;
     await tabNamed(again, "Box 3").waitFor();
-    expect(await readWindow(again)).toEqual({
-      id: expect.not.stringContaining(`${id}`),
-      ...closed,
-    });
+    expect(await readWindow(again)).toEqual(closed);
 
     await button(first, "Close window").click();
     await (await asked(first)).getByRole("button", { name: "Quit Tovane" }).click();
