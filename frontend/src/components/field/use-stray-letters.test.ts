@@ -13,12 +13,16 @@ test("a copy of this browser tab does not begin where the user was writing befor
   expect(sessionStorage.length).toBe(0);
 });
 
-test("a letter that comes before the message box waits for that", () => {
+test("a letter that comes before the message box waits for that, with its accent", () => {
   const isSignedIn = vi.spyOn(runtime.session, "isLoggedInAsUser", "get").mockReturnValue(true);
   onTestFinished(() => isSignedIn.mockRestore());
   onTestFinished(followStrayLetters());
   const button = document.body.appendChild(document.createElement("button"));
   button.focus();
-  button.dispatchEvent(new KeyboardEvent("keydown", { key: "a", bubbles: true }));
+  const press = (key: string) =>
+    button.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+  press("Dead");
+  expect(document.activeElement).toBe(button);
+  press("ê");
   expect(document.activeElement).toBe(findFirstWords());
 });

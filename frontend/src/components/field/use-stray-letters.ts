@@ -76,6 +76,8 @@ function followWriting(): WritingPlace {
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
+  // The letter after it brings the accent along, which would be lost if the focus moved in between.
+  if (event.key === "Dead") return;
   const { chat, tearOffActive } = runtime.panes;
   // Who drags a tab away goes on in that, wherever it is dropped.
   if (chat.waitsForPress || tearOffActive || !isStrayLetter(event) || goOnWriting(event)) return;
