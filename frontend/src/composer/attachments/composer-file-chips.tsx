@@ -61,11 +61,13 @@ interface FileChipProps {
 
 const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileChipProps) {
   const { id, name, status } = file;
-  const isLoading = isUploadPending(status);
+  const isUploading = isUploadPending(status);
+  // Without a network it stays so for long, and a picture is at hand all the same.
+  const isLoading = isUploading && !src;
   const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
   const open = () => handlers.current.onFileClick?.(file);
   return (
-    <Chip aria-busy={isLoading} onClick={() => isLoading || open()}>
+    <Chip aria-busy={isUploading} onClick={() => isLoading || open()}>
       <AttachmentCard
         fileType={file.fileType}
         fileName={name}
