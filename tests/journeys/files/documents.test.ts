@@ -150,7 +150,7 @@ threadJourney(
     await button(page, "Source").click();
     await page.locator(".cm-content").waitFor();
     await page.keyboard.type("2");
-    await page.locator(".cm-line", { hasText: "12" }).waitFor();
+    await page.locator(".cm-line", { hasText: "Start12" }).waitFor();
     await button(page, "Editor").click();
     await paper(page).waitFor();
     await page.keyboard.type("3");

@@ -17,7 +17,6 @@ async function openCards(page: Page, documents: Record<string, string>) {
     (name) => `![${name}](tovane://file/${files.containerId}/${name})`,
   );
   await play(page, { text: cards.join("\n\n"), ms: 0 });
-  return url;
 }
 
 const card = (page: Page, name: string) => page.getByTitle(`Preview: ${name}`);
@@ -93,7 +92,7 @@ journey(
 );
 
 journey("a form sends references in place of its secrets, or nothing", async ({ page, expect }) => {
-  const url = await openCards(page, {
+  await openCards(page, {
     "form.html": `<form action="sent.html"><input name="user" value="ada">
       <input name="password" type="password" maxlength="20" pattern="\\w+" required>
       <input name="pin" type="number" data-tovane-secret><button name="by" value="button">Go</button></form>`,
@@ -108,12 +107,8 @@ journey("a form sends references in place of its secrets, or nothing", async ({ 
   await form.locator("[name=password]").fill("hunter2");
   await form.locator("[name=pin]").fill("4711");
 
-  await ask(url, "POST /dev/faults", {
-    method: "POST",
-    path: "/preview/secrets",
-    status: 500,
-    times: 1,
-  });
+  // Only here: the service serves other journeys too.
+  await page.route("**/preview/secrets", (route) => route.fulfill({ status: 500 }), { times: 1 });
   await form.getByRole("button").click();
   await page.getByText("The form was not sent").waitFor();
   expect(await form.locator("[name=password]").inputValue()).toBe("hunter2");
