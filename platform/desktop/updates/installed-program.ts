@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync, readFileSync } from "node:fs";
+import { accessSync, existsSync, readFileSync } from "node:fs";
 import { lstat, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
@@ -59,8 +59,9 @@ export class InstalledProgram {
     }
   }
 
-  /** From the next start on this one runs. */
+  /** From the next start on this one runs. Throws when another program has removed it for a newer one. */
   choose(release: Release) {
+    accessSync(this.folderOf(release));
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const choice: Choice = { folder: nameOf(release), base };

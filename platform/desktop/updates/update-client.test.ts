@@ -267,6 +267,21 @@ test("two programs of one installation load the same version at the same time", 
   expect(readdirSync(join(root, "versions"))).toHaveLength(1);
 });
 
+test("what another program of this installation has removed does not start next", async () => {
+  const { release, run } = await installedProgram();
+  release("2.0.0");
+  const first = run();
+  await first.check();
+  first.client.installOnQuit();
+  release("3.0.0");
+  const second = run();
+  await second.check();
+  release("4.0.0");
+  await run().check();
+  second.client.installOnQuit();
+  expect(run().program.version).toBe("2.0.0");
+});
+
 test("a version that is to start next stays until a newer one has taken its place", async () => {
   const { root, release, run } = await installedProgram();
   release("2.0.0");
