@@ -95,3 +95,11 @@ test("a daemon that has dropped its token gets the same one again", async () => 
   await vi.advanceTimersByTimeAsync(0);
   expect(pushes()).toBe(before + 1);
 });
+
+test("a device that was disconnected gives its daemon the same token once, though it registers each minute", async () => {
+  const { computer, daemon } = testDevice(() => ({ id: "computer", isRemoved: true }));
+  await computer.loadComputerIdentity();
+  await computer.registerDevice("a");
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(daemon.callsOf("computer.setServerCredentials")).toHaveLength(1);
+});

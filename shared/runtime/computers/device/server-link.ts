@@ -35,10 +35,11 @@ export class ServerLink {
   /** The service has told which computer this device is. */
   start(computerId: string) {
     const { currentComputerId, machineToken } = this.computer;
-    const isPushed = computerId === currentComputerId && machineToken === this.pushedToken;
+    const token = machineToken ?? this.runtime.auth.getAuthToken();
+    const isPushed = computerId === currentComputerId && token === this.pushedToken;
     this.computer.setCurrentComputerId(computerId);
     this.followUser(!machineToken);
-    if (!machineToken || !isPushed) void this.push();
+    if (!isPushed) void this.push();
   }
 
   /** Hands over the credentials. Does nothing while one of them is missing, or nobody is there to take them. */
