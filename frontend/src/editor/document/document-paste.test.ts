@@ -72,3 +72,9 @@ test("several blocks go out as markdown, and into another folder with their pict
   expect(other.written()).toBe(text);
   await vi.waitFor(() => expect(other.written()).toBe(text.replace("c.png", "2%20c.png")));
 });
+
+test("an item that is selected without its list goes out with what lies below it", () => {
+  const { editor } = openDocument("- one\n  - two\n- three\n", "one");
+  editor.commands.setNodeSelection(1);
+  expect(use(editor, "copy")["text/plain"]).toBe("- one\n  - two");
+});
