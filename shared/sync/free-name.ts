@@ -8,3 +8,9 @@ export function firstFreeName(
   for (let number = 2; isTaken(free); number++) free = `${name} ${number}${ending}`;
   return free;
 }
+
+/** "notes.txt" becomes "notes" and ".txt". A name such as ".env" has no ending. */
+export function splitName(name: string): [stem: string, ending: string] {
+  const [, stem = name, ending = ""] = /^(.+?)(\.[^.]*)?$/.exec(name) ?? [];
+  return [stem, ending];
+}

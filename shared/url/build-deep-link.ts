@@ -49,7 +49,7 @@ export function buildDeepLinkPath(
 }
 
 /** Links stand in markdown, where a parenthesis would end them. */
-function encodeSegment(segment: string): string {
+export function encodeSegment(segment: string): string {
   return encodeURIComponent(segment).replaceAll("(", "%28").replaceAll(")", "%29");
 }
 

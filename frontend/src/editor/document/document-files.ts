@@ -164,8 +164,9 @@ function fileFrom(src: string): File {
   const [type = "", ...details] = src.slice("data:".length, comma).split(";");
   const data = src.slice(comma + 1);
   const bytes = details.includes("base64") ? bytesOfBase64(data) : decodeURIComponent(data);
-  const ending = type.replace(/^image\/|\+xml$/g, "").replace("jpeg", "jpg");
-  return new File([bytes as BlobPart], `image.${ending}`, { type });
+  // Whoever wrote the page chose the type, which could else name a file of another folder.
+  const [ending = ""] = /[\w-]*$/.exec(type.replace(/\+xml$/, "")) ?? [];
+  return new File([bytes as BlobPart], `image.${ending.replace("jpeg", "jpg")}`, { type });
 }
 
 /** Without the written out pictures that have none. */

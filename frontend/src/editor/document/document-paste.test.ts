@@ -72,3 +72,15 @@ test("several blocks go out as markdown, and into another folder with their pict
   expect(other.written()).toBe(text);
   await vi.waitFor(() => expect(other.written()).toBe(text.replace("c.png", "2%20c.png")));
 });
+
+test("an item that is selected without its list goes out with what lies below it", () => {
+  const { editor } = openDocument("- one\n  - two\n- three\n", "one");
+  editor.commands.setNodeSelection(1);
+  expect(use(editor, "copy")["text/plain"]).toBe("- one\n  - two");
+});
+
+test("a picture of a page has no name that leads to another folder", async () => {
+  const { editor, written } = openDocument("", "one");
+  use(editor, "paste", { "text/html": '<img src="data:image/x/../../.profile;base64,YQ==">' });
+  await vi.waitFor(() => expect(written()).toBe("![](2%20image.profile)"));
+});

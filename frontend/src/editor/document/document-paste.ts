@@ -115,9 +115,9 @@ function hasBlocks({ content }: Slice): boolean {
 }
 
 function markdownOf(schema: Schema, { content }: Slice): string {
-  // Cells that are selected come as rows.
-  const isTable = content.firstChild?.type.name === "tableRow";
-  const doc = schema.node("doc", null, isTable ? schema.node("table", null, content) : content);
+  // Cells that are selected come as rows without their table, and an item without its list.
+  const [around] = schema.topNodeType.contentMatch.findWrapping(content.child(0).type) ?? [];
+  const doc = schema.node("doc", null, around ? around.create(null, content) : content);
   return new MarkdownDocument(schema).write(doc).replace(/\r\n?/g, "\n");
 }
 

@@ -2,6 +2,7 @@ import { splitFsPath } from "#shared/runtime/files/drive/node-keys.ts";
 import { addFilesBeside } from "#shared/runtime/files/open-file/content/add-beside.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
+import { encodeSegment } from "#shared/url/build-deep-link.ts";
 import type { AddedFile, DocumentProps } from "../../editor/document/document-props.ts";
 import { runtime } from "../../runtime.ts";
 import { pictureGateOf } from "./document-pictures.ts";
@@ -30,14 +31,9 @@ export function besideDocument(
 async function addFiles({ target }: FileContent, files: readonly File[]): Promise<AddedFile[]> {
   try {
     const added = await addFilesBeside(runtime, target, files);
-    return added.map((one) => ({ ...one, address: addressOf(one.name) }));
+    return added.map((one) => ({ ...one, address: encodeSegment(one.name) }));
   } catch (error) {
     runtime.toast.error(failureText(error));
     return [];
   }
-}
-
-/** A parenthesis would end it in the text. */
-function addressOf(name: string): string {
-  return encodeURIComponent(name).replaceAll("(", "%28").replaceAll(")", "%29");
 }

@@ -4,6 +4,7 @@ import { resolveFileLocation } from "#shared/runtime/files/open-file/content/loc
 import { resolveFilePreviewSrc } from "#shared/runtime/files/open-file/content/preview-src.ts";
 import { readMedia } from "#shared/runtime/files/open-file/content/read-file.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import { mediaKindFromPath } from "#shared/runtime/files/places/file-paths.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
 import { runtime } from "../../runtime.ts";
@@ -23,10 +24,13 @@ export async function findPicture(content: FileContent, src: string) {
   return resolveFilePreviewSrc(runtime, { ...location, driveItemId: undefined, path });
 }
 
-/** A picture that lies beside a document, to be put beside another one. */
+/**
+ * A picture that lies beside a document, to be put beside another one. No other file goes along: whoever wrote the text
+ * may have named any, and others may read the new place.
+ */
 export async function readPicture({ filePath, location, target }: FileContent, src: string) {
   const path = pathBeside(filePath, src)?.path;
-  if (!path || !location) return null;
+  if (!path || !location || mediaKindFromPath(path) !== "image") return null;
   const place = { ...location, driveItemId: undefined, path };
   const resolved = await resolveFileLocation(runtime, { location: place });
   const url = addedFileUrl(target, path) ?? (resolved && (await readMedia(runtime, resolved)).url);

@@ -11,6 +11,7 @@ import {
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import { toError } from "../../../to-error.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
+import { encodeSegment } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
@@ -307,7 +308,8 @@ export class FileContent {
   @action noteChangeOf(path: string) {
     if (!this.isMarkdown && !this.isPreviewable) return;
     const name = lastPathSegment(path);
-    if (!this.text.includes(name) && !this.text.includes(encodeURIComponent(name))) return;
+    const written = [name, encodeURIComponent(name), encodeSegment(name)];
+    if (!written.some((address) => this.text.includes(address))) return;
     this.shownFiles.reportChanged();
     if (this.previewSrc) void this.resolvePreviewSrc();
   }

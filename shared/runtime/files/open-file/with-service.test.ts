@@ -106,7 +106,7 @@ test("a link into a container that the user can't read begins no file", async ()
 
 test("a document is shown from an address of its own path, another one each time", async () => {
   const { open, runtime, write } = await startFiles();
-  await write("in/a b.html", '<link rel="stylesheet" href="look.css">');
+  await write("in/a b.html", '<link rel="stylesheet" href="look.css"><img src="a%20%281%29.png">');
   const file = await open("in/a b.html");
   await until(() => file.previewSrc !== null);
   const first = file.previewSrc;
@@ -118,7 +118,9 @@ test("a document is shown from an address of its own path, another one each time
   for (const [name, isLoaded] of [
     ["other.css", false],
     ["look.css", true],
+    ["a (1).png", true],
   ] as const) {
+    await until(() => file.previewSrcResolved);
     runtime.broadcast.noteContentChange({ containerId: "main", path: `in/${name}` });
     expect(file.previewSrcResolved).toBe(!isLoaded);
   }

@@ -54,7 +54,10 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
     ['"old.txt" already exists in this location', undefined],
   ]);
   isFull = false;
+  // "Retry" is still there in the next space.
+  const space = vi.spyOn(runtime.space, "currentSpaceId", "get").mockReturnValue("next");
   toasts[0]?.actions?.[0]?.onClick?.();
+  space.mockRestore();
   await vi.waitFor(() => expect(existsSync(`${folder}/docs/large.bin`)).toBe(true));
   expect(marked).toEqual(["a.txt"]);
   // The file is there before the page has heard so.

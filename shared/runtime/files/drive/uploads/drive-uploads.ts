@@ -34,6 +34,8 @@ type UploadEnd = "arrived" | "taken" | "failed";
 export type UploadAnswer = "arrived" | "refused" | "unreached";
 
 interface UploadOptions extends Omit<DroppedContent, "files"> {
+  /** By default the open one. */
+  spaceId: string;
   onRetry(answer: Promise<UploadAnswer>): void;
 }
 
@@ -79,9 +81,13 @@ export class DriveUploads {
   async upload(
     files: Iterable<File>,
     target: FsPlace,
-    { emptyFolders = [], unreadable = [], onRetry }: Partial<UploadOptions> = {},
+    {
+      spaceId = this.runtime.space.currentSpaceId ?? "",
+      emptyFolders = [],
+      unreadable = [],
+      onRetry,
+    }: Partial<UploadOptions> = {},
   ): Promise<UploadAnswer> {
-    const spaceId = this.runtime.space.currentSpaceId ?? "";
     // The list of an input is emptied with it.
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
     for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
@@ -116,6 +122,7 @@ export class DriveUploads {
           left.flatMap(({ file }) => file ?? []),
           target,
           {
+            spaceId,
             emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
             onRetry,
           },

@@ -1,12 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
-import { firstFreeName } from "../../../../sync/free-name.ts";
+import { firstFreeName, splitName } from "../../../../sync/free-name.ts";
 import { selectDirectoryEntries } from "../../../../sync/queries/fs-cache.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { readRows } from "../../../ground/db/read-rows.ts";
 import type { FsPlace } from "../../drive/node-keys.ts";
 import type { DriveUploads, UploadAnswer } from "../../drive/uploads/drive-uploads.ts";
-import { extensionOf } from "../../file-kinds.ts";
 import type { FileTarget } from "../../places/file-location.ts";
 import { base64OfBytes } from "./base64.ts";
 
@@ -66,12 +65,6 @@ export function addedFileUrl(target: FileTarget, path: string): string | undefin
 
 const keyOf = ({ containerId, computerId }: FileTarget, path: string) =>
   `${containerId ?? computerId}:${path}`;
-
-function splitName(name: string): [stem: string, ending: string] {
-  const extension = extensionOf(name);
-  const ending = extension && name.slice(-extension.length - 1);
-  return [name.slice(0, name.length - ending.length), ending];
-}
 
 /** With a slash at its end; empty for the root of a container. */
 const folderOf = ({ filePath = "" }: FileTarget) =>

@@ -3,9 +3,10 @@ import { replaceMembers, testRuntime } from "../../../testing.ts";
 import { resolveFileLocation } from "./locate-file.ts";
 
 test.each([
-  ["here", "/home/anna/Plans"],
-  ["another", undefined],
-])("a folder counts as one of this device only there (%s)", async (computer_id, mountPath) => {
+  ["here", "a.webm", "/home/anna/Plans"],
+  ["another", "a.webm", undefined],
+  ["here", "in/../../a.webm", undefined],
+])("only here a folder has its files (%s, %s)", async (computer_id, filePath, mountPath) => {
   const row = { type: "mount", mount_path: "/home/anna/Plans", computer_id };
   let deviceComputerId: string | null = null;
   const computer = {
@@ -19,6 +20,6 @@ test.each([
   };
   const db = { getAll: async () => [row] };
   const runtime = replaceMembers(testRuntime({ computer, db }), { isLocalMountAvailable: true });
-  const target = { containerId: "plans", filePath: "a.webm" };
+  const target = { containerId: "plans", filePath };
   expect((await resolveFileLocation(runtime, target))?.mountPath).toBe(mountPath);
 });

@@ -2,6 +2,7 @@ import { selectDriveItemMount, selectDriveItemParent } from "../../../../sync/qu
 import type { FileLocation } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { waitAtMost } from "../../../ground/db/time-limit.ts";
+import { leavesContainer } from "../../drive/node-keys.ts";
 import { type FileTarget, fileLocationFromTarget } from "../../places/file-location.ts";
 
 export interface ResolvedLocation {
@@ -33,8 +34,9 @@ export async function resolveFileLocation(
   // Some containers have no row, such as that of the attachments.
   const [item] = await db.getAll(...selectDriveItemMount(containerId));
   const mountPath = item?.type === "mount" && item.mount_path;
-  // On any other device the same path leads to somebody else's file.
-  const isHere = mountPath && (await isThisDevice(runtime, item.computer_id));
+  // On any other device the same path leads to somebody else's file, and the service refuses one that leads out.
+  const isHere =
+    mountPath && !leavesContainer(path) && (await isThisDevice(runtime, item.computer_id));
   return isHere ? { location, mountPath: String(mountPath) } : { location };
 }
 

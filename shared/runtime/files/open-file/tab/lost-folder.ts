@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { firstFreeName } from "../../../../sync/free-name.ts";
+import { firstFreeName, splitName } from "../../../../sync/free-name.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { fileTextFrom } from "../content/line-ends.ts";
@@ -33,7 +33,7 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
     return false;
   }
   const entries = await drive.cache.fs.readCachedEntries(storage.id, "");
-  const [, stem = fileName, ending = ""] = /^(.+?)(\.[^.]*)?$/.exec(fileName) ?? [];
+  const [stem, ending] = splitName(fileName);
   const isTaken = (name: string) => entries?.some((entry) => entry.name === name) ?? false;
   const name = firstFreeName(stem, isTaken, ending);
   const file = new File([fileTextFrom(content.text, content.fileText)], name);
