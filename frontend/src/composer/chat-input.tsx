@@ -171,6 +171,8 @@ const PendingFiles = observer(function PendingFiles(props: ChatInputProps) {
   const onRemove = (id: string) => {
     for (const file of files) if (file.id === id) releaseAttachmentPreview(file);
     store.removeFile(id);
+    // What an edit leaves out, the edited message may still have to bring.
+    if (!store.editTargetMessageId) runtime.files.clearUpload(id);
   };
   return store.hasFiles && <ComposerFileChips {...{ files, onRemove, onFileClick }} />;
 });

@@ -255,6 +255,14 @@ test("a history is written behind the message that asks for it", async () => {
   expect(systemPrompt).toContain("[mock:history,12]");
 });
 
+test("the agent is told when it begins, however long its message was on the way", async () => {
+  const { time } = service.clock;
+  await thread.finish(thread.post("Which day is it?", { writtenAt: time - 2 * 86_400_000 }));
+  const { systemPrompt } = await answerTo(`GET /chat/system-prompt/${thread.id}`);
+  const today = new Date(time).toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
+  expect(systemPrompt).toContain(`It is ${today}`);
+});
+
 test.each([
   ["**qu**es\\_tion", "ques_TION"],
   ["one\ntwo *three*", "two three"],

@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { AppRuntime } from "../app-runtime.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
 import type { PendingFile } from "./thread-files.ts";
 
@@ -130,6 +131,25 @@ test("uploads what is not uploaded yet, and notes why a file failed", async () =
   expect(files.getUpload("large")).toEqual({ status: "error", errorMessage: "Too large" });
   expect(files.getUpload("odd")).toEqual({ status: "error", errorMessage: "Upload failed (502)" });
   expect(files.hasActiveUploads).toBe(false);
+});
+
+test.each([
+  ["its user has left", ({ session }: AppRuntime) => Object.assign(session, { user: null })],
+  ["it was taken out", ({ files }: AppRuntime) => files.clearUpload("a")],
+])("a file that waits for the service stays here once %s", async (_when, change) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const request = vi.fn(answerWithPath).mockRejectedValue(new TypeError("Failed to fetch"));
+  const session = { user: { id: "anna" } };
+  const runtime = testRuntime({ api: { fetch: request }, session } as FakeStores);
+  const upload = runtime.files.startUpload("a", new Blob(["a"]), "a", "text/plain", "s");
+  const end = upload.catch((error) => error);
+  await vi.advanceTimersByTimeAsync(6_000);
+  expect(request).toHaveBeenCalledTimes(2);
+  change(runtime);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(request).toHaveBeenCalledTimes(2);
+  expect(await end).toBeInstanceOf(TypeError);
 });
 
 test("previews a local picture as it is, and an uploaded one from the service", () => {

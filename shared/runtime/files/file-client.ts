@@ -61,13 +61,11 @@ export class FileClient implements RuntimeModule {
   }
 
   /** Uploads an attachment, and tells of its progress in `uploads`. */
-  async startUpload(
-    attachmentId: string,
-    ...file: Parameters<FileClient["upload"]>
-  ): Promise<UploadResult> {
+  async startUpload(...upload: Parameters<FileClient["upload"]>): Promise<UploadResult> {
+    const [attachmentId] = upload;
     this.setUpload(attachmentId, { status: "uploading" });
     try {
-      const result = await this.upload(...file);
+      const result = await this.upload(...upload);
       this.registerResult(attachmentId, result);
       return result;
     } catch (error) {
@@ -99,8 +97,9 @@ export class FileClient implements RuntimeModule {
     return files;
   }
 
-  /** Waits for the service where that is out of reach, for as long as its user is signed in. */
+  /** Waits for the service where that is out of reach, unless its user leaves or takes the attachment out. */
   async upload(
+    attachmentId: string,
     source: LocalSource,
     fileName: string,
     mimeType: string,
@@ -114,12 +113,13 @@ export class FileClient implements RuntimeModule {
       try {
         return await this.uploadThreadFileForm(spaceId, file, threadId);
       } catch (error) {
-        if (!isNetworkError(error) || session.user?.id !== userId) throw error;
+        if (!isNetworkError(error)) throw error;
         // Of one that has changed on the disk since, browsers say the same.
         await file.slice(0, 1).arrayBuffer().catch(failToRead);
         const wasReachable = server.reachable;
         const isBack = () => !wasReachable && server.reachable;
         await when(isBack, { timeout: uploadAgainMs }).catch(() => {});
+        if (session.user?.id !== userId || !this.uploads.has(attachmentId)) throw error;
       }
     }
   }

@@ -291,14 +291,9 @@ export class ComposerInput {
 
   /** Leaves what was added since. */
   @action takeOut(content: InputContent) {
-    const { text, files } = content;
     this.leaving.delete(content);
-    const rest = (from: InputContent) => ({
-      text: from.text === text ? "" : from.text.replace(text, "").trimStart(),
-      files: from.files.filter((file) => !isAmong(files)(file)),
-    });
-    for (const later of this.leaving) Object.assign(later, rest(later));
-    const added = rest(this.content);
+    for (const later of this.leaving) Object.assign(later, contentWithout(later, content));
+    const added = contentWithout(this.content, content);
     this.reset();
     if (added.text) this.type(added.text);
     for (const file of added.files) this.addFile(file);
@@ -317,6 +312,14 @@ export class ComposerInput {
     this.dismissError();
     this.label = null;
   }
+}
+
+/** The user may be behind the blank of a word, which stays. */
+export function contentWithout({ text, files }: InputContent, taken: InputContent): InputContent {
+  return {
+    text: text.replace(taken.text, "").trimStart(),
+    files: files.filter((file) => !isAmong(taken.files)(file)),
+  };
 }
 
 function isAmong(files: readonly ComposerAttachment[]) {

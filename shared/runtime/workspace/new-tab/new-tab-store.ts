@@ -5,6 +5,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import {
   type ComposerAttachment,
   ComposerInput,
+  contentWithout,
 } from "../../conversation/composer/composer-input.ts";
 import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
@@ -159,10 +160,8 @@ export class NewTabStore {
     if (!threadInput) return;
 
     await prepared();
-    // The user may be behind the blank of a word.
-    const otherText = input.submitText.replace(message, "").trimStart();
-    const otherFiles = input.pendingFiles.filter(({ id }) => !fileIds.includes(id));
-    if (otherText || otherFiles.length > 0) threadInput.restore(otherText, otherFiles, null);
+    const added = contentWithout(input.content, { text: message, files });
+    if (added.text || added.files.length > 0) threadInput.restore(added.text, added.files, null);
   }
 
   /** Answers the box of the thread if its tab has opened: that has the message, whatever came of it. */

@@ -31,7 +31,7 @@ const maxUndone = 50;
 
 /** What holds at this moment: the time, the tabs that are open, and what the user has undone. */
 export function situation(parts: ServiceParts, message: UserMessage): string {
-  const { agent_context_snapshot } = parts.rows.read("messages", message.id) ?? {};
+  const { agent_context_snapshot, seen_at } = parts.rows.read("messages", message.id) ?? {};
   const { data } = snapshot.safeParse(parseJson(String(agent_context_snapshot)));
   const tabs = (data?.panes ?? []).flatMap(({ isActive, tabs }) =>
     tabs.map((tab) => {
@@ -45,7 +45,8 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const title = parts.rows.read("threads", message.threadId)?.title;
   const lines = [
     `This conversation is called "${title}".`,
-    `It is ${timeIn(data?.timezone ?? "UTC", message.createdAt)}.`,
+    // The message may have waited for days, and was dated by the clock of its device.
+    `It is ${timeIn(data?.timezone ?? "UTC", Number(seen_at ?? message.createdAt))}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&

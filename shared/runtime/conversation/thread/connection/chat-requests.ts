@@ -92,12 +92,14 @@ export async function postUnseenMessage(
   threadId: string,
   params: StreamParams,
 ): Promise<PostUnseenResult> {
+  const { session } = runtime;
+  const userId = session.user?.id;
   const json = streamRequestBody(runtime, threadId, params);
   const userMessageId = params.userMessageId ?? params.rerunMessageId;
   const record = (name: string, info: object) =>
     runtime.debug.recordTransition(name, { threadId, ...info });
 
-  for (let tries = 0; tries < 2; tries++) {
+  for (let tries = 0; tries < 2 && session.user?.id === userId; tries++) {
     try {
       const headers = { Accept: "application/json" };
       const response = await runtime.api.rpc.post("/chat/stream", { json }, { headers });

@@ -65,7 +65,7 @@ export class PatientPost {
    * closed, or be asleep, so there is no waiting for them.
    */
   private async bringAlong(pending: PendingSend): Promise<void> {
-    const { send } = this.runtime;
+    const { send, session } = this.runtime;
     const outbox = new Outbox(this.runtime, pending.userId);
     const isEarlier = (other: PendingSend) =>
       other.threadId === pending.threadId && other.createdAt < pending.createdAt;
@@ -75,6 +75,8 @@ export class PatientPost {
         if (!other?.isStored || !isOnItsWay(other) || other.status === "uploading") break;
         if (this.isReplaced(other, outbox.all())) break;
         if (await this.isTaken(other)) break;
+        // The next account must not post it.
+        if (session.user?.id !== pending.userId) return;
         const params = buildParams({ ...other, rerun: undefined });
         const result = await postUnseenMessage(this.runtime, other.threadId, params);
         // Its own window tells the user of a refusal.

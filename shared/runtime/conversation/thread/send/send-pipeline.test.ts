@@ -178,6 +178,25 @@ describe("while the service is out of reach", () => {
     await until(() => other.pendingSends.size).toBe(0);
   });
 
+  test("a window sends the messages of another one for their own user alone", async () => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { device, runtime, send } = await open();
+    const other = await device.openPage();
+    device.answerPost.mockImplementation(offline);
+    await send("one");
+    runtime.send.close();
+    await vi.advanceTimersByTimeAsync(60_000);
+    device.posts.length = 0;
+    device.answerPost.mockImplementation(async () => {
+      other.signInAs("bert");
+      return offline();
+    });
+    await other.send("two");
+    await vi.advanceTimersByTimeAsync(60_000);
+    expect(device.posts.map(({ content }) => content)).toEqual(["one"]);
+  });
+
   test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
     const { device, send, shown, thread } = await open();
     device.answerPost.mockImplementation(offline);
