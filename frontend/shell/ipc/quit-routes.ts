@@ -7,15 +7,16 @@ export function registerQuitIpc(shell: Shell) {
   calls.on("quit:show-ack", ({ sender }) => quitConfirmation.noteHeard(host.windows.of(sender)));
   calls.on("quit:drawn", ({ sender }) => quitConfirmation.noteDrawn(host.windows.of(sender)));
   calls.on("quit:cancel", () => quitConfirmation.cancel());
-  calls.on("quit:close-window", ({ sender }) => {
-    quitConfirmation.reset();
-    host.windows.of(sender)?.close();
-  });
+  calls.on("quit:close-window", ({ sender }) => host.windows.of(sender)?.close());
   calls.on("quit:quit-app", () => quitConfirmation.agree());
   calls.registerWindowIpc<string>("quit:listLosses", (window, _, userId) => {
     if (!userId) return quitConfirmation.listLosses([window]);
     const accounts = shell.getAccountsRegistry();
     const windows = registry.getAll().filter(({ id }) => accounts.getUserForWindow(id) === userId);
     return quitConfirmation.listLosses(windows);
+  });
+  registry.onCreated(({ shellWindow: { window } }) => {
+    window.page.on("did-navigate", () => quitConfirmation.noteLeft(window));
+    window.on("closed", () => quitConfirmation.noteLeft(window));
   });
 }

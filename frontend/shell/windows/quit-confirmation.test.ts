@@ -194,6 +194,23 @@ test("a page that has crashed is not asked, and a question goes with its window"
   expect(onExit).not.toHaveBeenCalled();
 });
 
+test.each([true, false])("a question goes with its document (drawn: %s)", async (isDrawn) => {
+  const { host, first, asked, bridgeOf, onExit } = await start();
+  if (!isDrawn) asked[0]?.mockImplementation(() => {});
+  first.tovane.window.close();
+  await settle();
+  host.clock.advance(10_000);
+  host.fire(first.window.page, "did-navigate", "http://localhost/", 200, "OK");
+
+  const { tovane } = bridgeOf(first.window.page);
+  const askedAgain = vi.fn();
+  tovane.quit.onShow(askedAgain);
+  tovane.window.close();
+  await settle();
+  expect([first.window.isDestroyed(), askedAgain.mock.calls.length]).toEqual([false, 1]);
+  expect(onExit).not.toHaveBeenCalled();
+});
+
 test("where no page has loaded nobody is asked", async () => {
   const { first, second, timesAsked, confirmQuit, onExit } = await start();
   const fail = ({ shellWindow }: typeof first) =>

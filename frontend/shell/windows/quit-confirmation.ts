@@ -35,7 +35,6 @@ export class QuitConfirmation {
   /** In these the question has not come into view. */
   private readonly hanging = new WeakSet<Window>();
   private stopWaiting: Disposer = () => {};
-  private stopFollowing: Disposer = () => {};
   private purpose: QuitPurpose = {};
 
   constructor(private readonly shell: Shell) {}
@@ -58,8 +57,6 @@ export class QuitConfirmation {
     this.asking = window;
     if (window.isMinimized()) window.restore();
     window.focus();
-    // The question goes with its window.
-    this.stopFollowing = window.on("closed", () => this.cancel());
     void this.ask(window);
   }
 
@@ -118,9 +115,14 @@ export class QuitConfirmation {
     this.readAt = this.shell.clock.now + unreadMs;
   }
 
-  reset() {
+  /** With the document its question has gone. The next one may hear what this one has not. */
+  noteLeft(window: Window) {
+    this.hanging.delete(window);
+    if (window === this.asking) this.cancel();
+  }
+
+  private reset() {
     this.stopWaiting();
-    this.stopFollowing();
     this.asking = null;
     this.readAt = Number.POSITIVE_INFINITY;
     this.purpose = {};

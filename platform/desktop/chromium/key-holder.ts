@@ -147,7 +147,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         });
       });
     let lastHold = 0;
-    let isAwaited = false;
+    /** When the program was told of a key that it has not acted on yet. */
     let askedAt = 0;
     let keys: X11.Requests | undefined;
     let keyDown = 0;
@@ -192,10 +192,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       keyDown = keycode;
       const number = waitForProgram();
       process.send?.({ number, window, keycode, state, isRepeat });
+      askedAt ||= Date.now();
       // The program stands still, and acts on it later.
-      if (isAwaited && Date.now() - askedAt > longestMs - shortHoldMs) return letGo();
-      if (!isAwaited) askedAt = Date.now();
-      isAwaited = true;
+      if (Date.now() - askedAt > longestMs - shortHoldMs) letGo();
     });
     client.require("xkb", (_, found) => {
       keys = found;
@@ -218,7 +217,7 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     process.on("message", (request: Request) => {
       if ("done" in request) {
         if (request.done !== lastHold) return;
-        isAwaited = false;
+        askedAt = 0;
         return letGo();
       }
       const { question } = request;

@@ -5,6 +5,7 @@ import {
 } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
+import { leadingKey } from "#shared/runtime/ground/page/type-into-dialog.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
 import { forgetWriting, storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
 import { runtime } from "../../runtime.ts";
@@ -76,8 +77,6 @@ function followWriting(): WritingPlace {
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  // The letter after it brings the accent along, which would be lost if the focus moved in between.
-  if (event.key === "Dead") return;
   const { chat, tearOffActive } = runtime.panes;
   // Who drags a tab away goes on in that, wherever it is dropped.
   if (chat.waitsForPress || tearOffActive || !isStrayLetter(event) || goOnWriting(event)) return;
@@ -127,8 +126,8 @@ function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   const hasView =
     activeTab?.type === "app" || (activeTab?.type === "browser" && !activeTab.isEmptyPage);
   if (!focus || !(view || hasView)) return false;
-  // The letter after it leads there.
-  if (letter.key === "Dead") return true;
+  // There is no letter for the view.
+  if (letter.code === leadingKey.code) return true;
   const { browser, shortcut } = runtime;
   const lead = async () => {
     if (await focus.writeOn(view)) return true;

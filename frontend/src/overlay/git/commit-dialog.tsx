@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
 import type { CommitDialogProps } from "#shared/runtime/files/git/commit-dialog-props.ts";
+import { isLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { ownEscapeAttribute } from "../../components/overlay/inside-panel.ts";
@@ -143,8 +144,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
     else if (key === "/") filterField.current?.focus();
     else if (isWritten || (key !== "Enter" && key !== " ")) {
       // Most people begin with the message. The browser puts the letter into what now has the focus.
-      const isLetter = key === "Dead" || [...key].length === 1;
-      if (isLetter && !openList) frame.current?.querySelector("textarea")?.focus();
+      if (isLetter(event, true) && !openList) frame.current?.querySelector("textarea")?.focus();
       return false;
     } else if (mode === "changes") changes.toggleSelected();
     return true;

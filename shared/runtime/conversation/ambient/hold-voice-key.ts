@@ -1,4 +1,4 @@
-import { isStrayLetter } from "../../ground/page/stray-letter.ts";
+import { isStray } from "../../ground/page/stray-letter.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
 /** The key left of "1", whatever it writes there. */
@@ -17,7 +17,8 @@ export function holdVoiceKey(listener: VoiceKeyListener): Disposer {
   const press = (event: KeyboardEvent) => {
     if (event.code !== voiceKey) return;
     if (!isHeld) {
-      if (event.repeat || event.shiftKey || !isStrayLetter(event)) return;
+      const isChord = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey;
+      if (event.repeat || isChord || !isStray(event)) return;
       isHeld = listener.press();
       if (!isHeld) return;
     }

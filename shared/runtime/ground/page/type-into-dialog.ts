@@ -1,6 +1,9 @@
 import { textFields } from "./text-fields.ts";
 import { isInField } from "./writing-place.ts";
 
+/** Leads to where a letter would go, and does nothing else. No keyboard has it. */
+export const leadingKey = { key: "Dead", code: "Lead" };
+
 /** Ends the wait before. Answers what was typed for the dialog of a command, which may have to wait for its own code. */
 let endLast = (): string | undefined => "";
 
@@ -70,8 +73,8 @@ export function typeIntoDialog(
 function type(text: string) {
   if (!text) return;
   const isInField = () => document.activeElement?.matches(textFields);
-  // It leads to a field, or to the message box, as any letter does that nothing else takes. A blank would press something.
-  const lead = new KeyboardEvent("keydown", { key: "Dead", bubbles: true });
+  // To a field, or to the message box, as any letter that nothing else takes.
+  const lead = new KeyboardEvent("keydown", { ...leadingKey, bubbles: true });
   if (!isInField()) document.activeElement?.dispatchEvent(lead);
   if (!isInField()) return;
   // As if it were typed, so that the field's owner hears of it.
