@@ -11,10 +11,7 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
   const isIdle = streamState === "idle";
   const hasFailed = serverStatus === "error" && !hasEndedWellSince(thread);
   const isAbandoned =
-    isIdle &&
-    !hasFailed &&
-    lastEndReason === "errored" &&
-    !history.sync.confirmedAssistantAfterLastUser;
+    isIdle && !hasFailed && lastEndReason === "errored" && !history.sync.isLastMessageSettled;
   const isErrorShown =
     isIdle && (hasFailed || isAbandoned) && !display.threadErrorDismissed && !preStreamError;
   const needsTargets = isErrorShown || generationError !== null;

@@ -18,12 +18,12 @@ export class ThreadHistorySync {
     return this.thread.view.messages.findLast(({ role }) => role === "user")?.id;
   }
 
-  /** Whether the service has saved a reply since the user last wrote. */
-  get confirmedAssistantAfterLastUser(): boolean {
+  /** Whether the newest message has its saved reply, or says itself that it wasn't sent. */
+  get isLastMessageSettled(): boolean {
     const last = this.thread.view.messages.findLast(
       ({ role, isLocalHandoff }) => role !== "system" && !isLocalHandoff,
     );
-    return last?.role === "assistant";
+    return last?.role === "assistant" || last?.send_status === "failed";
   }
 
   /** The copy is read once: from then on the stream itself knows more than it does. */

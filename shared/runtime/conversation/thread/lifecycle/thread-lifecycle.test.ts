@@ -90,6 +90,20 @@ test("a refusal is shown again when the thread opens, and no watch takes it away
   expect(bannerOf(await device.open())).toBeNull();
 });
 
+test("a refusal that was dismissed isn't followed by word of a dropped connection", async () => {
+  const { openDevice } = await startConversation();
+  const device = await openDevice();
+  const thread = await device.open();
+  device.intercept.mockImplementation((route) =>
+    route === "POST /chat/stream" ? refusal() : undefined,
+  );
+  await thread.startTurn({ text: "hello" });
+  await until(() => thread.view.messages[0]?.send_status === "failed");
+  expect(bannerOf(thread)?.title).toBe("Too many requests");
+  thread.display.turnStatus.dismissBanner();
+  expect(bannerOf(thread)).toBeNull();
+});
+
 test("a reply that has failed goes on when asked to, also on another device", async () => {
   const { openDevice, remote, workUntil } = await startConversation();
   const threads = [await (await openDevice()).open(), await (await openDevice()).open()] as const;
