@@ -515,4 +515,9 @@ export const schemaSteps: Record<string, string> = {
       DELETE FROM file_contents WHERE hash IN (SELECT hash FROM left_contents
         WHERE hash IN (old."row" ->> 'before', old."row" ->> 'after'));
     END;`,
+
+  // Files into which somebody has written by hand between two writes of agents.
+  edited_snapshots: `
+    ALTER TABLE snapshots ADD COLUMN is_edited INTEGER;
+    CREATE INDEX snapshots_by_place ON snapshots (place);`,
 };

@@ -5,6 +5,7 @@ import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.t
 import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { ChangeableFiles } from "./change-files.ts";
+import { Snapshots } from "./snapshots.ts";
 
 export interface ChangingTurn {
   threadId: string;
@@ -53,6 +54,7 @@ export class ChangeRecorder {
     const manifest = `${change?.manifest_hash}\n${kind}\n${path}\n${after}`;
 
     database.transaction(() => {
+      new Snapshots({ database, files }).noteEdits(place);
       rows.write("turn_changes", id, {
         ...shared,
         item_count: Number(change?.item_count ?? 0) + (known ? 0 : 1),
@@ -75,7 +77,7 @@ export class ChangeRecorder {
       } else {
         const before = this.keep(files.read(place));
         const values = [pathId, id, path, JSON.stringify(place), before, after];
-        database.run("INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?)", values);
+        database.run("INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?, NULL)", values);
       }
       files.write(place, content);
     });

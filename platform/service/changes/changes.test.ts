@@ -285,7 +285,7 @@ test("what others have written since goes only by force, and comes back with a r
   await redo({ force: true });
   expect(await textsOf("c.txt", "d.txt")).toEqual(["two", "d"]);
 
-  await askSpace(`POST containers/${filesId()}/write`, { path: "d.txt", content: "by hand" });
+  await writeByHand("d.txt", "by hand");
   expect((await undo(0)).body).toMatchObject({ fileNames: ["c.txt", "d.txt"] });
   await undo(0, { force: true });
   await redo();
@@ -295,7 +295,7 @@ test("what others have written since goes only by force, and comes back with a r
 test("a text that was written by hand since goes only by force, whatever puts a file back", async () => {
   await thread.play(write("a.txt", "one"), write("b.txt", "b"));
   await thread.play(write("a.txt", "two"));
-  await askSpace(`POST containers/${filesId()}/write`, { path: "a.txt", content: "by hand" });
+  await writeByHand("a.txt", "by hand");
   const messageId = String(thread.messages[0]?.id);
   const revert = { threadId: thread.id, messageId, force: false };
   expect(await askSpace("POST drive/revert", revert)).toMatchObject({
@@ -321,6 +321,40 @@ test("a text that was written by hand since goes only by force, whatever puts a 
   expect(await restore(0)).toMatchObject({ status: "succeeded" });
   expect(await textsOf("a.txt")).toEqual([null]);
 });
+
+const writeByHand = (path: string, content: string) =>
+  askSpace(`POST containers/${filesId()}/write`, { path, content });
+
+test.each(["two turns", "two writes of a turn"])(
+  "a text that was written by hand between %s goes only by force, whatever puts a file back",
+  async (between) => {
+    await writeByHand("a.txt", "mine");
+    if (between === "two turns") {
+      await thread.play(write("a.txt", "one"));
+      await writeByHand("a.txt", "by hand");
+      await thread.play(write("a.txt", "two"));
+    } else {
+      const steps = [write("a.txt", "one"), { wait: 5_000 }, write("a.txt", "two")];
+      const line = await thread.post(`/play ${JSON.stringify(steps)}`);
+      service.clock.advance(2_000);
+      await writeByHand("a.txt", "by hand");
+      await thread.finish(line);
+    }
+    const named = { status: 409, body: { fileNames: ["a.txt"] } };
+    expect(await undo(0)).toMatchObject(named);
+    const messageId = String(thread.messages[0]?.id);
+    const revert = { threadId: thread.id, messageId, force: false };
+    expect(await askSpace("POST drive/revert", revert)).toMatchObject(named);
+    const restore = async (force: boolean) => {
+      const route = `POST changes/storage/${changes()[0]?.change_id}/restore`;
+      return (await askSpace(route, { scope: { type: "all" }, force })).body;
+    };
+    expect(await restore(false)).toMatchObject({ newerPaths: [stored("a.txt")] });
+    expect(await textsOf("a.txt")).toEqual(["two"]);
+    await restore(true);
+    expect(await textsOf("a.txt")).toEqual(["mine"]);
+  },
+);
 
 test("an undo that a locked file is in the way of changes nothing", async () => {
   await thread.play(write("d.txt", "d"), write("locked.txt", "l"));

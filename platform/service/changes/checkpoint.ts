@@ -84,7 +84,7 @@ export class Checkpoint {
           errors.push(error ?? notChanged(path));
           continue;
         }
-        if (!force && this.snapshots.hasUnknownText(file)) {
+        if (!force && (file.isEdited || this.snapshots.hasUnknownText(file.place))) {
           newerPaths.push(path);
           continue;
         }

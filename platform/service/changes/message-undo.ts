@@ -122,7 +122,7 @@ export class MessageUndo {
         if (fileStatus === "restored") continue;
         fileStatuses[file.id] = fileStatus;
         const isNewest = newer.meets(file);
-        if (!this.snapshots.isInPlace(file, "after")) {
+        if (file.isEdited || !this.snapshots.isInPlace(file, "after")) {
           newer.add(file);
           if (isNewest) this.keepReplaced(threadId, file);
         }

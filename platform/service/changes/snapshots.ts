@@ -11,6 +11,8 @@ export interface Snapshot {
   place: FilePlace;
   beforeExists: boolean;
   afterExists: boolean;
+  /** Since then somebody has written into its file by hand, and an agent over that. */
+  isEdited: boolean;
 }
 
 /** The changed files as they were before their turn and after it. */
@@ -20,16 +22,17 @@ export class Snapshots {
   /** In the order in which they were first changed; none when the change has expired. */
   ofChange(turnChangeId: string, spaceId: string): Snapshot[] {
     const found = this.parts.database.all(
-      `SELECT id, path, place, "before" NOT NULL AS had, "after" NOT NULL AS has FROM snapshots
-       WHERE turn_change_id = ? AND place ->> 'spaceId' = ? ORDER BY rowid`,
+      `SELECT id, path, place, "before" NOT NULL AS had, "after" NOT NULL AS has, is_edited
+       FROM snapshots WHERE turn_change_id = ? AND place ->> 'spaceId' = ? ORDER BY rowid`,
       [turnChangeId, spaceId],
     );
-    return found.map(({ id, path, place, had, has }) => ({
+    return found.map(({ id, path, place, had, has, is_edited }) => ({
       id: id as string,
       path: path as string,
       place: JSON.parse(place as string),
       beforeExists: had === 1,
       afterExists: has === 1,
+      isEdited: is_edited === 1,
     }));
   }
 
@@ -45,8 +48,15 @@ export class Snapshots {
     return contentHash(this.parts.files.read(place)) === (expected?.[version] ?? null);
   }
 
-  /** Whether its file holds a text that somebody has written by hand, and that would go for good. */
-  hasUnknownText({ place }: Snapshot): boolean {
+  /** To be called before an agent writes into a file: who undoes an earlier change there is asked about this text. */
+  noteEdits(place: FilePlace): void {
+    if (!this.hasUnknownText(place)) return;
+    const sql = "UPDATE snapshots SET is_edited = 1 WHERE place = ?";
+    this.parts.database.run(sql, [JSON.stringify(place)]);
+  }
+
+  /** Whether a file holds a text that somebody has written by hand, and that no snapshot could bring back. */
+  hasUnknownText(place: FilePlace): boolean {
     const found = contentHash(this.parts.files.read(place));
     const sql = 'SELECT 1 FROM snapshots WHERE place = ? AND ("before" = ? OR "after" = ?) LIMIT 1';
     return (
