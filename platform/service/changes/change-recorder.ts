@@ -71,6 +71,10 @@ export class ChangeRecorder {
         kind,
         created_at: known?.created_at ?? now,
       });
+      // What the user has kept, or undone, in the middle of the turn is what a later undo brings back.
+      if (known && known.status !== "pending") {
+        database.run("DELETE FROM snapshots WHERE id = ?", [pathId]);
+      }
       this.keep(content);
       if (this.find("snapshots", "id = ?", [pathId])) {
         database.run('UPDATE snapshots SET "after" = ? WHERE id = ?', [after, pathId]);

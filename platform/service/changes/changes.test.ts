@@ -356,6 +356,22 @@ test.each(["two turns", "two writes of a turn"])(
   },
 );
 
+test("what was kept in the middle of a turn is what an undo brings back", async () => {
+  const steps = [write("a.txt", "one"), { wait: 5_000 }, write("a.txt", "two")];
+  const line = await thread.post(`/play ${JSON.stringify(steps)}`);
+  service.clock.advance(2_000);
+  const data = { status: "accepted" };
+  const id = String(paths()[0]?.id);
+  await anna.upload([{ table: "turn_change_paths", op: "PATCH", id, data }]);
+  await thread.finish(line);
+  expect(statuses()).toEqual(["pending"]);
+  const restored = await askSpace(`POST ${lastChange()}/restore`, {
+    scope: { type: "all" },
+    force: false,
+  });
+  expect([restored.body.status, await textsOf("a.txt")]).toEqual(["succeeded", ["one"]]);
+});
+
 test("an undo that a locked file is in the way of changes nothing", async () => {
   await thread.play(write("d.txt", "d"), write("locked.txt", "l"));
   expect(await undo(0)).toMatchObject({ status: 409, body: { error: "locked.txt is locked" } });
