@@ -520,4 +520,13 @@ export const schemaSteps: Record<string, string> = {
   edited_snapshots: `
     ALTER TABLE snapshots ADD COLUMN is_edited INTEGER;
     CREATE INDEX snapshots_by_place ON snapshots (place);`,
+
+  // The content of each file as a conversation knows it, by its hash.
+  known_texts: `
+    CREATE TABLE known_texts (
+      thread_id TEXT NOT NULL REFERENCES threads ON DELETE CASCADE,
+      file TEXT NOT NULL,
+      hash TEXT NOT NULL,
+      PRIMARY KEY (thread_id, file)
+    ) STRICT, WITHOUT ROWID;`,
 };

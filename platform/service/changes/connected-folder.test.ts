@@ -147,6 +147,42 @@ test("an undo leaves what was written by hand since, and all when the device can
   expect(texts(...files)).toEqual(["by hand", null, "c"]);
 });
 
+const refused = /^failed: .*Read it again/;
+
+test.each(["the drive", "a folder of a device", "a device"])(
+  "the agent writes a file in %s anew only when it knows all that stands there",
+  async (home) => {
+    const path = home === "a device" ? join(folder, "work/docs/a.txt") : "docs/a.txt";
+    const place = {
+      "the drive": {},
+      "a folder of a device": { container_drive_item_id: "mount" },
+      "a device": { computerId },
+    }[home];
+    const write = (change: object) =>
+      anna.allow("fs", { action: "write", path, ...place, ...change });
+    const read = (part?: object) => anna.allow("fs", { action: "read", path, ...place, ...part });
+    const writeByHand = async (content: string) => {
+      if (home !== "the drive") return writeFileSync(join(folder, "work/docs/a.txt"), content);
+      await askSpace("containers/main/write", { path, content });
+    };
+
+    await writeByHand("mine\nours");
+    expect(await write({ content: "new" })).toMatch(refused);
+    await read({ limit: 1 });
+    expect(await write({ content: "new" })).toMatch(refused);
+    await read();
+    expect(await write({ content: "one" })).toMatch(/^Wrote/);
+    expect(await write({ content: "two" })).toMatch(/^Wrote/);
+
+    await writeByHand("two by hand");
+    expect(await write({ edits: [{ find: "two", replace: "three" }] })).toMatch(/^Changed/);
+    expect(await write({ content: "four" })).toMatch(refused);
+    expect(await read()).toBe("three by hand");
+    expect(await write({ edits: [{ find: "three", replace: "3" }] })).toMatch(/^Changed/);
+    expect(await write({ content: "four" })).toMatch(/^Wrote/);
+  },
+);
+
 test("an edit of the agent leaves what is written once it has read the file", async () => {
   const change = { edits: [{ find: "old", replace: "new" }] };
   const path = join(folder, "work/docs/b.txt");
@@ -154,7 +190,6 @@ test("an edit of the agent leaves what is written once it has read the file", as
   afterRead = () => {
     for (const name of ["a", "b"]) writeFileSync(join(folder, `work/docs/${name}.txt`), "by hand");
   };
-  const refused = /^failed: Somebody has changed/;
   expect(await fs("write", "docs/a.txt", change)).toMatch(refused);
   writeFileSync(path, "old b");
   expect(await anna.allow("fs", onDisk)).toMatch(refused);
@@ -173,6 +208,7 @@ test("a file that an undo leaves alone in the end is as it was", async () => {
 });
 
 test("a device that is lost while it takes a change gets back what it had", async () => {
+  await fs("read", "docs/a.txt");
   afterWrite = () => device.socket.terminate();
   expect(await fs("write", "docs/a.txt", { content: "new" })).toMatch(/^failed: /);
   expect(texts("docs/a.txt")).toEqual(["new"]);

@@ -4,7 +4,8 @@ import type { SecretParts } from "./remove-secrets.ts";
 import { patternOfSecret } from "./secret-forms.ts";
 import { Secrets } from "./secrets.ts";
 
-const mark = "[secret]";
+/** What a model reads in place of a value. */
+export const secretMark = "[secret]";
 
 /** Programs of this machine take any word as their key, such as their own name. */
 const minKeyLength = 16;
@@ -88,7 +89,7 @@ export class AgentSecrets {
 
 function blotted(value: unknown, patterns: RegExp[]): unknown {
   if (typeof value === "string") {
-    return patterns.reduce((text, pattern) => text.replace(pattern, mark), value);
+    return patterns.reduce((text, pattern) => text.replace(pattern, secretMark), value);
   }
   if (Array.isArray(value)) return value.map((item) => blotted(item, patterns));
   if (value === null || typeof value !== "object") return value;

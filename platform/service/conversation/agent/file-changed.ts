@@ -1,5 +1,8 @@
 import { Refusal } from "../../refusal.ts";
 
-/** For a change that was made from what the file had before. The agent reads it again. */
+/** For a change that was made from what the file had before, or from memory. */
 export const fileChanged = () =>
-  new Refusal(409, "Somebody has changed the file since it was read. Read it again.");
+  new Refusal(
+    409,
+    "This file has another text than you know. Read it again as a whole, or change it by edits.",
+  );

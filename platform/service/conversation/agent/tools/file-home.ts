@@ -57,7 +57,7 @@ export interface FileHome {
   run(path: string, command: string, env: Record<string, string>): Promise<string>;
 }
 
-interface Address {
+export interface FileAddress {
   container_drive_item_id?: string;
   computerId?: string;
 }
@@ -67,7 +67,7 @@ const commandTimeoutMs = 30_000;
 
 /** Without a word on where, it is the storage that every space has. */
 export function fileHome(
-  { container_drive_item_id: containerId, computerId }: Address,
+  { container_drive_item_id: containerId, computerId }: FileAddress,
   call: CallContext,
 ): FileHome {
   const { service, message } = call;

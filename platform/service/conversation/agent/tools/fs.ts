@@ -8,7 +8,8 @@ import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { type FileHome, fileHome } from "./file-home.ts";
+import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
+import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -75,13 +76,17 @@ export const fs: Tool = {
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
-        if (part.length === lines.length) return part.join("\n");
+        if (part.length === lines.length) {
+          if (bytes) new KnownText(path, place, call).note(bytes);
+          return part.join("\n");
+        }
         return `${part.join("\n")}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
       },
     }),
 
     write: action({
-      about: "makes or replaces a file with `content`, or changes parts of one by `edits`",
+      about:
+        "makes a file with `content`, or replaces one that you have read; changes parts of one by `edits`",
       input: {
         path,
         content: z.string().optional(),
@@ -93,14 +98,19 @@ export const fs: Tool = {
         ...place,
       },
       async run({ path, content, edits, ...place }, call) {
-        const home = fileHome(place, call);
         if (!edits) {
           if (content === undefined) throw new Refusal(400, "Give either content or edits.");
-          return { content: `Wrote ${path}`, ...(await home.write(path, Buffer.from(content))) };
+          return { content: `Wrote ${path}`, ...(await writeText(path, content, place, call)) };
         }
+        const home = fileHome(place, call);
         const before = await home.read(path);
         const { text, hunks } = applyEdits(textOf(path, before), edits);
-        const { fileEdit } = await home.write(path, Buffer.from(text), before);
+        refuseSecretMarks(text, before);
+        const after = Buffer.from(text);
+        const { fileEdit } = await home.write(path, after, before);
+        const known = new KnownText(path, place, call);
+        // Else the rest of it is still unknown.
+        if (before && known.is(before)) known.note(after);
         return {
           content: `Changed ${path}`,
           fileEdit: { id: call.toolCallId, ...fileEdit, editType: "fast-apply", hunks },
@@ -181,7 +191,7 @@ function driveOf({ service, message }: CallContext) {
   return { content: lines.join("\n"), total: lines.length };
 }
 
-async function bytesAt(path: string, place: Parameters<typeof fileHome>[0], call: CallContext) {
+async function bytesAt(path: string, place: FileAddress, call: CallContext) {
   if (!path.startsWith(uploadsFolder)) return fileHome(place, call).read(path);
   const { clock, database } = call.service;
   return new ThreadFiles(database, clock).read(call.message.spaceId, path)?.content ?? null;

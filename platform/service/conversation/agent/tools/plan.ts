@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import { fileHome } from "./file-home.ts";
+import { writeText } from "./known-text.ts";
 import { action, type Tool } from "./tool.ts";
 
 const unbound = { plan_container_drive_item_id: null, plan_file_path: null };
@@ -23,7 +24,7 @@ export const plan: Tool = {
       async run({ path, content, ...place }, call) {
         const home = fileHome(place, call);
         if (!home.container) throw new Refusal(422, "A plan has to lie in the space's own drive.");
-        const written = content === undefined ? {} : await home.write(path, Buffer.from(content));
+        const written = content === undefined ? {} : await writeText(path, content, place, call);
         const bytes = content === undefined ? await home.read(path) : Buffer.from(content);
         if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
         const containerDriveItemId = home.container.id;

@@ -80,6 +80,8 @@ test("what goes on steering agents asks first, whatever the rules say, and shows
       const { agentId } = input;
       await anna.ask("thread", { action: "create", title: "Part", message: "Hi", agentId });
     }
+    // Over a text that it doesn't know, the agent writes none.
+    if (input.action === "write") await anna.ask("fs", { action: "read", path: input.path });
     const before = lasting();
     expect(await anna.ask(tool, input)).toMatch(/^asks: (Add|Change|Delete) /);
     expect(anna.call.requiredAction?.description).toContain(shown);

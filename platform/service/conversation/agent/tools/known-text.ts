@@ -1,0 +1,65 @@
+import { posix } from "node:path";
+import { contentHash } from "#shared/device/content-hash.ts";
+import type { Bytes } from "../../../files/file-place.ts";
+import { Refusal } from "../../../refusal.ts";
+import { secretMark } from "../../../vault/agent-secrets.ts";
+import { fileChanged } from "../file-changed.ts";
+import { type FileAddress, fileHome } from "./file-home.ts";
+import type { CallContext, ToolAnswer } from "./tool.ts";
+
+/** What a conversation knows of a file: all that it held when the agent has last read or written it there. */
+export class KnownText {
+  private readonly threadId: string;
+  private readonly file: string;
+
+  constructor(
+    path: string,
+    { computerId, container_drive_item_id: containerId }: FileAddress,
+    private readonly call: CallContext,
+  ) {
+    const { message, service } = call;
+    this.threadId = message.threadId;
+    const home = computerId ?? containerId ?? service.containers.main(message.spaceId).id;
+    this.file = posix.join(home, path);
+  }
+
+  is(content: Bytes): boolean {
+    const sql = "SELECT 1 FROM known_texts WHERE thread_id = ? AND file = ? AND hash = ?";
+    const values = [this.threadId, this.file, contentHash(content)];
+    return this.call.service.database.all(sql, values).length > 0;
+  }
+
+  note(content: Bytes): void {
+    const sql = "INSERT OR REPLACE INTO known_texts VALUES (?, ?, ?)";
+    const values = [this.threadId, this.file, contentHash(content)];
+    this.call.service.database.run(sql, values);
+  }
+}
+
+/** Makes a file, or replaces all of it. From memory alone, a model would take away what others have written since. */
+export async function writeText(
+  path: string,
+  text: string,
+  address: FileAddress,
+  call: CallContext,
+): Promise<Pick<ToolAnswer, "fileEdit">> {
+  const home = fileHome(address, call);
+  const known = new KnownText(path, address, call);
+  const before = await home.read(path);
+  if (before?.length && !known.is(before)) throw fileChanged();
+  refuseSecretMarks(text, before);
+  const content = Buffer.from(text);
+  const written = await home.write(path, content, before);
+  known.note(content);
+  return written;
+}
+
+/** A model writes down what it has read: where a key stands in the file, the mark would take its place. */
+export function refuseSecretMarks(text: string, before: Bytes | null): void {
+  const countIn = (words: string) => words.split(secretMark).length;
+  if (countIn(text) <= countIn(new TextDecoder().decode(before ?? undefined))) return;
+  throw new Refusal(
+    422,
+    `"${secretMark}" stands for a value that you don't get to see. Change the rest by edits.`,
+  );
+}
