@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
 import type { SecretParts } from "./remove-secrets.ts";
 import { patternOfSecret } from "./secret-forms.ts";
@@ -6,6 +7,9 @@ import { Secrets } from "./secrets.ts";
 
 /** What a model reads in place of a value. */
 export const secretMark = "[secret]";
+
+/** What people tell each other anyway, and agents write into files. */
+const openTypes: readonly AutofillFieldType[] = ["username", "email", "url"];
 
 /** Programs of this machine take any word as their key, such as their own name. */
 const minKeyLength = 16;
@@ -47,7 +51,7 @@ export class AgentSecrets {
       usedField,
       spaceId,
     ]);
-    this.note(spaceId, value);
+    if (!this.isOpen(row.id, usedField)) this.note(spaceId, value);
     return value;
   }
 
@@ -67,11 +71,18 @@ export class AgentSecrets {
     throw new Refusal(422, `${reason} "${name}".`);
   }
 
+  private isOpen(secretId: unknown, field: unknown): boolean {
+    const row = this.parts.rows.read("secrets", String(secretId));
+    const fields = parseSecretFields(row?.fields) ?? [];
+    return fields.some(({ key, type }) => key === field && openTypes.includes(type));
+  }
+
   private patternsIn(spaceId: string): RegExp[] {
     if (!this.patterns.has(spaceId)) {
       this.patterns.set(spaceId, new Map());
       const sql = "SELECT secret_id, field FROM agent_secrets WHERE space_id = ?";
       for (const { secret_id, field } of this.parts.database.all(sql, [spaceId])) {
+        if (this.isOpen(secret_id, field)) continue;
         this.note(spaceId, this.parts.vault.read(String(secret_id))?.[String(field)]);
       }
     }

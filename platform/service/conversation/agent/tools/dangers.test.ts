@@ -133,6 +133,32 @@ test("a command finds a secret in its environment once it was allowed, and what 
   expectUntold();
 }, 60_000);
 
+test("user names, addresses and links of a log-in stay readable, and no key is replaced by its mark", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const payload = { user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1" };
+  const types = { user: "username", mail: "email", page: "url", pin: "password" };
+  const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
+  const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
+  await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, login, token);
+  const secrets = Object.keys(payload).map((field) => {
+    return { name: "Market", field, variable: field.toUpperCase() };
+  });
+  const command = "echo $USER $MAIL $PAGE $PIN";
+  const shown = "anna anna@example.com one.test [secret]";
+  expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
+
+  const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
+  await ask(anna.service.url, `POST /spaces/${spaceId}/containers/main/write`, file, token);
+  const { path } = file;
+  const read = await anna.ask("fs", { action: "read", path });
+  expect(read).toBe(`HOST=a\n${shown}`);
+  const refused = /^failed: .*Change the rest by edits/;
+  const write = (change: object) => anna.ask("fs", { action: "write", path, ...change });
+  expect(await write({ content: read.replace("HOST=a", "HOST=b") })).toMatch(refused);
+  expect(await write({ edits: [{ find: "HOST=a", replace: "PIN=[secret]" }] })).toMatch(refused);
+  expect(await write({ edits: [{ find: "HOST=a", replace: "HOST=b" }] })).toMatch(/^Changed/);
+});
+
 test("no command tells the key for the model, wherever it was found", async () => {
   const command = `echo MODEL_KEY=${modelKey.slice(0, 9)}"${modelKey.slice(9)}"`;
   expect(await anna.ask("terminal", { action: "run", command })).toBe("MODEL_KEY=[secret]");
