@@ -124,18 +124,16 @@ const ChangedFiles = observer(function ChangedFiles({
     const hasOpened = openDriveItem(runtime, { filePath, containerId, computerId });
     if (hasOpened) display.closeMessageChanges(view.id);
   };
-  const changeOf = (row: ChangeReviewRow) => {
-    const path = changes.pendingPathsForMessage(view.id).find(({ id }) => id === row.id);
-    const change = path && changes.findChangeForPath(path);
-    return change ? ([change, path.path] as const) : null;
-  };
+  const pathOf = (row: ChangeReviewRow) =>
+    changes.pendingPathsForMessage(view.id).find(({ id }) => id === row.id);
   const undo = (row: ChangeReviewRow) => {
-    const found = changeOf(row);
-    if (found) operations.undo.undoFile(...found);
+    const path = pathOf(row);
+    const change = path && changes.findChangeForPath(path);
+    if (change) operations.undo.undoFile(change, path.path);
   };
   const keep = (row: ChangeReviewRow) => {
-    const found = changeOf(row);
-    if (found) changes.acceptPath(...found).catch(() => {});
+    const path = pathOf(row);
+    if (path) changes.acceptFile(path).catch(() => {});
   };
 
   if (rows.length === 0) {

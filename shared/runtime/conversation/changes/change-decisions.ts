@@ -35,15 +35,23 @@ export class ChangeDecisions {
     return result;
   }
 
-  /** Newest first, so that a file ends as it was before the first of them. */
+  /**
+   * A file ends as it was before the first of them, which settles the later ones. Where that has to ask, none is undone
+   * before the answer.
+   */
   async restorePending(
     changes: readonly TurnChange[],
     options: RestoreOptions,
   ): Promise<RestoreResult[]> {
     const results: RestoreResult[] = [];
-    for (const change of changes.toReversed()) {
-      const scope = await this.store.service.pendingScope(change);
-      if (scope) results.push(await this.restoreAndSettle(change, scope, options));
+    const left = new Set<string>();
+    for (const change of changes) {
+      const scope = await this.store.service.pendingScope(change, left);
+      if (!scope) continue;
+      const result = await this.restoreAndSettle(change, scope, options);
+      results.push(result);
+      const restored = new Set(result.restoredPaths);
+      for (const path of this.pathsIn(change, scope)) if (!restored.has(path)) left.add(path);
     }
     this.reportFailure(results);
     return results;
@@ -54,20 +62,20 @@ export class ChangeDecisions {
     scope: ChangeScope,
     options: RestoreOptions,
   ): Promise<RestoreResult> {
-    const { service, index } = this.store;
+    const { service } = this.store;
     const result = await service.restore(change, scope, options).catch((error) => {
       this.showError(failureText(error));
       throw error;
     });
-    const asked =
-      scope.type === "all"
-        ? index.pathsOfChange.get(change.id).map((row) => row.path)
-        : scope.paths;
-    await this.settleLaterTurns(
-      change,
-      result.status === "succeeded" ? asked : result.restoredPaths,
-    );
+    const isWhole = result.status === "succeeded";
+    const paths = isWhole ? this.pathsIn(change, scope) : result.restoredPaths;
+    await this.settleLaterTurns(change, paths);
     return result;
+  }
+
+  private pathsIn({ id }: TurnChange, scope: ChangeScope): readonly string[] {
+    if (scope.type === "paths") return scope.paths;
+    return this.store.index.pathsOfChange.get(id).map((row) => row.path);
   }
 
   /**

@@ -90,7 +90,7 @@ test("a warning names other threads, by their titles once those are read", async
   ]);
   const copy = () => changes.restoreWarningForPathRows([own]).copy;
   expect(copy()).toBe(
-    "Undoing a.md will discard 1 later turn in this thread and changes in other.",
+    "Undo 1 file? Undoing a.md will discard 1 later turn in this thread and changes in other.",
   );
   await expect.poll(copy).toMatch(/changes in Report\.$/);
 });

@@ -53,13 +53,17 @@ export function warningFor(
   };
 }
 
+export function undoQuestion(fileCount: number): string {
+  return plural(fileCount, { one: "Undo # file?", other: "Undo # files?" });
+}
+
 export function restoreWarningText(
   paths: readonly string[],
   laterTurnCount: number,
   threadTitles: readonly string[],
 ): string {
   if (threadTitles.length === 0) {
-    if (laterTurnCount === 0) return t`Undo these files?`;
+    if (laterTurnCount === 0) return undoQuestion(paths.length);
     return plural(laterTurnCount, {
       one: "This will discard changes from # later turn",
       other: "This will discard changes from # later turns",

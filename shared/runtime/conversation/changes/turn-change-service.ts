@@ -72,9 +72,13 @@ export class TurnChangeService {
    * What is still to be decided of a change, hidden files included. Read from the table, since the
    * store hears of a decision only some moments after it.
    */
-  async pendingScope(change: TurnChange): Promise<ChangeScope | null> {
+  async pendingScope(
+    change: TurnChange,
+    without: ReadonlySet<string> = new Set(),
+  ): Promise<ChangeScope | null> {
     const rows = await this.runtime.db.getAll(...selectTurnChangePathStatuses(change.id));
-    const paths = rows.filter((row) => row.status === "pending").map((row) => String(row.path));
+    const pending = rows.filter((row) => row.status === "pending");
+    const paths = pending.map((row) => String(row.path)).filter((path) => !without.has(path));
     if (paths.length === 0) return null;
     return paths.length === rows.length ? { type: "all" } : { type: "paths", paths };
   }

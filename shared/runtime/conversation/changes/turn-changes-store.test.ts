@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { TestThread } from "#platform/service/conversation/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
 import type { TurnChange } from "./turn-change.ts";
 import { TurnChangesStore } from "./turn-changes-store.ts";
 
@@ -31,7 +32,7 @@ async function startReview() {
 
   const page = await openPage();
   const { changes } = page;
-  const rows = () => changes.pendingReviewRowsForThread(remote.id);
+  const rows = () => page.thread.fileReview.rows;
   return {
     ...page,
     ...{ remote, error, openPage, workUntil, rows },
@@ -52,6 +53,7 @@ async function startReview() {
       );
       return id;
     },
+    undoAll: (threadId = remote.id) => changes.restoreAll(changes.pendingPathsForThread(threadId)),
     /** The change and path of the first pending row of a file. */
     pending(name: string): [TurnChange, string] {
       const row = changes.pendingPathsForThread(remote.id).find(({ path }) => path.endsWith(name));
@@ -67,12 +69,12 @@ async function startReview() {
 }
 
 test("undoing all leaves alone what was kept, and takes hidden files along", async () => {
-  const { changes, remote, turn, pending, listed, read } = await startReview();
+  const { changes, turn, pending, listed, read, undoAll } = await startReview();
   await turn(write("a.txt", "new"), write("b.txt", "new"), write("Build/c.txt", "new"));
   expect(listed()).toEqual(["a.txt", "b.txt"]);
 
   await changes.acceptPath(...pending("a.txt"));
-  await changes.restoreAllForThread(remote.id);
+  await undoAll();
   expect(await Promise.all(["a.txt", "b.txt", "Build/c.txt"].map(read))).toEqual([
     "new",
     null,
@@ -82,22 +84,48 @@ test("undoing all leaves alone what was kept, and takes hidden files along", asy
 });
 
 test("undoing all brings back the text from before the first pending turn", async () => {
-  const { changes, remote, turn, listed, read } = await startReview();
+  const { changes, turn, listed, read, undoAll } = await startReview();
   await changes.acceptAllForMessage(await turn(write("c.txt", "one")));
   await turn(write("c.txt", "two"));
   await turn(write("c.txt", "three"));
   expect(listed()).toEqual(["c.txt"]);
 
-  await changes.restoreAllForThread(remote.id);
+  await undoAll();
   expect(await read("c.txt")).toBe("one");
   await expect.poll(listed).toEqual([]);
 });
 
+test("undoing all takes the turns that the chat has loaded, and says how many files", async () => {
+  const { device, remote, turn, read } = await startReview();
+  await turn(write("old.txt", "old"));
+  await remote.finish(remote.post(`[mock:history,${2 * ROOT_PAGE_SIZE}]`));
+  await turn(write("a.txt", "one"), write("b.txt", "one"));
+  await turn(write("a.txt", "two"));
+
+  const { fileReview, operations } = await device.open();
+  await expect.poll(() => fileReview.fileCount).toBe(2);
+  fileReview.toggleUndoAll();
+  expect(fileReview.confirmation).toEqual({ text: "Undo 2 files?", confirmLabel: "Confirm" });
+  fileReview.confirm();
+  await expect.poll(() => fileReview.fileCount).toBe(0);
+  expect(operations.undo.question).toBeNull();
+  expect(await Promise.all(["old.txt", "a.txt", "b.txt"].map(read))).toEqual(["old", null, null]);
+});
+
+test("a file that several turns have changed is kept at once", async () => {
+  const { thread, turn, listed, read } = await startReview();
+  for (const text of ["one", "two", "three"]) await turn(write("a.txt", text));
+  await turn(write("b.txt", "b"));
+  thread.fileReview.keep(String(thread.fileReview.rows[0]?.id));
+  await expect.poll(listed).toEqual(["b.txt"]);
+  expect(await read("a.txt")).toBe("three");
+});
+
 test("a file that does not come back stays in the list, and the user hears why", async () => {
-  const { changes, device, remote, error, turn, pending, listed, read } = await startReview();
+  const { changes, device, error, turn, pending, listed, read, undoAll } = await startReview();
   await turn(write("d.txt", "new"), write("locked.txt", "new"));
 
-  await changes.restoreAllForThread(remote.id);
+  await undoAll();
   expect([await read("d.txt"), await read("locked.txt")]).toEqual([null, "new"]);
   await expect.poll(listed).toEqual(["locked.txt"]);
 
@@ -112,7 +140,7 @@ test("a file that does not come back stays in the list, and the user hears why",
 });
 
 test("counts the changed lines, and again after a second write of the turn", async () => {
-  const { changes, remote, turn, rows, workUntil } = await startReview();
+  const { changes, remote, turn, rows, workUntil, thread } = await startReview();
   await changes.acceptAllForMessage(await turn(write("e.txt", "1\n2\n3\n")));
   const counts: string[] = [];
   onTestFinished(
@@ -128,7 +156,7 @@ test("counts the changed lines, and again after a second write of the turn", asy
   await workUntil(() => counts.length > 0);
   await remote.finish(line);
   await expect.poll(() => counts).toEqual(["+1 -1", "+2 -1"]);
-  expect(changes.lineStatsOf(changes.pendingFilesForThread(remote.id))).toEqual({
+  expect(thread.fileReview.lineStats).toEqual({
     added: 2,
     removed: 1,
   });
@@ -150,7 +178,7 @@ test("warns of later turns, whose rows go with the undo of a file", async () => 
 });
 
 test("an undo settles what another thread wrote on top, and leaves what lies below", async () => {
-  const { changes, device, remote, turn, read } = await startReview();
+  const { changes, device, remote, turn, read, undoAll } = await startReview();
   const other = new TestThread(remote.service, remote.user);
   await remote.user.upload([other.put()]);
   await device.open(other.id);
@@ -162,12 +190,12 @@ test("an undo settles what another thread wrote on top, and leaves what lies bel
   remote.service.clock.advance(1000);
   await writeElsewhere("above.txt");
   const pendingElsewhere = () =>
-    changes.pendingReviewRowsForThread(other.id).map(({ fileName }) => fileName);
+    changes.pendingPathsForThread(other.id).map(({ path }) => path.split("/").at(-1));
   await expect.poll(pendingElsewhere).toEqual(["below.txt", "above.txt"]);
 
-  await changes.restoreAllForThread(remote.id);
+  await undoAll();
   await expect.poll(pendingElsewhere).toEqual(["below.txt"]);
-  await changes.restoreAllForThread(other.id);
+  await undoAll(other.id);
   expect([await read("below.txt"), await read("above.txt")]).toEqual([null, null]);
 });
 
@@ -228,22 +256,27 @@ test("an undo asks before another thread's text goes, and knows what was just ke
 
 test("undoing single files asks before a text goes that was written by hand", async () => {
   const { thread, remote, error, turn, read, listed } = await startReview();
-  await turn(write("a.txt", "one"), write("b.txt", "one"));
-  await turn(write("a.txt", "two"), write("c.txt", "one"));
-  const byHand = { path: "a.txt", content: "by hand" };
-  await remote.request(`POST /spaces/${remote.user.spaceId}/containers/main/write`, byHand);
+  const writeByHand = (path: string) => {
+    const route = `POST /spaces/${remote.user.spaceId}/containers/main/write`;
+    return remote.request(route, { path, content: "by hand" });
+  };
+  await turn(write("a.txt", "one"), write("b.txt", "one"), write("d.txt", "one"));
+  await writeByHand("d.txt");
+  await turn(write("a.txt", "two"), write("c.txt", "one"), write("d.txt", "two"));
+  await writeByHand("a.txt");
   const { fileReview, operations } = thread;
+  const texts = () => Promise.all(["a.txt", "b.txt", "c.txt", "d.txt"].map(read));
 
   fileReview.toggleUndoAll();
   fileReview.confirm();
   await expect
     .poll(() => operations.undo.question?.description)
-    .toBe("This will discard what has been written into a.txt since.");
-  await expect.poll(listed).toEqual(["a.txt"]);
-  expect(await Promise.all(["a.txt", "b.txt", "c.txt"].map(read))).toEqual(["by hand", null, null]);
+    .toBe("This will discard what has been written into a.txt and d.txt since.");
+  await expect.poll(listed).toEqual(["a.txt", "d.txt"]);
+  expect(await texts()).toEqual(["by hand", null, null, "two"]);
   operations.undo.confirm();
   await expect.poll(listed).toEqual([]);
-  expect([await read("a.txt"), error.mock.calls]).toEqual([null, []]);
+  expect([await texts(), error.mock.calls]).toEqual([[null, null, null, null], []]);
 });
 
 test("files of a computer wait for it to be online, and expired ones are only listed", async () => {

@@ -16,6 +16,7 @@ import {
   newerTextText,
   overlappingRows,
   restoreWarningText,
+  undoQuestion,
   warningFor,
 } from "./restore-warning.ts";
 import {
@@ -23,14 +24,12 @@ import {
   type ChangeReviewRow,
   type ChangeViewLookups,
   changedFileInfo,
-  firstOfEachFile,
   historyReviewRow,
   type MessageChangesFooter,
   pendingReviewRows,
 } from "./review-rows.ts";
 import { groupRows } from "./row-groups.ts";
 import {
-  changeDisplayPath,
   type RestoreResult,
   type TurnChange,
   type TurnChangePath,
@@ -134,23 +133,6 @@ export class TurnChangesStore implements RuntimeModule {
     return this.pendingAmong(this.index.pathsOfMessage.get(messageId));
   }
 
-  /** One path for each file, as the review lists them. */
-  pendingFilesForThread(threadId: string): TurnChangePath[] {
-    return firstOfEachFile(this.pendingPathsForThread(threadId), changeDisplayPath);
-  }
-
-  distinctUnresolvedPathsForThread(threadId: string): TurnChangePath[] {
-    return firstOfEachFile(this.pendingPathsForThread(threadId), (row) => row.path);
-  }
-
-  pendingChangesForThread(threadId: string): TurnChange[] {
-    return this.changesOwning(this.pendingPathsForThread(threadId));
-  }
-
-  pendingChangesForMessage(messageId: string): TurnChange[] {
-    return this.changesOwning(this.pendingPathsForMessage(messageId));
-  }
-
   pathDisplayName(row: TurnChangePath): ChangedFileInfo {
     const lookups = this.viewLookups;
     return { ...changedFileInfo(row, lookups), lineStats: lookups.lineStats(row.id) };
@@ -165,14 +147,6 @@ export class TurnChangesStore implements RuntimeModule {
     const count = files.length;
     if (count === 0) return null;
     return { files, label: plural(count, { one: "Changed # file", other: "Changed # files" }) };
-  }
-
-  pendingReviewRowsForThread(threadId: string): ChangeReviewRow[] {
-    return pendingReviewRows(this.pendingPathsForThread(threadId), this.viewLookups);
-  }
-
-  mergePendingReviewRowsForThread(threadId: string): ChangeReviewRow[] {
-    return this.pendingReviewRowsForThread(threadId);
   }
 
   pendingReviewRowsForMessage(messageId: string): ChangeReviewRow[] {
@@ -214,16 +188,28 @@ export class TurnChangesStore implements RuntimeModule {
     return { warning, copy, confirmLabel: t`Undo anyway` };
   }
 
+  /** For an undo of all these: what goes with it besides. */
   restoreWarningForPathRows(rows: readonly TurnChangePath[]) {
     const pathsOf = (group: readonly TurnChangePath[] = []) => group.map((row) => row.path);
     const byChange = groupRows(rows, (row) => row.turnChangeId);
-    const warnings = this.changesOwning(rows).flatMap(
-      (change) => this.laterChangesWarning(change, pathsOf(byChange.get(change.id))) ?? [],
-    );
+    const meant = new Set(rows);
+    const warnings = this.changesOwning(rows).flatMap((change) => {
+      const overlapping = overlappingRows(this.index, change, pathsOf(byChange.get(change.id)));
+      return (
+        warningFor(
+          change,
+          overlapping.filter((row) => !meant.has(row)),
+        ) ?? []
+      );
+    });
     const laterTurnCount = distinct(warnings.flatMap((warning) => warning.laterMessageIds)).length;
     const otherThreadIds = distinct(warnings.flatMap((warning) => warning.otherThreadIds));
-    const titles = this.titlesOf(otherThreadIds);
-    const copy = restoreWarningText(distinct(pathsOf(rows)), laterTurnCount, titles);
+    const paths = distinct(warnings.flatMap((warning) => warning.paths));
+    const question = undoQuestion(distinct(pathsOf(rows)).length);
+    const copy =
+      paths.length > 0
+        ? `${question} ${restoreWarningText(paths, laterTurnCount, this.titlesOf(otherThreadIds))}`
+        : question;
     return { copy, confirmLabel: t`Undo anyway`, laterTurnCount, otherThreadIds };
   }
 
@@ -246,12 +232,23 @@ export class TurnChangesStore implements RuntimeModule {
     return this.accept(change, { type: "paths", paths: [path] });
   }
 
-  acceptAllForThread(threadId: string): Promise<void> {
-    return this.decisions.acceptPending(this.pendingChangesForThread(threadId));
+  /** Keeps a file: all that waits there in the thread of this row. */
+  async acceptFile({ threadId, containerId, computerId, path }: TurnChangePath): Promise<void> {
+    const isOfFile = (row: TurnChangePath) =>
+      row.path === path && row.containerId === containerId && row.computerId === computerId;
+    for (const row of this.pendingPathsForThread(threadId).filter(isOfFile)) {
+      const change = this.findChangeForPath(row);
+      if (change) await this.acceptPath(change, row.path);
+    }
+  }
+
+  /** With what the same turns have changed in hidden files. */
+  acceptAll(rows: readonly TurnChangePath[]): Promise<void> {
+    return this.decisions.acceptPending(this.changesOwning(rows));
   }
 
   acceptAllForMessage(messageId: string): Promise<void> {
-    return this.decisions.acceptPending(this.pendingChangesForMessage(messageId));
+    return this.acceptAll(this.pendingPathsForMessage(messageId));
   }
 
   /** Every restore tells the user itself what went wrong; a request that fails is thrown as well. */
@@ -267,11 +264,12 @@ export class TurnChangesStore implements RuntimeModule {
     return this.restore(change, { type: "paths", paths: [path] }, options);
   }
 
-  restoreAllForThread(
-    threadId: string,
+  /** With what the same turns have changed in hidden files. */
+  restoreAll(
+    rows: readonly TurnChangePath[],
     options: RestoreOptions = { force: false },
   ): Promise<RestoreResult[]> {
-    return this.decisions.restorePending(this.pendingChangesForThread(threadId), options);
+    return this.decisions.restorePending(this.changesOwning(rows), options);
   }
 
   private visiblePathsForMessage(messageId: string): TurnChangePath[] {

@@ -1,6 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, computedStruct, observableRef } from "mobx";
-import type { ChangeReviewRow } from "../../changes/review-rows.ts";
+import {
+  type ChangeReviewRow,
+  firstOfEachFile,
+  pendingReviewRows,
+} from "../../changes/review-rows.ts";
+import { changeDisplayPath } from "../../changes/turn-change.ts";
 import type { LineStats } from "../display/file-edit-lines.ts";
 import type { Thread } from "../thread.ts";
 
@@ -17,7 +22,7 @@ export class FileReview {
 
   @computed get rows(): readonly ChangeReviewRow[] {
     if (this.isDemo) return demoRows();
-    return this.changes.mergePendingReviewRowsForThread(this.thread.threadId);
+    return pendingReviewRows(this.pendingPaths, this.changes.viewLookups);
   }
 
   /** For who does not list the files: each diff that arrives has the rows made anew. */
@@ -53,13 +58,13 @@ export class FileReview {
   /** Answers whether there was anything to keep. */
   keepAll(): boolean {
     if (this.isDemo || this.rows.length === 0) return false;
-    told(this.changes.acceptAllForThread(this.thread.threadId));
+    told(this.changes.acceptAll(this.pendingPaths));
     return true;
   }
 
   keep(rowId: string) {
-    const file = this.fileOf(rowId);
-    if (file) told(this.changes.acceptPath(file.change, file.path));
+    const row = this.pendingPaths.find(({ id }) => id === rowId);
+    if (row) told(this.changes.acceptFile(row));
   }
 
   /** Opens the panel, where the question is seen. Answers whether all can be undone. */
@@ -90,8 +95,8 @@ export class FileReview {
       const { change, path } = file;
       void undo.restoreFiles(async (options) => [await changes.restorePath(change, path, options)]);
     } else if (!this.unrestorableRow) {
-      const { threadId } = this.thread;
-      void undo.restoreFiles((options) => changes.restoreAllForThread(threadId, options));
+      const { pendingPaths } = this;
+      void undo.restoreFiles((options) => changes.restoreAll(pendingPaths, options));
     }
   }
 
@@ -99,8 +104,9 @@ export class FileReview {
     this.asked = null;
   }
 
+  /** One path for each, as the review lists them. */
   @computed private get files() {
-    return this.changes.pendingFilesForThread(this.thread.threadId);
+    return firstOfEachFile(this.pendingPaths, changeDisplayPath);
   }
 
   private get changes() {
@@ -111,8 +117,11 @@ export class FileReview {
     return this.thread.display.panelDemo;
   }
 
-  private get pendingPaths() {
-    return this.changes.pendingPathsForThread(this.thread.threadId);
+  /** Of the turns that the chat has loaded. The device may know of far older ones, which nobody has in mind here. */
+  @computed private get pendingPaths() {
+    const { threadId, view } = this.thread;
+    const pending = this.changes.pendingPathsForThread(threadId);
+    return pending.filter(({ messageId }) => view.hasMessage(messageId));
   }
 
   private fileOf(rowId: string) {

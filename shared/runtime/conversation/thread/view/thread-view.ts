@@ -82,13 +82,22 @@ export class ThreadView {
     return settleMessages(this.canonicalRows, this.pendingUserMessages);
   }
 
+  @computed private get messageIds(): ReadonlySet<string> {
+    return new Set(this.messages.map(({ id }) => id));
+  }
+
+  @computed private get activeId(): string | undefined {
+    return this.activeTurn?.id;
+  }
+
   @computed private get shownLiveId(): string | null {
     const turn = this.activeTurn;
     return turn && (turn.segments.length > 0 || this.showEmptyActiveTurn) ? turn.id : null;
   }
 
+  /** Who observes it hears nothing of the live reply that grows. */
   hasMessage(id: string): boolean {
-    return this.activeTurn?.id === id || this.messages.some((message) => message.id === id);
+    return this.activeId === id || this.messageIds.has(id);
   }
 
   @action clear() {
