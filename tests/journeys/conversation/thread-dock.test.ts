@@ -220,7 +220,8 @@ threadJourney(
     expect(await rows("b.txt").count()).toBe(before);
 
     await button(page, "Undo all").click();
-    await button(page, "Undo anyway").click();
+    await question.getByText("Undo 2 files?").waitFor();
+    await question.getByRole("button", { name: "Confirm" }).click();
     await page.getByText("locked.txt is locked").waitFor();
     await expect.poll(() => rows("b.txt").count()).toBe(0);
     await button(page, "Keep all").press("Control+Enter");
