@@ -195,12 +195,8 @@ export class TurnChangesStore implements RuntimeModule {
     const meant = new Set(rows);
     const warnings = this.changesOwning(rows).flatMap((change) => {
       const overlapping = overlappingRows(this.index, change, pathsOf(byChange.get(change.id)));
-      return (
-        warningFor(
-          change,
-          overlapping.filter((row) => !meant.has(row)),
-        ) ?? []
-      );
+      const others = overlapping.filter((row) => !meant.has(row));
+      return warningFor(change, others) ?? [];
     });
     const laterTurnCount = distinct(warnings.flatMap((warning) => warning.laterMessageIds)).length;
     const otherThreadIds = distinct(warnings.flatMap((warning) => warning.otherThreadIds));
