@@ -400,24 +400,6 @@ describe.each([
     adblock.updateSettings({ ...settings, enabled: false });
   });
 
-  testOfContent("a frozen page stands still, and goes on as soon as it is used", async () => {
-    const id = await openTab();
-    const run = (script: string) => valueIn(engine.page.runScript(contextOf(id), { script }));
-    await run("globalThis.ticks = 0; setInterval(() => ticks++, 10)");
-    // A busy page may still be photographed by then.
-    const picture = pageOf(id).capturePage();
-    await valueIn(engine.lifecycle.freezeTab(contextOf(id)));
-    await picture;
-    await new Promise((resolve) => setTimeout(resolve, 300));
-    const [frame] = await pageOf(id).frames();
-    const readTicks = () => frame?.executeJavaScript("ticks");
-    const ticks = await readTicks();
-    await new Promise((resolve) => setTimeout(resolve, 1500));
-    expect(await readTicks()).toBe(ticks);
-    await run("new Promise((resolve) => setTimeout(resolve, 10))");
-    expect(await readTicks()).toBeGreaterThan(ticks as number);
-  });
-
   testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
     const tell = 'sendTabMessage("hello", document.readyState)';
     const id = await openTab(stage.addressOf("/words"), [tell]);
@@ -535,8 +517,6 @@ describe.each([
       expect(await run("navigator.storage.getDirectory().then(({ kind }) => kind)")).toBe(
         "directory",
       );
-      // As it goes with pages that nobody looks at.
-      await valueIn(engine.lifecycle.freezeTab(contextOf(id)));
       await engine.lifecycle.discardTab(contextOf(id));
       await valueIn(engine.navigation.reload(contextOf(id)));
       const read = "sessionStorage.user ?? null";

@@ -73,12 +73,9 @@ export interface Lifecycle {
   showTab(context: OperationContext): Answer;
   hideTab(context: OperationContext): Answer;
   focusTab(context: OperationContext): Answer;
-  /** Its scripts stand still until the next operation on the page, or until `wakeTab`. */
-  freezeTab(context: OperationContext): Answer;
-  wakeTab(context: OperationContext): Answer;
-  /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
   /** What its sites keep for as long as the tab is open goes along to another window, if this comes first. */
   keepSession(context: OperationContext): Answer;
+  /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
   discardTab(context: OperationContext): Answer;
   destroyTab(context: OperationContext): Answer;
   /** For a window that closes. */

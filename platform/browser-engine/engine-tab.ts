@@ -40,7 +40,6 @@ export class EngineTab {
   /** Tabs to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
   private isMuted = false;
-  private isFrozen = false;
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
   private history: PageHistory;
@@ -66,9 +65,8 @@ export class EngineTab {
     this.events = new TabEvents(this, hooks, this.arrivals);
   }
 
-  /** Opened anew when the tab was discarded, and awake. */
+  /** Opened anew when the tab was discarded. */
   get page(): WebContents {
-    void this.wake();
     return (this.view ?? this.open()).page;
   }
 
@@ -196,18 +194,6 @@ export class EngineTab {
     this.view?.page.setAudioMuted(on);
   }
 
-  async freeze(): Promise<void> {
-    if (!this.hasPage) return;
-    this.isFrozen = true;
-    await this.setPageFrozen(true);
-  }
-
-  async wake(): Promise<void> {
-    if (!this.isFrozen) return;
-    this.isFrozen = false;
-    await this.setPageFrozen(false);
-  }
-
   /** For when the page is soon to be made anew. */
   async keepSession(): Promise<void> {
     if (this.hasPage && this.view) await this.sessionStorage.keep(this.view.page).catch(() => {});
@@ -224,7 +210,6 @@ export class EngineTab {
     const { view } = this;
     this.view = null;
     this.openedTabIds.clear();
-    this.isFrozen = false;
     this.isHanging = false;
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
@@ -238,11 +223,6 @@ export class EngineTab {
 
   private get hasPage(): boolean {
     return this.view !== null && !this.view.page.isCrashed();
-  }
-
-  /** A page that has gone meanwhile needs no rest. */
-  private async setPageFrozen(on: boolean) {
-    await this.view?.page.setFrozen(on).catch(() => {});
   }
 
   /** From a page that is gone nothing leads on. */

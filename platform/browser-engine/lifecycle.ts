@@ -54,8 +54,6 @@ export function createLifecycle(
     hideTab: (context) => tabs.run(context, (tab) => hooks.hideView(tab.status.browserTabId)),
     focusTab: (context) =>
       tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),
-    freezeTab: (context) => tabs.run(context, (tab) => tab.freeze()),
-    wakeTab: (context) => tabs.run(context, (tab) => tab.wake()),
     keepSession: (context) => tabs.run(context, (tab) => tab.keepSession()),
     discardTab: (context) =>
       tabs.run(context, async (tab) => {

@@ -421,8 +421,6 @@ export interface WebContents extends Emitter<PageEvents> {
   setZoom(factor: number): void;
   getZoom(): number;
   sendInputEvent(event: SyntheticMouseEvent): void;
-  /** Out of sight its scripts stand still. Nothing but `setFrozen` wakes it, unless the user looks at it. */
-  setFrozen(on: boolean): Promise<void>;
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;
   /** As it looks now, but without what was typed into it. Takes some seconds. */

@@ -49,7 +49,7 @@ export interface TabSignalsBridge {
       rect?: { x: number; y: number; width: number; height: number } | null,
     ): Promise<WindowPicture | null>;
   };
-  /** A frozen tab keeps its page, which rests. */
+  /** A frozen tab keeps its page, which goes on as any other out of sight. */
   tabLifecycle: {
     freeze(tabId: string): Promise<boolean>;
     unfreeze(tabId: string): Promise<boolean>;

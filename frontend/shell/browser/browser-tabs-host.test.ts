@@ -33,7 +33,8 @@ test("a page loads out of sight, and shows where the client has a place for its 
   await open("b");
   expect(window.content.children).toEqual([viewOf("a")]);
   await run("lifecycle.hide", "a");
-  expect([viewOf("a").getBounds(), page.isAudioMuted()]).toEqual([parked, true]);
+  // Music plays on.
+  expect([viewOf("a").getBounds(), page.isAudioMuted()]).toEqual([parked, false]);
 
   await show("a");
   suspend({ source: "app-surface", suspended: true });

@@ -7,7 +7,6 @@ import type { MemoryFigures } from "../views/memory-budget.ts";
 import { reconcile, sameBounds } from "../views/reconcile.ts";
 import { ViewManager } from "../views/view-manager.ts";
 import { showBrowserContextMenu } from "./browser-context-menu.ts";
-import { unwrap } from "./browser-engine-host.ts";
 import { lastMessagesOf, messagesOf } from "./tab-events.ts";
 import { contextOf, isIncognito, type TabPlacement } from "./tab-placements.ts";
 
@@ -149,13 +148,6 @@ export class BrowserTabsHost extends ViewManager {
   discardView(browserTabId: string) {
     const { lifecycle } = this.shell.browser.engine;
     void lifecycle.discardTab(this.contextFor(browserTabId));
-  }
-
-  async setFrozen(browserTabId: string, isFrozen: boolean) {
-    const placement = this.find(browserTabId);
-    const { lifecycle } = this.shell.browser.engine;
-    const change = isFrozen ? lifecycle.freezeTab : lifecycle.wakeTab;
-    if (placement) unwrap(await change(contextOf(placement)));
   }
 
   override pollMemory(): MemoryFigures {

@@ -66,17 +66,13 @@ export function registerTabSignalRoutes(shell: Shell) {
     const view = findView(String(tabId));
     return view ? signalsOf(String(tabId), view) : null;
   });
-  calls.handle("tab:freeze", async (_, tabId) => {
+  calls.handle("tab:freeze", (_, tabId) => {
     const page = findView(String(tabId))?.page;
     page?.setBackgroundThrottling(true);
-    page?.setAudioMuted(true);
-    await ownerOf(String(tabId))?.setFrozen(String(tabId), true);
     return page !== undefined;
   });
-  calls.handle("tab:unfreeze", async (_, tabId) => {
+  calls.handle("tab:unfreeze", (_, tabId) => {
     const owner = findView(String(tabId)) && ownerOf(String(tabId));
-    await owner?.setFrozen(String(tabId), false);
-    // Out of sight it stays silent.
     owner?.reapply(String(tabId));
     return Boolean(owner);
   });

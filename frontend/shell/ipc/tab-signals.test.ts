@@ -91,11 +91,9 @@ test("the signs of life of a browser tab, for which the processes are read once"
   shellWindow.browserTabs.resize("site", view.getBounds());
   shellWindow.browserTabs.showView("site");
   expect(await tabLifecycle.freeze("site")).toBe(true);
-  expect(view.page.isAudioMuted()).toBe(true);
+  expect(argumentsOf(host, "setBackgroundThrottling").at(-1)).toEqual([true]);
   expect(await tabLifecycle.unfreeze("site")).toBe(true);
+  expect(argumentsOf(host, "setBackgroundThrottling").at(-1)).toEqual([false]);
   expect(view.page.isAudioMuted()).toBe(false);
-  shellWindow.browserTabs.hideView("site");
-  await tabLifecycle.unfreeze("site");
-  expect(view.page.isAudioMuted()).toBe(true);
   expect(await tabLifecycle.freeze("app")).toBe(false);
 });

@@ -19,7 +19,7 @@ export interface ReconcileHost {
   readonly activeViewMuteSources: ReadonlySet<string>;
   /** Where `reconcile` has last put them. */
   readonly appliedBoundsByTabId: Map<string, Rect>;
-  /** Such a view stays mute also while it shows. */
+  /** Only web pages can be muted. They are heard out of sight too. */
   isMutedByUser?(tabId: string): boolean;
   /** The client has a picture in the place of this view alone. */
   isCovered?(tabId: string): boolean;
@@ -40,18 +40,24 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
   if (isThere && (isAttached || !onScreen)) return;
   appliedBoundsByTabId.set(tabId, rect);
   const comesIntoSight = onScreen && (!isAttached || view.getBounds().x <= OFFSCREEN_X);
-  const isMute = host.isMutedByUser?.(tabId) || (!onScreen && isSilentWhenParked(host));
 
   // The keyboard would go with the view, and the next letters with that.
   if (!onScreen) shellWindow.focusReconciler.reapply("view-hidden");
   view.setBounds(rect);
-  view.page.setAudioMuted(isMute);
+  view.page.setAudioMuted(isMute(host, tabId, onScreen, isAttached));
   view.page.setBackgroundThrottling(!onScreen && !isBrieflyCovered(host, tabId));
   if (!comesIntoSight) return;
   // Taking a view out of the window to put it in again would begin its page anew.
   if (!isAttached) return shellWindow.addContentChild(view);
   shellWindow.primePointerUnderCursor();
   shellWindow.focusReconciler.reapply("view-shown");
+}
+
+/** What has never shown makes no sound yet: nobody would know where it comes from. */
+function isMute(host: ReconcileHost, tabId: string, onScreen: boolean, hasShown: boolean): boolean {
+  if (host.isMutedByUser) return host.isMutedByUser(tabId) || !(onScreen || hasShown);
+  const { activeViewSuspended, activeViewMuteSources } = host;
+  return !onScreen && (!activeViewSuspended || activeViewMuteSources.size > 0);
 }
 
 /** It goes on painting, and so is there at once when what covers it has gone. */
@@ -78,10 +84,6 @@ function wholeWindow({ shellWindow }: ReconcileHost): Rect {
 /** A page that keeps its size is laid out once, and shows at once when it comes back. */
 export function parkedBounds({ y, width, height }: Rect): Rect {
   return { x: OFFSCREEN_X, y, width: Math.max(1, width), height: Math.max(1, height) };
-}
-
-function isSilentWhenParked({ activeViewSuspended, activeViewMuteSources }: ReconcileHost) {
-  return !activeViewSuspended || activeViewMuteSources.size > 0;
 }
 
 export function sameBounds(a: Rect | undefined, b: Rect): boolean {

@@ -77,7 +77,6 @@ export class ChromiumPage implements WebContents {
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;
   private isMuted = false;
-  private isFrozen = false;
   private zoom = 1;
   private name = "";
   /** What was typed while the page hung, and for which site. */
@@ -359,33 +358,13 @@ export class ChromiumPage implements WebContents {
     this.target.tell("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
-  async setFrozen(on: boolean) {
-    this.isFrozen = on;
-    await this.#sendLifecycle(on ? "frozen" : "active");
-  }
-
   async capturePage(rect?: Rect): Promise<Image> {
     const session = await this.target.session;
     const clip = rect && { ...rect, scale: 1 };
-    try {
-      const { data } = await this.place.whilePainting(() =>
-        session.send("Page.captureScreenshot", { format: "png", clip }),
-      );
-      return new PngImage(Buffer.from(data, "base64"));
-    } finally {
-      if (this.isFrozen) this.#freezeAgain().catch(() => {});
-    }
-  }
-
-  /** To be painted has woken it, which Chromium does not note. */
-  async #freezeAgain() {
-    await this.#sendLifecycle("active");
-    if (this.isFrozen) await this.#sendLifecycle("frozen");
-  }
-
-  async #sendLifecycle(state: "active" | "frozen") {
-    const session = await this.target.session;
-    await session.send("Page.setWebLifecycleState", { state });
+    const { data } = await this.place.whilePainting(() =>
+      session.send("Page.captureScreenshot", { format: "png", clip }),
+    );
+    return new PngImage(Buffer.from(data, "base64"));
   }
 
   async printToPdf(options: PaperOptions): Promise<Uint8Array> {

@@ -27,7 +27,7 @@ const stateOf = (page: Page, id: string | null | undefined) =>
   }, id);
 
 journey(
-  "a page stands still out of sight, and one that was unloaded comes back with what was entered there",
+  "a page goes on out of sight, and one that was unloaded comes back with what was entered there",
   async ({ desktop, expect }) => {
     const site = siteOn(desktop.serviceUrl);
     const page = await startWithLifecycle(desktop, expect);
@@ -35,7 +35,6 @@ journey(
     await openPage(page, `${site}/clock`);
     await tabNamed(page, "The church clock – One").waitFor();
     const clock = await webPage(page, `${site}/clock`);
-    const pauses = clock.getByText(/^A pause of/);
     await clock.getByText(/[1-9] ticks/).waitFor();
     const form = await openPage(page, `${site}/form`);
     await tabNamed(page, "Guest book – One").waitFor();
@@ -54,10 +53,11 @@ journey(
     await guestBook.keyboard.type("Ben");
     await guestBook.getByRole("textbox", { name: "A letter to the mayor" }).click();
     await guestBook.keyboard.type("All is well");
-    await page.waitForTimeout(3000);
+    const ticks = async () => Number(await clock.locator("output").innerText());
+    const before = await ticks();
+    await expect.poll(ticks).toBeGreaterThan(before + 1);
 
     await tabNamed(page, "The church clock – One").click();
-    await expect.poll(() => pauses.count()).toBe(1);
     await page.evaluate(
       (id) => window.__TOVANE_RUNTIME__?.tabs.lifecycle?.forceDiscard(id ?? ""),
       form,

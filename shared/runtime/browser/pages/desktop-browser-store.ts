@@ -319,7 +319,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     return (await this.bridge.sample?.(browserTabId)) ?? null;
   }
 
-  /** The page stays as it is, in silence, and its scripts stand still. */
+  /** The page paints nothing, and Chromium wakes its timers rarely. All else in it goes on, such as a call or an upload. */
   async freezeView(browserTabId: string): Promise<void> {
     this.views.get(browserTabId)?.act("lifecycle.hide");
     await this.bridge.freeze?.(browserTabId);
