@@ -229,7 +229,7 @@ export interface Files {
   /** Where it lies now. */
   pathOfDownload(id: string): string;
   readDownloadFile(id: string): Promise<Uint8Array>;
-  /** The files that were moved stay. */
+  /** The files in the user's folders stay. */
   cleanupDownloads(): Promise<void>;
 }
 

@@ -1,4 +1,4 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import type { DownloadState, SavedPageFile } from "#shared/types/browser-engine.ts";
 import type { Files, OperationContext } from "./contract.ts";
@@ -62,8 +62,7 @@ export class EngineFiles implements Files {
 
   readonly cleanupDownloads = async () => {
     for (const [tempPath, id] of this.ids) {
-      // Where the user has put one it stays.
-      if (this.find(id).path === tempPath) await rm(tempPath, { force: true });
+      await this.find(id).discard();
       this.ids.delete(tempPath);
       this.known.delete(id);
     }

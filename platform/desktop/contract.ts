@@ -595,19 +595,19 @@ export interface Download extends Emitter<DownloadEvents> {
   readonly receivedBytes: number;
   /** 0 unless the site tells. */
   readonly totalBytes: number;
-  /** Null until it is whole. */
+  /** Null until it is whole, and then in the user's downloads. What an incognito page saves waits elsewhere. */
   readonly path: string | null;
   /** Goes on when the page that has begun it is closed. */
   readonly ended: Promise<DownloadEnd>;
   cancel(): void;
   /** Replaces what lies there. When it rejects, both files are as they were. */
   moveTo(path: string): Promise<void>;
-  /** Under its own name, or with a number when that is taken. Answers where. */
-  moveInto(folder: string): Promise<string>;
+  /** What lies in the user's own folders stays. */
+  discard(): Promise<void>;
 }
 
 export interface SavedFiles {
-  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so until it ends again. */
+  /** Of downloads of earlier runs, by id: where the program has put them. It tells so until it ends again. */
   takePlaces(ids: readonly string[]): Promise<Record<string, string>>;
 }
 

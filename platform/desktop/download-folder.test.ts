@@ -15,7 +15,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { DownloadFolder } from "./download-folder.ts";
 import { DownloadedFile } from "./downloaded-file.ts";
 
-test("what nobody has moved goes to the user if it is whole, and its place is told until the next end", async () => {
+test("what is whole goes to the user, also after a kill, and its place is told until the next end", async () => {
   const home = mkdtempSync(join(tmpdir(), "download-folder-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const app = { getPath: (name: string) => join(home, name) };
@@ -25,12 +25,22 @@ test("what nobody has moved goes to the user if it is whole, and its place is to
   writeFileSync(join(home, "downloads", "film.mp4"), "The user's own");
   const save = async (id: string, fileName: string, isPrivate = false) => {
     writeFileSync(join(folder.path, id), id);
-    const file = new DownloadedFile({ id, url: "", fileName }, folder.path, () => {}, isPrivate);
+    const file = new DownloadedFile({ id, url: "", fileName }, folder, () => {}, isPrivate);
     await file.end(true);
     return file;
   };
-  const [whole, secret, moved] = [randomUUID(), randomUUID(), randomUUID()];
-  await save(whole, "film.mp4");
+  const [whole, secret, moved, left] = Array.from({ length: 4 }, () => randomUUID()) as [
+    string,
+    string,
+    string,
+    string,
+  ];
+  const place = join(home, "downloads", "film (1).mp4");
+  expect((await save(whole, "film.mp4")).path).toBe(place);
+  expect(readFileSync(place, "utf8")).toBe(whole);
+  // The program was killed on the way.
+  mkdirSync(join(folder.path, `${left}-file`));
+  writeFileSync(join(folder.path, `${left}-file`, "left.txt"), left);
   await save(secret, "secret.txt", true);
   await (await save(moved, "moved.txt")).moveTo(join(home, "moved.txt"));
   writeFileSync(join(folder.path, `${randomUUID()}.crdownload`), "Half");
@@ -40,15 +50,15 @@ test("what nobody has moved goes to the user if it is whole, and its place is to
   const end = folder.handOver();
   writeFileSync(join(folder.path, randomUUID()), "Begins with the next start");
   await end;
-  expect(readdirSync(join(home, "downloads")).sort()).toEqual(["film (1).mp4", "film.mp4"]);
-  const place = join(home, "downloads", "film (1).mp4");
-  expect(readFileSync(place, "utf8")).toBe(whole);
+  const names = ["film (1).mp4", "film.mp4", "left.txt"];
+  expect(readdirSync(join(home, "downloads")).sort()).toEqual(names);
 
   const next = new DownloadFolder(app);
   await next.handOver();
-  const ids = [whole, secret, moved];
+  const ids = [whole, secret, moved, left];
+  const places = { [whole]: place, [left]: join(home, "downloads", "left.txt") };
   for (const _ of ["before", "after a reload"])
-    expect(await next.takePlaces(ids)).toEqual({ [whole]: place });
+    expect(await next.takePlaces(ids)).toEqual(places);
   await next.handOver();
   expect(await next.takePlaces(ids)).toEqual({});
   expect(readdirSync(folder.path)).toEqual(["photo.jpg"]);

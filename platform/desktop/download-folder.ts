@@ -1,5 +1,5 @@
 import { readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
-import { copyFile, link, mkdir, readdir, rm, symlink } from "node:fs/promises";
+import { copyFile, link, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import type { App, SavedFiles } from "./contract.ts";
 
@@ -13,11 +13,13 @@ const foundEnding = "-found";
 const ownName = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}(\.crdownload|-file|-private|-found)?$/;
 
 /**
- * Files of pages lie there until somebody moves them: what still arrives under its id, what is whole in a folder of its
- * own, by whose name an incognito one is known.
+ * Files of pages arrive there under their ids. Whole ones go to the user's downloads at once, by way of a folder of their
+ * own: what a kill leaves there goes at the next start. What an incognito page has saved waits until the user moves it.
  */
 export class DownloadFolder implements SavedFiles {
   private handedOver = Promise.resolve();
+  /** Files on their way to the user, by id. */
+  private readonly moves = new Map<string, Promise<string>>();
 
   constructor(private readonly app: Pick<App, "getPath">) {}
 
@@ -25,7 +27,23 @@ export class DownloadFolder implements SavedFiles {
     return join(this.app.getPath("userData"), "Downloads");
   }
 
-  /** What is whole and nobody has moved goes to the user, what else pages have saved for good. Files that begin later stay. */
+  /** Answers where the file lies from now on. */
+  async take(id: string, fileName: string, isPrivate = false): Promise<string> {
+    const folder = join(this.path, `${id}-${isPrivate ? "private" : "file"}`);
+    // Other programs go by its name.
+    const place = join(folder, fileName);
+    await mkdir(folder);
+    await rename(join(this.path, id), place);
+    // Where the user's folder takes nothing, it waits for the end of the program, or until the user moves it.
+    return isPrivate ? place : this.giveToUser(id).catch(() => place);
+  }
+
+  /** The user has moved the file, and whoever did that for them knows where it is. */
+  async forget(id: string): Promise<void> {
+    await rm(join(this.path, id + movedEnding), { force: true });
+  }
+
+  /** Only whole files that were left go to the user, all else pages have saved goes for good. Files that begin later stay. */
   handOver(): Promise<void> {
     this.handedOver = this.moveAll(namesIn(this.path).filter((name) => ownName.test(name)));
     return this.handedOver;
@@ -49,30 +67,34 @@ export class DownloadFolder implements SavedFiles {
   private async moveAll(names: readonly string[]) {
     for (const name of names) {
       const path = join(this.path, name);
+      const [, id] = /(.+)-file$/.exec(name) ?? [];
       // What can't be moved or deleted now is tried again at the next start.
-      await this.moveWhole(path)
-        .then(() => rm(path, { recursive: true }))
-        .catch(() => {});
+      await (id ? this.giveToUser(id) : rm(path, { recursive: true })).catch(() => {});
     }
   }
 
-  private async moveWhole(folder: string) {
-    const [, id] = /([^/\\]+)-file$/.exec(folder) ?? [];
-    if (!id) return;
+  private giveToUser(id: string): Promise<string> {
+    const known = this.moves.get(id);
+    if (known) return known;
+    const move = this.moveWhole(id).finally(() => this.moves.delete(id));
+    this.moves.set(id, move);
+    return move;
+  }
+
+  private async moveWhole(id: string): Promise<string> {
+    const folder = join(this.path, `${id}-file`);
+    let place = folder;
     for (const name of await readdir(folder)) {
-      const place = await moveInto(this.app.getPath("downloads"), join(folder, name), name);
+      place = await moveInto(this.app.getPath("downloads"), join(folder, name), name);
       await symlink(place, join(this.path, id + movedEnding));
     }
+    await rm(folder, { recursive: true });
+    return place;
   }
-}
-
-/** Where a file goes once it is whole. */
-export function placeOfWhole(folder: string, id: string, isPrivate: boolean): string {
-  return join(folder, `${id}-${isPrivate ? "private" : "file"}`);
 }
 
 /** Under this name, or with a number when that is taken. Answers where. */
-export async function moveInto(folder: string, from: string, fileName: string): Promise<string> {
+async function moveInto(folder: string, from: string, fileName: string): Promise<string> {
   await mkdir(folder, { recursive: true });
   const ending = extname(fileName);
   const name = fileName.slice(0, fileName.length - ending.length);

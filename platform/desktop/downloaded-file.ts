@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, rename, rm } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import type { Download, DownloadEnd, DownloadEvents } from "./contract.ts";
-import { moveInto, placeOfWhole } from "./download-folder.ts";
+import type { DownloadFolder } from "./download-folder.ts";
 import { Listeners } from "./listeners.ts";
 
 /** Of a name, as disks have it. Some of it is left for a number. */
@@ -25,10 +25,9 @@ export class DownloadedFile implements Download {
 
   constructor(
     { id, url, fileName }: Pick<Download, "id" | "url" | "fileName">,
-    /** The file grows there, under its id. */
-    private readonly folder: string,
+    private readonly folder: DownloadFolder,
     private readonly stop: () => void,
-    /** An incognito page saves it: nobody else gets it when the program ends. */
+    /** An incognito page saves it: it lies where nobody looks until the user moves it. */
     private readonly isPrivate = false,
   ) {
     this.id = id;
@@ -58,11 +57,7 @@ export class DownloadedFile implements Download {
   async end(isWhole: boolean): Promise<void> {
     if (!isWhole) return this.settle(this.isCancelled ? "cancelled" : "interrupted");
     try {
-      // Other programs go by its name.
-      const place = join(placeOfWhole(this.folder, this.id, this.isPrivate), this.fileName);
-      await mkdir(dirname(place));
-      await rename(join(this.folder, this.id), place);
-      this.path = place;
+      this.path = await this.folder.take(this.id, this.fileName, this.isPrivate);
       this.settle("completed");
     } catch {
       this.settle("interrupted");
@@ -84,11 +79,12 @@ export class DownloadedFile implements Download {
       await rm(from);
     }
     this.path = path;
+    await this.folder.forget(this.id);
   }
 
-  async moveInto(folder: string): Promise<string> {
-    this.path = await moveInto(folder, this.requirePath(), this.fileName);
-    return this.path;
+  async discard(): Promise<void> {
+    const isOwn = this.path?.startsWith(join(this.folder.path, "/"));
+    if (this.path && isOwn) await rm(this.path, { force: true });
   }
 
   private requirePath(): string {

@@ -4,7 +4,7 @@ import type { DownloadEnd } from "./browser-engine.ts";
 export interface DownloadsBridge {
   /** The downloads of this run of the program that the window's user may see; of incognito pages only its own. Null once it closes. */
   listDownloads(): Promise<TabDownload[] | null>;
-  /** Of earlier runs, by id: where the end of the program has put them. It tells so until it ends again. */
+  /** Of earlier runs, by id: where the program has put them. It tells so until it ends again. */
   takeDownloadPlaces(request: { ids: string[] }): Promise<Record<string, string> | null>;
   cancelDownload(request: { downloadId: string }): Promise<void>;
   /** Asks the user where. */
@@ -12,7 +12,8 @@ export interface DownloadsBridge {
   saveDownloadToDrive(request: DriveUpload): Promise<DriveUploadResult>;
   /** In Base64. */
   readDownloadFile(request: { tempPath: string }): Promise<{ data: string; size: number }>;
-  openDownloadFile(request: { filePath: string }): Promise<void>;
+  /** False when nothing lies there any more. */
+  openDownloadFile(request: { filePath: string }): Promise<boolean>;
   revealDownloadFile(request: { filePath: string }): Promise<void>;
   openDownloadsFolder(): Promise<void>;
   cleanupDownloads(): Promise<void>;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { DownloadNews } from "#shared/types/browser-downloads.ts";
@@ -70,10 +70,11 @@ test("a file is read, moved to where the user wants it, and opened there", async
   expect(await browser.saveDownloadToDevice(asked)).toEqual({ saved: false });
   await browser.saveDownloadToDevice({ downloadId, filename: "" });
   const folder = host.app.getPath("downloads");
+  expect(filePath).toBe(join(folder, "notes.txt"));
   const proposed = argumentsOf(host, "save").map(([, options]) => Object(options).defaultPath);
-  expect(proposed).toEqual([join(folder, "..-notes.txt"), join(folder, "download")]);
+  expect(proposed).toEqual([filePath, filePath]);
 
-  const target = join(folder, "notes.txt");
+  const target = join(folder, "papers", "notes.txt");
   host.answers.save = [
     { canceled: false, filePath: target },
     { canceled: false, filePath: target },
@@ -82,11 +83,13 @@ test("a file is read, moved to where the user wants it, and opened there", async
     saved: false,
     error: expect.stringContaining("ENOENT"),
   });
-  mkdirSync(folder, { recursive: true });
+  mkdirSync(join(folder, "papers"));
   writeFileSync(target, "Older notes");
   expect(await browser.saveDownloadToDevice(asked)).toEqual({ saved: true, savedPath: target });
   expect(readFileSync(target, "utf8")).toBe("Notes");
-  await browser.openDownloadFile({ filePath });
+  expect(await browser.openDownloadFile({ filePath })).toBe(true);
   await browser.openDownloadsFolder();
   expect(argumentsOf(host, "openPath")).toEqual([[target], [folder]]);
+  rmSync(target);
+  expect(await browser.openDownloadFile({ filePath })).toBe(false);
 });

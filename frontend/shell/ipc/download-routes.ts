@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { existsSync } from "node:fs";
+import { basename, join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { toError } from "#shared/to-error.ts";
 import type { DriveUpload, SavedDownload } from "#shared/types/browser-downloads.ts";
@@ -24,7 +25,11 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
   calls.registerWindowIpc<{ downloadId: string; filename: string }>(
     "browser:saveDownloadToDevice",
     async ({ window }, _, request): Promise<SavedDownload> => {
-      const name = request?.filename.replace(/[/\\]+/g, "-") || "download";
+      const { files } = browser.engine;
+      const id = request?.downloadId ?? "";
+      // It may have got a number there. Under its own name lies another file.
+      const own = attempt(() => basename(files.pathOfDownload(id)));
+      const name = own ?? (request?.filename.replace(/[/\\]+/g, "-") || "download");
       const { canceled, filePath } = await dialogs.save(window, {
         defaultPath: join(app.getPath("downloads"), name),
         createDirectory: true,
@@ -32,7 +37,7 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
       });
       if (canceled || !filePath) return { saved: false };
       try {
-        await browser.engine.files.moveDownload(request?.downloadId ?? "", filePath);
+        await files.moveDownload(id, filePath);
         return { saved: true, savedPath: filePath };
       } catch (error) {
         return { saved: false, error: toError(error).message };
@@ -54,11 +59,15 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
   });
 
   const handleFile = (channel: string, run: (path: string) => unknown) =>
-    calls.registerWindowIpc<{ filePath: string }>(channel, async (_, __, request) => {
+    calls.registerWindowIpc<{ filePath: string }>(channel, (_, __, request) => {
       const filePath = request?.filePath ?? "";
-      await run(attempt(() => pathOf(filePath)) ?? filePath);
+      return run(attempt(() => pathOf(filePath)) ?? filePath);
     });
-  handleFile("browser:openDownloadFile", (path) => system.openPath(path));
+  handleFile("browser:openDownloadFile", async (path) => {
+    if (!existsSync(path)) return false;
+    await system.openPath(path);
+    return true;
+  });
   handleFile("browser:revealDownloadFile", (path) => system.showItemInFolder(path));
   calls.registerWindowIpc("browser:openDownloadsFolder", async () => {
     await system.openPath(app.getPath("downloads"));

@@ -1,9 +1,7 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
-import type { Download } from "../contract.ts";
 import type { DownloadFolder } from "../download-folder.ts";
 import { DownloadedFile } from "../downloaded-file.ts";
 import type { ChromiumHost } from "./host.ts";
-import type { ChromiumPage } from "./page.ts";
 
 /** Chromium has no place to show them in a window of ours, so each page tells of those that it has begun. */
 export class Downloads {
@@ -20,9 +18,11 @@ export class Downloads {
       const stop = () => browser.tell("Browser.cancelDownload", { guid });
       const named = { id: guid, url, fileName: suggestedFilename };
       const page = frames.find(frameId)?.page;
-      const file = new DownloadedFile(named, this.folder.path, stop, page?.session.isInMemory);
+      // Nobody would hear of one whose page has closed already.
+      const isPrivate = page?.isDestroyed() === false && page.session.isInMemory;
+      const file = new DownloadedFile(named, this.folder, stop, isPrivate);
       this.unfinished.set(guid, file);
-      this.tell(file, page);
+      page?.fire("download", file);
     });
     browser.on("Browser.downloadProgress", ({ guid, state, receivedBytes, totalBytes }) => {
       const file = this.unfinished.get(guid);
@@ -37,10 +37,4 @@ export class Downloads {
     browser.tell("Browser.setDownloadBehavior", { ...toFolder, eventsEnabled: true });
   }
 
-  /** The page that has begun it may have closed already. */
-  tell(file: Download, page?: ChromiumPage) {
-    if (page && !page.isDestroyed()) return page.fire("download", file);
-    const folder = this.host.app.getPath("downloads");
-    file.ended.then(() => file.moveInto(folder)).catch(() => {});
-  }
 }

@@ -37,7 +37,7 @@ export class PageSaving {
       const file = await (url.startsWith("data:")
         ? saving.saveData(url)
         : saving.load(url, referrer));
-      this.host.downloads.tell(file, this.page);
+      this.page.fire("download", file);
       return file;
     } finally {
       if (!view.page.isDestroyed()) view.page.close();

@@ -190,11 +190,13 @@ export class Memory implements MemoryHost {
   }
 
   download(page: WebContents, url: string, fileName: string, text = "") {
-    const folder = this.savedFiles.path;
+    const folder = this.savedFiles;
     const id = `download-${this.nextId()}`;
-    mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, id), text);
-    const file = new DownloadedFile({ id, url, fileName }, folder, () => void file.end(false));
+    mkdirSync(folder.path, { recursive: true });
+    writeFileSync(join(folder.path, id), text);
+    const named = { id, url, fileName };
+    const isPrivate = (page.session as MemorySession).isInMemory;
+    const file = new DownloadedFile(named, folder, () => void file.end(false), isPrivate);
     (page as MemoryPage).fire("download", file);
     return file;
   }

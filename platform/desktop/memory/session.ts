@@ -25,7 +25,10 @@ export class MemorySession extends Noted implements Session {
   decidePermission: (request: PermissionRequest) => boolean = () => false;
   extensions: { id: string }[] = [];
 
-  constructor(calls: Call[]) {
+  constructor(
+    calls: Call[],
+    readonly isInMemory = false,
+  ) {
     super(calls);
     this.cookies = new MemoryCookies(calls);
   }
@@ -86,7 +89,8 @@ export class MemorySessions extends Noted implements Sessions {
   }
 
   fromPartition(name: string): MemorySession {
-    const session = this.partitions.get(name) ?? new MemorySession(this.calls);
+    const known = this.partitions.get(name);
+    const session = known ?? new MemorySession(this.calls, !name.startsWith("persist:"));
     this.partitions.set(name, session);
     return session;
   }

@@ -33,7 +33,7 @@ const offerMs = 8000;
 
 const searchTextOf = keepFolded(({ filename, url }: BrowserDownload) => `${filename}\n${url}`);
 
-/** What web pages of the open space have saved. The shell has the files until the user puts them somewhere. */
+/** What web pages of the open space have saved. The shell puts the files among the user's downloads. */
 export class BrowserDownloadsStore implements RuntimeModule {
   @observable accessor searchQuery = "";
   private readonly records: DownloadRecords;
@@ -180,7 +180,7 @@ export class BrowserDownloadsStore implements RuntimeModule {
     const isHere = row && isOfDevice(row, this.runtime.computer.deviceComputerId);
     const savedPath = isHere ? row.computer_file_path : null;
     const filePath = savedPath ?? this.records.live.get(downloadId)?.tempPath;
-    if (filePath) return this.bridge.openDownloadFile({ filePath });
+    if (filePath && (await this.bridge.openDownloadFile({ filePath }))) return;
     this.runtime.toast.error(t`File is no longer available. Download it again to open it.`);
   }
 

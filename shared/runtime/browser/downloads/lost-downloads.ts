@@ -7,8 +7,8 @@ import type { DownloadRecords } from "./download-records.ts";
 
 /**
  * Puts rows right whose download nobody has followed to its end. A row may say that its file is on the way, while the
- * program has ended since or this page has loaded anew. And the end of the program puts what nobody has saved where the user
- * finds it.
+ * program has ended since or this page has loaded anew. And only the shell knows the place of what nobody has moved from among
+ * the downloads.
  */
 export class LostDownloads {
   constructor(
