@@ -88,7 +88,7 @@ export class EngineTab {
     page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
+      const isPage = /^(https?:|blob:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
       if (!isPage) {
         if (!isOfExtension(url)) hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";

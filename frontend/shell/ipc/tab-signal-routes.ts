@@ -53,7 +53,8 @@ export function registerTabSignalRoutes(shell: Shell) {
       workingSetKB: metrics?.workingSetKb ?? 0,
       pagesInProcess: views.filter(isInProcess).length,
       devToolsOpen: page.isDevToolsOpened(),
-      hasValidCommittedUrl: url !== "",
+      // What a page has made lies at its address only until that page goes.
+      hasValidCommittedUrl: !/^(blob:|$)/.test(url),
       isPdf: /\.pdf(?:$|[?#])/i.test(url),
       isBeingCaptured: page.isBeingCaptured(),
       hasPartner: shell.browser.hasPartner(tabId),

@@ -72,12 +72,13 @@ test("the signs of life of a browser tab, for which the processes are read once"
   const { host, shellWindow, tovane, view } = await openWindow();
   const { memory, tabLifecycle, tabSignals } = tovane;
   const read = () => argumentsOf(host, "getMetrics").length;
-  for (const [url, isPdf] of [
-    ["https://a.example/paper.PDF?page=2", true],
-    ["https://a.example/paper.pdf/", false],
+  for (const [url, isPdf, hasValidCommittedUrl] of [
+    ["https://a.example/paper.PDF?page=2", true, true],
+    ["https://a.example/paper.pdf/", false, true],
+    ["blob:https://a.example/1", false, false],
   ] as const) {
     await view.page.loadURL(url);
-    const signals = { isPdf, hasValidCommittedUrl: true, workingSetKB: 100_000 };
+    const signals = { isPdf, hasValidCommittedUrl, workingSetKB: 100_000 };
     expect(await tabSignals.sample("site")).toMatchObject(signals);
   }
   expect(await tabSignals.sample("app")).toBeNull();
