@@ -7,6 +7,8 @@ export interface LifecycleSurroundings {
   now: number;
   config: TabLifecycleConfig;
   enabled: Record<TabLifecycleKind, boolean>;
+  /** The system lacks memory, whoever has taken it. */
+  needsMemory: boolean;
   activeIds: ReadonlySet<string>;
   streamingThreadIds: ReadonlySet<string>;
   /** The agent uses it at this moment. */
@@ -32,11 +34,13 @@ export function lifecycleBlockingReasons(
   rest: TabRest,
   surroundings: LifecycleSurroundings,
 ): TabBlockingSignal[] {
-  const { activeIds, enabled, isAiBusy, isUsedByThread, now, streamingThreadIds } = surroundings;
+  const { activeIds, enabled, isAiBusy, isUsedByThread, needsMemory, now, streamingThreadIds } =
+    surroundings;
   const reasons = new Set<TabBlockingSignal>();
   if (!enabled[subject.kind]) reasons.add("kind-disabled");
   if (activeIds.has(subject.id)) reasons.add("visible");
-  if (rest === "discard" && subject.hasBeenDiscarded) reasons.add("already-discarded");
+  const isSpared = subject.hasBeenDiscarded && !needsMemory;
+  if (rest === "discard" && isSpared) reasons.add("already-discarded");
   if (isAiBusy(subject)) reasons.add("ai-using");
   for (const reason of subject.blockingReasons(rest, now)) reasons.add(reason);
   const isStreaming = streamingThreadIds.has(subject.threadId ?? "") || isUsedByThread(subject);
@@ -49,7 +53,7 @@ export function decideTabLifecycle(
   subjects: readonly TabLifecycleSubject[],
   surroundings: LifecycleSurroundings,
 ): LifecycleDecision {
-  const { config, now } = surroundings;
+  const { config, needsMemory, now } = surroundings;
   const live = subjects.filter(({ state }) => state === "live");
   const loaded = subjects.filter(({ state }) => state === "live" || state === "frozen");
   const reasonsFor = (rest: TabRest, of: readonly TabLifecycleSubject[]) =>
@@ -72,7 +76,8 @@ export function decideTabLifecycle(
     const difference = sizeOf(b) - sizeOf(a);
     return Math.abs(difference) > memoryGapKB ? difference : a.lastVisibleAt - b.lastVisibleAt;
   };
-  const discardable = loaded.filter(({ id }) => blockedDiscard[id]?.length === 0);
+  const free = loaded.filter(({ id }) => blockedDiscard[id]?.length === 0);
+  const discardable = free.filter(({ hasBeenDiscarded }) => !hasBeenDiscarded);
   const inOrder = discardable.toSorted(byWorth);
   const chosen = new Set<TabLifecycleSubject>();
 
@@ -87,6 +92,12 @@ export function decideTabLifecycle(
   for (const subject of inOrder.filter((each) => !chosen.has(each)).slice(0, excess))
     chosen.add(subject);
   for (const subject of discardable.filter(isUnseenFor(config.discardIdleMs))) chosen.add(subject);
+  if (needsMemory) {
+    const left = free.filter((each) => !chosen.has(each));
+    const [longestUnseen, ...others] = left.toSorted((a, b) => a.lastVisibleAt - b.lastVisibleAt);
+    // One stays, as people go back and forth between two tabs.
+    if (longestUnseen && others.length > 0) chosen.add(longestUnseen);
+  }
 
   const idsOf = (of: Iterable<TabLifecycleSubject>) => Array.from(of, ({ id }) => id);
   return {

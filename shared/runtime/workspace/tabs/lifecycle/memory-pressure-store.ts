@@ -12,7 +12,7 @@ const pollIntervalMs = 5000;
 const thresholdModerate = 0.15;
 const thresholdCritical = 0.05;
 
-/** How short the system is of memory, for whoever looks into the program. */
+/** How short the system is of memory. While it is, tabs out of sight give theirs back. */
 export class MemoryPressureStore implements RuntimeModule {
   @observable accessor level: MemoryPressureLevel = "none";
   lastSampleKB: (MemorySample["system"] & { sampledAt: number }) | null = null;

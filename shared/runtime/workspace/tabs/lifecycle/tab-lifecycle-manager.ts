@@ -200,9 +200,13 @@ export class TabLifecycleManager {
 
   private get surroundings(): LifecycleSurroundings {
     const { aiUse, config, enabled } = this;
-    const { activeSubjectIds: activeIds, streamingThreadIds } = this.runtime.panes;
+    const { memoryPressure, panes } = this.runtime;
+    const { activeSubjectIds: activeIds, streamingThreadIds } = panes;
+    // An ordinary browser tells nothing of it.
+    const { level = "none" } = memoryPressure;
+    const needsMemory = level !== "none";
     return {
-      ...{ now: Date.now(), config, enabled, activeIds, streamingThreadIds },
+      ...{ now: Date.now(), config, enabled, activeIds, needsMemory, streamingThreadIds },
       isAiBusy: ({ names }) => names.some((name) => aiUse.isAiBusy(name)),
       isUsedByThread: ({ names }) => names.some((name) => aiUse.isUsedBy(name, streamingThreadIds)),
     };

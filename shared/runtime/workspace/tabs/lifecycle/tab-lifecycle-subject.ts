@@ -17,7 +17,7 @@ export abstract class TabLifecycleSubject {
   @observable accessor state: TabLifecycleState = "live";
   lastVisibleAt = Date.now();
   lastTransitionAt = Date.now();
-  /** Once is enough for each tab: nobody waits for the same one again and again. */
+  /** Once is enough for each tab, unless the system lacks memory: nobody waits for the same one again and again. */
   hasBeenDiscarded = false;
   /** The tab was shown, or is needed, while it was on its way to rest. */
   isRecalled = false;

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { replaceMembers } from "../../../testing.ts";
 import { startPanes, startStrip } from "../../panes/testing.ts";
 import { tabLifecycleConfig } from "./lifecycle-config.ts";
 import { startLifecycle, TestSubject } from "./testing.ts";
@@ -45,6 +46,20 @@ test("too much memory is given back, the largest tabs first", async () => {
   }
   await lifecycle.tick();
   expect(idsOf("suspended")).toEqual(["s3"]);
+});
+
+test("while the system lacks memory, the tab unseen for longest goes each time, also once more", async () => {
+  const started = startPanes();
+  const { lifecycle, subjects, idsOf } = startLifecycle(started, 4);
+  const [first, second] = subjects as [TestSubject, TestSubject];
+  first.hasBeenDiscarded = true;
+  second.signals = { ...second.signals, hasFormInput: true };
+  await lifecycle.tick();
+  replaceMembers(started.runtime, { memoryPressure: { level: "moderate" } });
+  for (const gone of [["s0"], ["s0", "s2"], ["s0", "s2"]]) {
+    await lifecycle.tick();
+    expect(idsOf("suspended")).toEqual(gone);
+  }
 });
 
 test("a tab stands still after a while, goes later, and comes back once for all", async () => {
