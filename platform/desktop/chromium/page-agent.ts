@@ -10,7 +10,7 @@ export type PageReport =
   | { type: "filling"; fillsWindow: boolean }
   /** The place is one on the screen, and the time that of the press, however late the page hears of it. */
   | { type: "mouse-down"; x: number; y: number; at: number }
-  /** A key that can open a link. */
+  /** A key by which the user may open something. */
   | { type: "press" }
   /** The page wants to open an address that is no web address. */
   | { type: "link"; url: string }
@@ -99,8 +99,8 @@ export function runPageAgent() {
     const isInText =
       target instanceof HTMLElement &&
       (target.isContentEditable || (target as HTMLInputElement).selectionStart != null);
-    // A blank in a text presses nothing.
-    const isPress = event.key === "Enter" || (event.key === " " && !isInText);
+    // What is typed into a text presses nothing. Elsewhere a letter may be a command of the site, and other keys scroll.
+    const isPress = event.key === "Enter" || (event.key.length === 1 && !isInText);
     if (event.isTrusted && isPress) report({ type: "press" });
   };
   addEventListener("keydown", onKeyDown, true);

@@ -839,6 +839,11 @@ test.each([
   expect(await triedAgain()).toBe(0);
   await press(page, 100, 300);
   expect(await triedAgain()).toBe(1);
+  // A letter may be a command of the site.
+  if (!page.debugger.isAttached()) page.debugger.attach();
+  for (const [key, text] of [["PageDown"], ["d", "d"]])
+    await page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key, text });
+  expect(await triedAgain()).toBe(2);
 });
 
 test.each([
