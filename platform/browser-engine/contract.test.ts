@@ -216,6 +216,18 @@ describe.each([
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url: one });
   });
 
+  test("a tab of an earlier run of the program leads back to where it was", async () => {
+    const [one, two] = ["/one", "/two"].map(stage.addressOf) as [string, string];
+    const tab = { browserTabId: "old", sessionId: "session", profileId: "profile", url: two };
+    const history = { addresses: [one, two], position: 1 };
+    const created = await valueIn(engine.lifecycle.createTab({ ...tab, history }));
+    expect(created).toMatchObject({ canGoBack: true, canGoForward: false });
+    await eventually(() => expect(typesOf("old")).toContain("navigation_finished"));
+    expect(await valueIn(engine.navigation.back(contextOf("old")))).toMatchObject({ url: one });
+    const { payload } = events.findLast(({ type }) => type === "navigation_committed") ?? {};
+    expect(payload).toMatchObject({ history: { ...history, position: 0 } });
+  });
+
   test("an address that does not load is a page that can be left again", async () => {
     const id = await openTab();
     const url = "http://nowhere.invalid/";

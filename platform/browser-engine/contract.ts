@@ -33,6 +33,7 @@ import type {
   SavedPageFile,
   SiteInfoRecord,
   SitePermission,
+  TabHistory,
 } from "#shared/types/browser-engine.ts";
 import type { ChromeEvent, RestingTab, SiteAccess } from "#shared/types/extensions.ts";
 
@@ -87,6 +88,8 @@ export interface NewTab {
   sessionId: string;
   profileId: string;
   url: string;
+  /** Of an earlier run of the program. `url` is what shows of it. */
+  history?: TabHistory;
   /** Run in each document of the tab before its own scripts, in a world beside these. */
   documentStartScripts?: string[];
 }

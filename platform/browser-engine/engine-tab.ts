@@ -5,7 +5,7 @@ import type {
   View,
   WebContents,
 } from "#platform/desktop/contract.ts";
-import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
+import type { EngineTabStatus, TabHistory } from "#shared/types/browser-engine.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
@@ -23,6 +23,9 @@ import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
 const zoomStep = 1.2;
+
+/** So many addresses outlast the program. */
+const keptAddresses = 50;
 
 /** What lasts of a tab while its pages come and go. */
 export class EngineTab {
@@ -56,11 +59,15 @@ export class EngineTab {
     /** To a page of an extension. */
     private readonly mayLead: (fromUrl: string, url: string) => boolean,
   ) {
-    const { browserTabId, sessionId, profileId, url } = tab;
-    const moves = { canGoBack: false, canGoForward: false };
+    const { browserTabId, sessionId, profileId, url, history } = tab;
+    const { addresses = [], position = -1 } = history ?? {};
+    const moves = { canGoBack: position > 0, canGoForward: position < addresses.length - 1 };
     const shown = { url: withoutLogin(url), title: "", navigationGeneration: 0, loading: false };
     this.status = { browserTabId, sessionId, profileId, ...shown, ...moves };
-    this.history = { addresses: [url], position: 0 };
+    this.history =
+      addresses[position] === undefined
+        ? { addresses: [url], position: 0 }
+        : { addresses: addresses.with(position, url), position };
     this.lastHistory = this.history;
     this.events = new TabEvents(this, hooks, this.arrivals);
   }
@@ -176,6 +183,13 @@ export class EngineTab {
       addresses.length === lastHistory.addresses.length &&
       addresses[position] === lastHistory.addresses[position];
     return isKnown && position !== lastHistory.position;
+  }
+
+  get lastAddresses(): TabHistory {
+    const { addresses, position } = this.history;
+    const first = Math.max(0, position + 1 - keptAddresses);
+    const last = addresses.slice(first, first + keptAddresses);
+    return { addresses: last.map(withoutLogin), position: position - first };
   }
 
   /** A tab without a page asks nothing, and none is opened for that. */

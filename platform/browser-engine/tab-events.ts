@@ -109,13 +109,15 @@ export class TabEvents {
     status.title = page.getTitle();
     status.navigationGeneration++;
     const tellArrival = isAwaited ? this.arrivals.arrive() : () => {};
-    const payload = { url, isByItself, isReturn: false, canGoBack: false, canGoForward: false };
+    const moves = { isReturn: false, canGoBack: false, canGoForward: false };
+    const payload = { url, isByItself, ...moves, history: this.tab.lastAddresses };
     const event = this.eventOf("navigation_committed", payload);
     this.steps.add(async () => {
       // Only Chromium knows whether the page has added an address or replaced one.
       payload.isReturn = await this.tab.readHistory(page);
       payload.canGoBack = status.canGoBack;
       payload.canGoForward = status.canGoForward;
+      payload.history = this.tab.lastAddresses;
       this.hooks.onEvent(event);
       tellArrival();
     });

@@ -25,6 +25,13 @@ export interface EngineTabStatus {
   failure?: EngineEventPayloads["navigation_failed"];
 }
 
+/** Where a tab has been, the oldest first. */
+export interface TabHistory {
+  addresses: string[];
+  /** The position of the shown one among them. */
+  position: number;
+}
+
 export type BrowserResult<Value = undefined> =
   { ok: true; value: Value } | { ok: false; code: BrowserErrorCode; message: string };
 
@@ -108,6 +115,8 @@ export interface EngineEventPayloads {
     isByItself: boolean;
     /** By Back or Forward, whoever has pressed that. */
     isReturn: boolean;
+    /** The last addresses of the tab, without logins, for when it is made anew. */
+    history: TabHistory;
   };
   navigation_finished: undefined;
   navigation_failed: { url: string; errorCode: number; message: string };

@@ -11,6 +11,7 @@ import type {
   PageQuestion,
   Press,
   SavedPageFile,
+  TabHistory,
 } from "./browser-engine.ts";
 import type { PanelRect } from "./overlay.ts";
 
@@ -21,7 +22,7 @@ export interface BrowserProcedures {
   "browser.product.tab.move": OnTab<{ browserWindowId: string }>;
 
   "browser.engine.lifecycle.create": OnTab<
-    { url: string; documentStartScripts?: string[] },
+    { url: string; history?: TabHistory; documentStartScripts?: string[] },
     EngineTabStatus
   >;
   "browser.engine.lifecycle.list": Procedure<{ sessionId?: string }, EngineTabStatus[]>;

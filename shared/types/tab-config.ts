@@ -1,3 +1,5 @@
+import type { TabHistory } from "./browser-engine.ts";
+
 /** What a remote desktop brings to the front when it opens. */
 export type DesktopFocusTarget =
   | { type: "browser-tab"; browserTabId: string }
@@ -40,6 +42,7 @@ export interface BrowserTabConfig {
   favicon?: string;
   themeColor?: string;
   topEdgeColor?: string;
+  history?: TabHistory;
 }
 
 export interface FileTabConfig {

@@ -96,7 +96,9 @@ function tellable({ type, payload }: Pick<EngineEvent, "type" | "payload">): unk
   // Our scripts in a page may have seen a password.
   if (type === "tab_message") return { type: Object(payload).message.type };
   if (!payload) return payload;
-  const shorten = (_: string, value: unknown) =>
-    typeof value === "string" ? value.slice(0, longestText) : value;
+  const shorten = (name: string, value: unknown) => {
+    if (name === "history") return undefined;
+    return typeof value === "string" ? value.slice(0, longestText) : value;
+  };
   return JSON.parse(JSON.stringify(payload, shorten));
 }

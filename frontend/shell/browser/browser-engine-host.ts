@@ -1,6 +1,7 @@
 import type {
   BrowserEngine,
   CreateBrowserEngine,
+  NewTab,
   OperationContext,
 } from "#platform/browser-engine/contract.ts";
 import { buildChallengeObserverScript } from "#shared/runtime/browser/page-scripts/challenge-script.ts";
@@ -123,13 +124,14 @@ export class BrowserEngineHost {
   }
 
   async createPreparedEngineTab(
-    params: Partial<EngineTabIdentity> & { url?: string; documentStartScripts?: string[] },
+    params: Partial<EngineTabIdentity> &
+      Partial<Pick<NewTab, "url" | "history" | "documentStartScripts">>,
   ): Promise<EngineTabStatus> {
     const { browserTabId, sessionId, profileId } = requireIdentity(params);
     const placement = this.placements.placementFor(browserTabId);
-    const { url = "about:blank" } = params;
+    const { url = "about:blank", history } = params;
     const documentStartScripts = [...ownScripts, ...(params.documentStartScripts ?? [])];
-    const tab = { browserTabId, sessionId, profileId, url, documentStartScripts };
+    const tab = { browserTabId, sessionId, profileId, url, history, documentStartScripts };
     const open = this.getTabStatus(browserTabId);
     if (open) placement.shellWindow.browserTabs.tellLooks(placement);
     return this.creations.createOnce(tab, open, async () => {

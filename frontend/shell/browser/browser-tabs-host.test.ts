@@ -161,6 +161,7 @@ test("the client hears what a page does, and once more when it has loaded anew",
       canGoForward: false,
       isByItself: false,
       isReturn: false,
+      history: { addresses: [], position: 0 },
     });
   const icon = (favicon: string | null) => tell("favicon_changed", { favicon });
   expect(icon("https://a.example/icon.png")).toHaveLength(1);
@@ -209,6 +210,7 @@ test("what lies behind a page has the colour that its document begins with", asy
         canGoForward: false,
         isByItself: false,
         isReturn: false,
+        history: { addresses: [], position: 0 },
       }),
     );
   // A way that leads to a download, and then one within the document, both leave it as it is.

@@ -1,5 +1,5 @@
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
-import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { BrowserResult, EngineTabStatus, TabHistory } from "../../../types/browser-engine.ts";
 import type { PreparedTab } from "../../../types/browser-procedures.ts";
 import type { PagePlace } from "./page-place.ts";
 
@@ -23,8 +23,12 @@ export class EngineLine {
   }
 
   /** A page that is open already stays as it is, and the answer tells how that is. */
-  async create(browserTabId: string, place: PagePlace, url: string): Promise<EngineTabStatus> {
-    const request = { ...identityOf(browserTabId, place, 0), input: { url } };
+  async create(
+    browserTabId: string,
+    place: PagePlace,
+    input: { url: string; history?: TabHistory },
+  ): Promise<EngineTabStatus> {
+    const request = { ...identityOf(browserTabId, place, 0), input };
     return readValue(await this.bridge.engineInvoke("browser.engine.lifecycle.create", request));
   }
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { parseStoredTabConfig } from "../../workspace/tabs/config/tab-config-schemas.ts";
 import { BrowserChallengeStore } from "../challenge/browser-challenge-store.ts";
 import { startBrowser } from "../testing.ts";
 
@@ -22,6 +23,13 @@ test("a page that was given up is opened again in its old tab, and ends with tha
   await browser.closeBrowserTab(tabId);
   const seen = ["lifecycle.discard", "tab.prepare", "lifecycle.create", "lifecycle.show"];
   expect(calls).toEqual([...seen, "lifecycle.discard", "lifecycle.destroy"]);
+});
+
+test("a tab is stored with where it has been", async () => {
+  const { pageTab, tabId, tell } = await openPage();
+  const history = { addresses: ["https://a.test/", "https://b.test/"], position: 1 };
+  tell("onNavigated", { tabId, url: "https://b.test/", navigationGeneration: 2, history });
+  expect(parseStoredTabConfig(pageTab(0).config)).toMatchObject({ history });
 });
 
 test("a page that rested shows again only where its tab still does", async () => {

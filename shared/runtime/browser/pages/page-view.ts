@@ -151,7 +151,9 @@ export class PageView {
   /** The page may be on its way already, or known to the engine, with another address. */
   private async openAt(url: string): Promise<void> {
     const { page } = this;
-    page.update({ url });
+    const { addresses = [], position = -1 } = page.history ?? {};
+    const passed = addresses.slice(0, position + 1);
+    page.update({ url, history: { addresses: [...passed, url], position: passed.length } });
     await this.open();
     const opened = URL.parse(withoutLogin(url));
     if (page.isLive && URL.parse(page.url)?.href !== opened?.href) this.navigate(url);
@@ -163,7 +165,8 @@ export class PageView {
     try {
       const place = await this.line.prepare(browserTabId, await this.findPlace());
       this.place = place;
-      this.adopt(await this.line.create(browserTabId, place, page.url || blankPage));
+      const { url, history } = page;
+      this.adopt(await this.line.create(browserTabId, place, { url: url || blankPage, history }));
     } catch (error) {
       this.creation = null;
       page.fail({

@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from "mobx";
+import type { TabHistory } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import { blankPage } from "./open-blank-page.ts";
 
@@ -29,6 +30,7 @@ export class WebPage {
   @observable accessor isHanging = false;
   @observable accessor memoryKB: number | undefined = undefined;
   @observableRef accessor failure: LoadFailure | null = null;
+  @observableRef accessor history: TabHistory | undefined;
   /** The page that has opened it writes into it, though it has no address. */
   isFilled = false;
   /** Neither the user nor the program has led it to its address. */
@@ -37,8 +39,10 @@ export class WebPage {
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;
 
-  constructor({ url = "", title = "", favicon, themeColor, incognito }: Partial<BrowserTabConfig>) {
+  constructor(config: Partial<BrowserTabConfig>) {
+    const { url = "", title = "", favicon, themeColor, incognito, history } = config;
     this.url = url;
+    this.history = history;
     this.title = title;
     this.favicon = favicon ?? null;
     this.themeColor = themeColor ?? null;

@@ -1,4 +1,4 @@
-import { isRecord, ownValue } from "../../../../json.ts";
+import { isRecord, listOf, ownValue } from "../../../../json.ts";
 import type { TabConfig, TabType } from "../../../../types/tab-config.ts";
 
 // Tabs are restored before the first view, so these few rules stand in for a schema library.
@@ -44,6 +44,10 @@ const required = rule("a non-empty string", (value) => typeof value === "string"
 const anyText = rule("a string", (value) => typeof value === "string");
 const flag = rule("a boolean", (value) => typeof value === "boolean");
 const text = optional(anyText);
+const history = rule("a history", (value) => {
+  if (!isRecord(value) || !Number.isInteger(value.position)) return false;
+  return listOf(value.addresses).every((address) => typeof address === "string");
+});
 
 export const tabConfigSchemas: Record<TabType, Fields> = {
   thread: { threadId: required, title: text, scrollToMessageId: text, scrollToSegmentId: text },
@@ -129,7 +133,13 @@ export const tabConfigSchemas: Record<TabType, Fields> = {
 
 /** What a tab's own configuration holds beyond what may be asked for, or may still lack. */
 const ownFields: Partial<Record<TabType, Fields>> = {
-  browser: { url: text, favicon: text, themeColor: text, topEdgeColor: text },
+  browser: {
+    url: text,
+    favicon: text,
+    themeColor: text,
+    topEdgeColor: text,
+    history: optional(history),
+  },
   app: { spaceId: anyText, appName: anyText },
   // Without a session while the user chooses its place.
   terminal: {
