@@ -412,19 +412,23 @@ describe.each([
     adblock.updateSettings({ ...settings, enabled: false });
   });
 
-  testOfContent("a document that a site has made in the page opens in a tab", async () => {
-    const id = await openTab();
-    const script = "URL.createObjectURL(new Blob(['A statement'], { type: 'text/html' }))";
-    const url = String(await pageOf(id).executeJavaScript(script));
-    await stage.openWindow(pageOf(id), url, true);
-    await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
-    const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
-    const identity = { sessionId: "session", profileId: "profile" };
-    await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
-    const read = () => pageOf(browserTabId).executeJavaScript("document.body.innerText");
-    await eventually(async () => expect(await read()).toBe("A statement"));
-    await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
-  });
+  testOfContent(
+    "a PDF that a site has made in the page opens in a tab, where no search ends in vain",
+    async () => {
+      const id = await openTab();
+      const script = "URL.createObjectURL(new Blob(['%PDF-1.4'], { type: 'application/pdf' }))";
+      const url = String(await pageOf(id).executeJavaScript(script));
+      await stage.openWindow(pageOf(id), url, true);
+      await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
+      const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
+      const identity = { sessionId: "session", profileId: "profile" };
+      await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
+      const search = () => valueIn(engine.find.start(contextOf(browserTabId), "word"));
+      await eventually(async () => expect(await search()).toMatchObject({ isPdf: true }));
+      expect(engine.getTabStatus(browserTabId)).toMatchObject({ url });
+      await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
+    },
+  );
 
   testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
     const tell = 'sendTabMessage("hello", document.readyState)';

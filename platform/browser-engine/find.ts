@@ -40,6 +40,7 @@ class Search {
   private frames: SearchedFrame[] = [];
   /** From 1. */
   private active = 0;
+  private isPdf?: true;
 
   constructor(
     private readonly page: WebContents,
@@ -48,7 +49,10 @@ class Search {
   ) {}
 
   async start(): Promise<FindResult> {
-    this.frames = await markAll(this.page, this.query);
+    const [own] = await this.page.frames();
+    const type = await own?.executeJavaScript("document.contentType");
+    if (type === "application/pdf") this.isPdf = true;
+    else this.frames = await markAll(this.page, this.query);
     this.active = Math.max(0, this.frames[0]?.first ?? 0);
     return this.step(1);
   }
@@ -63,7 +67,7 @@ class Search {
       await frame.executeJavaScript(script).catch(() => {});
       index -= found;
     }
-    return { active: this.active, total };
+    return { active: this.active, total, isPdf: this.isPdf };
   }
 }
 

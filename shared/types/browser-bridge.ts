@@ -2,6 +2,7 @@ import type { DownloadsBridge } from "./browser-downloads.ts";
 import type {
   AdblockSettings,
   EngineEventPayloads,
+  FindResult,
   SiteInfoRecord,
   SitePermission,
   TabMessage,
@@ -119,12 +120,10 @@ export interface FindRequest {
   options?: { findNext?: boolean; forward?: boolean };
 }
 
-export interface BrowserFindResult {
+export interface BrowserFindResult extends FindResult {
   tabId: string;
   /** What was searched for. */
   text: string;
-  active: number;
-  total: number;
   finalUpdate: boolean;
 }
 

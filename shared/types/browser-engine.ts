@@ -102,6 +102,8 @@ export interface FindResult {
   /** From 1; 0 when there is none. */
   active: number;
   total: number;
+  /** Chromium draws it as a picture, and nobody can search that. */
+  isPdf?: boolean;
 }
 
 /** Fields that a type does not name are absent. */

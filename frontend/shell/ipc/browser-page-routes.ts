@@ -84,12 +84,12 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
   handle<FindRequest>("findbar:executeFind", async ({ find }, context, request, { window }) => {
     const { tabId, text = "", options = {} } = request;
     if (!options.findNext && !text) return act(find.clear(context));
-    const { active, total } = await act(
+    const result = await act(
       options.findNext
         ? find.navigate(context, options.forward !== false)
         : find.start(context, text),
     );
-    window.page.send("findbar:onResult", { tabId, text, active, total, finalUpdate: true });
+    window.page.send("findbar:onResult", { tabId, text, ...result, finalUpdate: true });
   });
   handle("findbar:stopFind", ({ find }, context) => act(find.clear(context)));
 

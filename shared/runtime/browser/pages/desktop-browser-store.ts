@@ -99,9 +99,11 @@ export class DesktopBrowserStore extends WebPagesStore {
         for (const { find } of this.tabs.showing(tabId)) find.forgetMatches();
       }),
       bridge.onListKey(({ tabId, key }) => runtime.passwordFill.filling?.list.pressKey(tabId, key)),
-      bridge.onFindResult(({ tabId, text, active, total, finalUpdate }) => {
+      bridge.onFindResult(({ tabId, text, active, total, isPdf, finalUpdate }) => {
         for (const { find } of this.tabs.showing(tabId)) {
-          if (find.open && find.query === text) find.applyResult(active, total, finalUpdate);
+          if (!find.open || find.query !== text) continue;
+          find.applyResult(active, total, finalUpdate);
+          find.refuse(isPdf ? t`PDFs can't be searched here` : "");
         }
       }),
       bridge.onTabMessage(({ tabId: browserTabId, msg: message }) =>

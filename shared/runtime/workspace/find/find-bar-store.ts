@@ -40,6 +40,8 @@ export class FindBarStore {
   @observable accessor searching = false;
   /** There are others that have not been looked for. */
   @observable accessor hasFurtherMatches = false;
+  /** Why this content can't be searched. */
+  @observable private accessor refusal = "";
   @observableRef accessor extraActions: FindExtraAction[] = [];
 
   @observableRef private accessor driver: FindDriver | null = null;
@@ -49,6 +51,7 @@ export class FindBarStore {
   get matchLabel(): string {
     const { query, visibleActiveMatch: active, visibleTotalMatches: count } = this;
     if (!query) return "";
+    if (this.refusal) return this.refusal;
     if (count === 0) return this.visibleNoResults ? t`No results` : "";
     const total = this.hasFurtherMatches ? `${count}+` : count;
     return t`${active} of ${total}`;
@@ -92,8 +95,13 @@ export class FindBarStore {
     this.driver?.setQuery(query);
   }
 
+  @action refuse(reason: string) {
+    this.refusal = reason;
+  }
+
   /** The content has given way to another. Enter searches that too. */
   @action forgetMatches() {
+    this.refusal = "";
     this.applyProgress(0, 0, false);
     this.visibleNoResults = false;
   }

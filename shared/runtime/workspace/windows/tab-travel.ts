@@ -87,6 +87,6 @@ export class TabTravel {
 
 /** Another user's page is no longer there, and would not be theirs. */
 function withoutPage({ config, luggage }: AttachedTab): AttachedTab {
-  const ownPage = config.type === "browser" ? { ...config, browserTabId: undefined } : config;
-  return { config: ownPage, luggage };
+  if (config.type !== "browser") return { config, luggage };
+  return { config: { ...config, browserTabId: undefined, history: undefined }, luggage };
 }
