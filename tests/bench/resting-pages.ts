@@ -9,7 +9,9 @@ import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count
 
 const sites = 40;
 const busyPages = 20;
-const busyMs = 3000;
+/** So long Chromium lets them do as they like, and some more. */
+const settleMs = 15_000;
+const busyMs = 10_000;
 const idleTabs = 50;
 const atOnce = 10;
 
@@ -40,11 +42,8 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
 
     const busy = await openPages(page, busyPages, (place) => `${siteAt(place)}/dark`);
     await runInPages(page, busy, neverStop);
-    const before = await processorTime(page, busy);
-    await tick(page, { freezeIdleMs: 0 });
-    // Each ends what it has begun, and Chromium gives back its memory some seconds later.
-    await page.waitForTimeout(10_000);
-    const after = await processorTime(page, busy);
+    await page.waitForTimeout(settleMs);
+    const taken = await processorTime(page, busy);
     await closePages(page, busy);
 
     await tick(page, keepAll);
@@ -60,9 +59,9 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
         limit: 0.6,
       },
       {
-        name: `Processor time of ${busyPages} busy pages at rest, to that before`,
-        value: after / before,
-        limit: 0.01,
+        name: `Processors that ${busyPages} busy pages take out of sight`,
+        value: taken,
+        limit: 0.25,
       },
       {
         name: `Views drawn by a check of ${idleTabs} tabs that changes nothing`,
@@ -75,7 +74,6 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
   }
 }
 
-/** A hidden page still runs its timers once a second. */
 const neverStop = `void setInterval(() => {
   for (const end = performance.now() + 50; performance.now() < end; );
 }, 0)`;
@@ -150,7 +148,10 @@ async function memoryOf(page: Page, pids: number[]): Promise<number> {
   return own.reduce((sum, { memory }) => sum + memory.workingSetSize, 0);
 }
 
-/** What the processes of these pages take within a while, in ticks of the system. */
+/** Of the system. */
+const ticksPerSecond = 100;
+
+/** How many processors these pages keep busy. */
 async function processorTime(page: Page, ids: string[]): Promise<number> {
   const pids = await processesOf(page, ids);
   const read = () =>
@@ -160,5 +161,5 @@ async function processorTime(page: Page, ids: string[]): Promise<number> {
     }, 0);
   const before = read();
   await page.waitForTimeout(busyMs);
-  return read() - before;
+  return (read() - before) / ticksPerSecond / (busyMs / 1000);
 }

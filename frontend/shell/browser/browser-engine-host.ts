@@ -156,7 +156,7 @@ export class BrowserEngineHost {
     return status;
   }
 
-  /** Holds also while the tab lies out of sight, where it is silent anyway, and in another window. */
+  /** Holds also while the tab lies out of sight, and in another window. */
   async setAudioMuted(context: OperationContext, isMuted: boolean): Promise<BrowserResult> {
     const result = await this.engine.page.setAudioMuted(context, isMuted);
     const placement = this.placements.find(context.browserTabId);

@@ -121,7 +121,7 @@ export abstract class ViewManager
     this.boundsByTabId.clear();
     this.activeViewSuspendSources.clear();
     this.activeViewMuteSources.clear();
-    // A tab that plays on behind the sidebar falls silent too.
+    // An app that plays on behind the sidebar falls silent too.
     this.appliedBoundsByTabId.clear();
     reconcile(this);
   }

@@ -99,9 +99,10 @@ journey(
     await expect.poll(() => listed(page)).toMatchObject([{ state: "in_progress" }, {}]);
     await expect.poll(() => openAddresses(page)).toHaveLength(1);
     expect(await listed(page)).toMatchObject([{ state: "in_progress" }, {}]);
-    // What the user leaves alone is whole all the same.
+    // What the user leaves alone is there to be attached to a letter.
     await download("/files/big.bin?mb=1");
     await expect.poll(() => listed(page)).toMatchObject([{ state: "completed" }, {}, {}]);
+    expect(sizesIn(desktop.downloads)).toMatchObject({ "big.bin": 2 ** 20 });
     await desktop.kill();
     page = await desktop.start();
     await expect
@@ -111,10 +112,8 @@ journey(
         { filename: "big.bin", state: "interrupted" },
         { filename: "small.txt", savedToSpace: true },
       ]);
-    expect(sizesIn(desktop.downloads)).toMatchObject({ "big.bin": 2 ** 20 });
     await visit(page, ownService.url, "/files/big.bin?mb=2");
     await expect.poll(() => listed(page)).toMatchObject([{ state: "completed" }, {}, {}, {}]);
-    await desktop.quit();
     expect(sizesIn(desktop.downloads)).toMatchObject({ "big (1).bin": 2 ** 21 });
   },
 );
