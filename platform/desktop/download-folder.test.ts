@@ -57,8 +57,7 @@ test("what is whole goes to the user, also after a kill, and its place is told u
   await next.handOver();
   const ids = [whole, secret, moved, left];
   const places = { [whole]: place, [left]: join(home, "downloads", "left.txt") };
-  for (const _ of ["before", "after a reload"])
-    expect(await next.takePlaces(ids)).toEqual(places);
+  for (const _ of ["before", "after a reload"]) expect(await next.takePlaces(ids)).toEqual(places);
   await next.handOver();
   expect(await next.takePlaces(ids)).toEqual({});
   expect(readdirSync(folder.path)).toEqual(["photo.jpg"]);

@@ -36,5 +36,4 @@ export class Downloads {
     const toFolder = { behavior: "allowAndName", downloadPath: this.folder.path } as const;
     browser.tell("Browser.setDownloadBehavior", { ...toFolder, eventsEnabled: true });
   }
-
 }

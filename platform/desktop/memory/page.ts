@@ -209,7 +209,6 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.fire("input-event", type, x, y);
   }
 
-
   async capturePage(rect?: Rect): Promise<Image> {
     return blankImage(rect ?? this.place.getSize());
   }
