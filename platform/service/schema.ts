@@ -515,4 +515,9 @@ export const schemaSteps: Record<string, string> = {
       DELETE FROM file_contents WHERE hash IN (SELECT hash FROM left_contents
         WHERE hash IN (old."row" ->> 'before', old."row" ->> 'after'));
     END;`,
+
+  // What a run was allowed, as a JSON list that goes with the prompt, and the message of the last one that is over.
+  run_memory: `
+    ALTER TABLE automation_runs ADD COLUMN grants TEXT;
+    ALTER TABLE automation_runs ADD COLUMN last_id TEXT;`,
 };

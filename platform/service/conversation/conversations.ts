@@ -72,6 +72,14 @@ export class Conversations {
     return isAsking ? entry.threadId : null;
   }
 
+  /** Lets the turn of this message go on from where it has failed. False when it can't. */
+  continueFailed(messageId: string): boolean {
+    const { queue, rows } = this.parts;
+    const message = rows.messages.userMessage(messageId);
+    const reply = message && rows.messages.replyTo(message);
+    return Boolean(reply && queue.continueFailed(message.threadId, reply.id));
+  }
+
   /** Deletes a message whose turn has not begun. False when it has. */
   withdraw(messageId: string): boolean {
     const { ledger, queue, recorder, rows } = this.parts;
