@@ -231,8 +231,10 @@ export class AutomationRuns implements MessageFollower {
     // The scripted agent never finds anything that is worth telling.
     if (isQuiet && !this.parts.models) return this.finish(id, null);
     if (message_id && this.cutOff.has(id)) {
-      const goOn = () => this.conversations?.continueFailed(message_id);
-      if (workFor(obstacle, goOn)) return;
+      const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));
+      if (state === "busy")
+        this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
+      if (state !== "gone") return;
     }
     const threadId = ensureMainThread(this.parts, { spaceId, userId }, agentId);
     const userMessageId = randomUUID();

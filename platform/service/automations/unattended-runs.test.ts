@@ -5,7 +5,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { textOf } from "../../../tests/helpers/model-endpoint.ts";
 import { openTestComputer, registerDevice } from "../computers/testing.ts";
 import { ToolUser } from "../conversation/agent/tools/testing.ts";
-import type { TestThread } from "../conversation/testing.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { ask } from "../test-requests.ts";
 import { addAutomation, configOf, mainThreadOf } from "./testing.ts";
 
@@ -42,11 +42,11 @@ async function rest(): Promise<unknown> {
 }
 
 /** Allows what the newest call asks, and answers the words of the question. */
-async function allow(): Promise<string> {
-  const call = main.segmentsOf(main.replies.at(-1)).at(-1);
+async function allow(thread = main): Promise<string> {
+  const call = thread.segmentsOf(thread.replies.at(-1)).at(-1);
   const { requiredAction } = call?.meta as { requiredAction: Record<string, string> };
   const { toolCallId = "", title, description } = requiredAction;
-  await (await main.resume({ toolCallId, elementId: "approve" })).read();
+  await (await thread.resume({ toolCallId, elementId: "approve" })).read();
   return `${title} ${description}`;
 }
 
@@ -70,7 +70,7 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const request = { url, secrets: [{ name: "Shop", header: "Authorization" }] };
   const prompt = `http_request ${JSON.stringify(request)}`;
-  const { patch } = await add(prompt);
+  const { id, patch } = await add(prompt);
 
   expect(await run()).toBe("awaiting_action");
   expect(await allow()).toMatch(/^Send the secret "Shop"\? .*later runs/s);
@@ -84,6 +84,14 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
 
   await patch({ config: configOf(`${prompt} `) });
   expect(await run()).toBe("awaiting_action");
+  await main.stop();
+
+  // Who tries it out has answered for the night.
+  await anna.allow("automation", { action: "run", id });
+  const { row } = anna.call.result as { row: { runId: string } };
+  const trial = new TestThread(anna.service, anna.thread.user, row.runId);
+  for (let count = 0; count < 2; count++) await allow(trial);
+  expect(await run()).toBe("idle");
 });
 
 test("while no model answers no automation is paused, and each tells of it once", async () => {
@@ -109,14 +117,27 @@ test("while no model answers no automation is paused, and each tells of it once"
   await vi.waitFor(() => expect(told().at(-1)).toMatch(/^Check: Paused after 3 failures: No such/));
 });
 
-test("a one-off that has met no model is tried again, in its place", async () => {
+test("one-offs that have met no model are tried again, each in its place", async () => {
   const run_at = anna.service.clock.time + minuteMs;
-  const { row } = await add("Hello", { schedule_kind: "once", schedule: "", run_at });
-  anna.endpoint.answers.push({ refusal: { status: 402, message: "No credit." } });
-  expect([await run(), row()?.pause_kind]).toEqual(["error", null]);
-  anna.service.clock.advance(9 * minuteMs);
-  expect([await run(), row()]).toEqual(["idle", undefined]);
-  expect(main.transcript).toEqual(["1 user: Hello", "1 assistant: You have written: Hello"]);
+  const once = { schedule_kind: "once", schedule: "", run_at };
+  const added = [await add("Hello", once), await add("Hello", once)];
+  const refusal = { status: 402, message: "No credit." };
+  anna.endpoint.answers.push({ refusal }, { refusal }, { refusal }, { refusal });
+  const errors = () => main.replies.filter(({ turn_outcome }) => turn_outcome === "errored");
+  await run();
+  await vi.waitFor(() => expect(errors()).toHaveLength(2));
+  expect(added.map(({ row }) => row()?.pause_kind)).toEqual([null, null]);
+  for (let count = 0; count < 50; count++) {
+    anna.service.clock.advance(minuteMs);
+    await rest();
+  }
+  expect(added.map(({ row }) => row())).toEqual([undefined, undefined]);
+  expect(main.transcript).toEqual([
+    "1 user: Hello",
+    "1 assistant: You have written: Hello",
+    "2 user: Hello",
+    "2 assistant: You have written: Hello",
+  ]);
 });
 
 test("a run is told of the one before it, and of nothing else that was said", async () => {

@@ -72,12 +72,13 @@ export class Conversations {
     return isAsking ? entry.threadId : null;
   }
 
-  /** Lets the turn of this message go on from where it has failed. False when it can't. */
-  continueFailed(messageId: string): boolean {
+  /** Lets the turn of this message go on from where it has failed, unless another one is open in the thread. */
+  continueFailed(messageId: string): "begun" | "busy" | "gone" {
     const { queue, rows } = this.parts;
     const message = rows.messages.userMessage(messageId);
     const reply = message && rows.messages.replyTo(message);
-    return Boolean(reply && queue.continueFailed(message.threadId, reply.id));
+    if (!message || reply?.outcome !== "errored") return "gone";
+    return queue.continueFailed(message.threadId, reply.id) ? "begun" : "busy";
   }
 
   /** Deletes a message whose turn has not begun. False when it has. */

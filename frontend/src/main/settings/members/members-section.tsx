@@ -106,14 +106,16 @@ export const MembersSection = observer(function MembersSection() {
 /** With what others lose by it. */
 function removalText(member: Membership): string {
   const automations = runtime.automations.countOf(member.user_id);
+  // Nobody but the service knows whose they are.
+  const hasLinked = runtime.computerSettings.computers.some(({ type }) => type === "device");
   return [
     t`${{ name: membersOf(runtime).nameOf(member) }} will lose access to the space. You can re-invite them later.`,
-    t`Computers that they have linked leave the space.`,
     automations > 0 &&
       plural(automations, {
         one: "# automation of theirs stops until somebody takes it over.",
         other: "# automations of theirs stop until somebody takes them over.",
       }),
+    hasLinked && t`Computers that they have linked leave the space.`,
   ]
     .filter(Boolean)
     .join(" ");
