@@ -41,15 +41,6 @@ async function rest(): Promise<unknown> {
   return main.row?.status;
 }
 
-/** Allows what the newest call asks, and answers the words of the question. */
-async function allow(thread = main): Promise<string> {
-  const call = thread.segmentsOf(thread.replies.at(-1)).at(-1);
-  const { requiredAction } = call?.meta as { requiredAction: Record<string, string> };
-  const { toolCallId = "", title, description } = requiredAction;
-  await (await thread.resume({ toolCallId, elementId: "approve" })).read();
-  return `${title} ${description}`;
-}
-
 /** What the devices of the user show, each as its title and text. */
 async function followNotifications(): Promise<() => string[]> {
   const { service, thread } = anna;
@@ -73,13 +64,15 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
   const { id, patch } = await add(prompt);
 
   expect(await run()).toBe("awaiting_action");
-  expect(await allow()).toMatch(/^Send the secret "Shop"\? .*later runs/s);
-  expect(await allow()).toMatch(/^Allow an address of your own network\? .*later runs/s);
+  for (const title of ['Send the secret "Shop"?', "Allow an address of your own network?"]) {
+    const description = expect.stringContaining("later runs");
+    expect(await main.allow()).toMatchObject({ title, description });
+  }
   expect([await rest(), await run(), await run()]).toEqual(["idle", "idle", "idle"]);
 
   // The user's own words are no run.
   await (await main.post(prompt)).read();
-  expect(await allow()).not.toContain("later runs");
+  expect((await main.allow()).description).not.toContain("later runs");
   await main.stop();
 
   await patch({ config: configOf(`${prompt} `) });
@@ -90,7 +83,7 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
   await anna.allow("automation", { action: "run", id });
   const { row } = anna.call.result as { row: { runId: string } };
   const trial = new TestThread(anna.service, anna.thread.user, row.runId);
-  for (let count = 0; count < 2; count++) await allow(trial);
+  for (let count = 0; count < 2; count++) await trial.allow();
   expect(await run()).toBe("idle");
 });
 
