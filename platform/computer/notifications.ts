@@ -9,6 +9,7 @@ const notification = z.object({
   title: z.string(),
   body: z.string(),
   threadId: z.string(),
+  isSilent: z.boolean().optional(),
 });
 
 /** Hands on what the agent tells its users, if they are signed in to a desktop program of this device. */

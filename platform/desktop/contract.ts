@@ -1066,6 +1066,7 @@ export interface System {
 export interface SystemNotice {
   title: string;
   body: string;
+  isSilent?: boolean;
   onClick?(): void;
   /** Whoever has taken it away. */
   onClose?(): void;

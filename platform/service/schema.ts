@@ -529,4 +529,9 @@ export const schemaSteps: Record<string, string> = {
       hash TEXT NOT NULL,
       PRIMARY KEY (thread_id, file)
     ) STRICT, WITHOUT ROWID;`,
+
+  // What a run was allowed, as a JSON list that goes with the prompt, and the message of the last one that is over.
+  run_memory: `
+    ALTER TABLE automation_runs ADD COLUMN grants TEXT;
+    ALTER TABLE automation_runs ADD COLUMN last_id TEXT;`,
 };

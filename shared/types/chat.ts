@@ -248,6 +248,8 @@ export interface DeltaPosition extends SegmentPosition {
 export interface TurnFailure {
   text: string;
   code?: string;
+  /** The model would have answered nobody just then. */
+  isOutage?: boolean;
 }
 
 /** The payloads of the events that also carry an `EventNumber`. */

@@ -202,6 +202,8 @@ export interface AgentNotification {
   body: string;
   /** The conversation that it is about. */
   threadId: string;
+  /** It comes without a sound. */
+  isSilent?: boolean;
 }
 
 export type DeviceToProgram = ComputerCall | ComputerAnswer | { type: "ping" };

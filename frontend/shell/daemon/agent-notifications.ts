@@ -3,7 +3,7 @@ import type { Shell } from "../shell.ts";
 /** Shows what the agent tells its user. A click leads to the conversation, in a window of that user. */
 export function showAgentNotifications(shell: Shell) {
   const { daemon, host, links, registry } = shell;
-  daemon.onNotification(({ userId, title, body, threadId }) => {
+  daemon.onNotification(({ userId, title, body, threadId, isSilent }) => {
     const open = () => {
       const accounts = shell.getAccountsRegistry();
       const own = registry.getAll().find(({ id }) => accounts.getUserForWindow(id) === userId);
@@ -11,6 +11,6 @@ export function showAgentNotifications(shell: Shell) {
       const { window } = own ?? shell.openWindow({ userId });
       links.openThreadDeepLink(threadId, window);
     };
-    host.system.notify({ title, body, onClick: open });
+    host.system.notify({ title, body, isSilent, onClick: open });
   });
 }

@@ -1,9 +1,12 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { SystemNotice } from "../contract.ts";
 import type { Browser } from "./browser.ts";
 import { scriptOf } from "./injected.ts";
 
 /** Where the desktop has no notifications, Chromium draws them, and calls their sender by this name. */
 const origin = "https://tovane";
+
+type ShownNotice = Omit<SystemNotice, "onClick" | "onClose">;
 
 interface NoticePage {
   targetId: string;
@@ -21,13 +24,13 @@ export class Notices {
   constructor(private readonly getBrowser: () => Promise<Browser>) {}
 
   /** Answers whether it was clicked, once it is gone. */
-  async show(name: string, title: string, body: string): Promise<boolean> {
+  async show(name: string, shown: ShownNotice): Promise<boolean> {
     const browser = await this.getBrowser();
     this.shown++;
     try {
       this.page ??= openPage(browser);
       const { session } = await this.page;
-      const expression = scriptOf(showNotification, name, title, body);
+      const expression = scriptOf(showNotification, name, shown);
       const { result } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
       return result.value === true;
     } finally {
@@ -59,8 +62,9 @@ async function openPage(browser: Browser): Promise<NoticePage> {
   return { targetId, session };
 }
 
-function showNotification(name: string, title: string, body: string): Promise<boolean> {
-  const notification = new Notification(title, { body });
+function showNotification(name: string, shown: ShownNotice): Promise<boolean> {
+  const { title, body, isSilent } = shown;
+  const notification = new Notification(title, { body, silent: isSilent });
   addEventListener(name, () => notification.close(), { once: true });
   return new Promise((resolve) => {
     notification.onclick = () => {

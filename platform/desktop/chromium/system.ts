@@ -40,9 +40,9 @@ export class ChromiumSystem implements System {
     this.runInHostPage(scriptOf(copyText, text)).catch(tellFailure);
   }
 
-  notify({ title, body, onClick, onClose }: SystemNotice) {
+  notify({ onClick, onClose, ...shown }: SystemNotice) {
     const name = randomUUID();
-    this.notices.show(name, title, body).then((wasClicked) => {
+    this.notices.show(name, shown).then((wasClicked) => {
       if (wasClicked) onClick?.();
       onClose?.();
     }, tellFailure);

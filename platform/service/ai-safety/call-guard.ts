@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
@@ -22,24 +23,30 @@ const fileCounters = new Map<unknown, AiLimitCounter>([
   ["delete", "files_deleted"],
 ]);
 
-const limitedThings: Record<AiLimitCounter, string> = {
+/** Counted besides: calls that say the same as an earlier one of the reply. */
+type Counter = AiLimitCounter | "repeated_calls";
+
+const limitedThings: Record<Counter, string> = {
   files_modified: "modified files",
   files_deleted: "deleted files",
   browser_actions: "actions in the browser",
   tool_calls: "tool calls",
+  repeated_calls: "repeated tool calls",
 };
 
-/** A model may call the same thing for ever. */
-const usualLimits = new Map<AiLimitCounter, number>([["tool_calls", 100]]);
+/** A model may call the same thing for ever. It holds where a space has set no limit to tool calls. */
+const maxRepeatedCalls = 100;
 
 const builtInRules = Object.values(DEFAULT_TOOL_POLICIES);
 
 /** Holds the calls of one reply against the rules and limits of its space, each just before it runs. */
 export class CallGuard {
-  private readonly counts = new Map<AiLimitCounter, number>();
+  private readonly counts = new Map<Counter, number>();
   private countedSegments = 0;
+  /** The hashes of what was called. */
+  private readonly called = new Set<string>();
   /** How far the user has let the reply go beyond its limits. */
-  private readonly extended = new Map<AiLimitCounter, number>();
+  private readonly extended = new Map<Counter, number>();
 
   constructor(
     private readonly policies: SpacePolicies,
@@ -68,10 +75,11 @@ export class CallGuard {
       return { kind: "block", reason: `A rule of this space blocks this: ${name}.` };
     }
 
-    const limitOf = (counter: AiLimitCounter) =>
-      limits.get(counter) ??
-      ((this.isFree && usualLimits.get(counter)) || Number.POSITIVE_INFINITY);
-    const exceeded = countersOf(call).filter((counter) => {
+    const limitOf = (counter: Counter) => {
+      if (counter !== "repeated_calls") return limits.get(counter) ?? Number.POSITIVE_INFINITY;
+      return this.isFree && !limits.has("tool_calls") ? maxRepeatedCalls : Number.POSITIVE_INFINITY;
+    };
+    const exceeded = this.countersOf(call).filter((counter) => {
       return this.countOf(counter) >= (this.extended.get(counter) ?? limitOf(counter));
     });
     if (isAllowed) {
@@ -108,16 +116,34 @@ export class CallGuard {
     for (; this.countedSegments < call.order; this.countedSegments++) {
       const segment = this.reply.segments[this.countedSegments];
       if (segment?.type !== "tool_call") continue;
-      for (const counter of countersOf(segment)) {
+      for (const counter of this.countersOf(segment)) {
         const isFailedChange = counter.startsWith("files") && segment.content.status !== "success";
         if (!isFailedChange) this.counts.set(counter, this.countOf(counter) + 1);
       }
+      this.called.add(hashOf(segment));
     }
   }
 
-  private countOf(counter: AiLimitCounter): number {
+  private countOf(counter: Counter): number {
     return this.counts.get(counter) ?? 0;
   }
+
+  private countersOf(call: ToolCall): Counter[] {
+    const { name, input } = call.content;
+    const fileCounter = name === "fs" && fileCounters.get(flatInput(input).action);
+    return [
+      ...(fileCounter ? [fileCounter] : []),
+      ...(name === "browser" ? ["browser_actions" as const] : []),
+      "tool_calls",
+      ...(this.called.has(hashOf(call)) ? ["repeated_calls" as const] : []),
+    ];
+  }
+}
+
+function hashOf({ content: { name, input } }: ToolCall): string {
+  return createHash("sha256")
+    .update(JSON.stringify([name, input]))
+    .digest("hex");
 }
 
 /**
@@ -134,15 +160,6 @@ function ask(
   const texts = [...reasons, command, input, sql].filter((text) => typeof text === "string");
   const description = texts.join("\n");
   return { kind: "ask", question: { title, description, elements: skipOrAllow, grant } };
-}
-
-function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
-  const fileCounter = name === "fs" && fileCounters.get(flatInput(input).action);
-  return [
-    ...(fileCounter ? [fileCounter] : []),
-    ...(name === "browser" ? ["browser_actions" as const] : []),
-    "tool_calls",
-  ];
 }
 
 /** Labels are the page's, in the language of each user. */

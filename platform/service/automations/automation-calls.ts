@@ -12,6 +12,7 @@ import { parseJson } from "../parse-json.ts";
 import { Refusal } from "../refusal.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation, needsTime } from "./changed-automation.ts";
+import { failureOfRun } from "./run-failure.ts";
 
 const callInput = z.object({
   id: z.string().optional(),
@@ -154,15 +155,15 @@ export class AutomationCalls {
     );
 
     const { row } = this.outputOf(id);
-    const { error, outcome } = await end;
-    if (service.rows.read("automations", id)) {
+    const ended = await end;
+    if (ended.outcome && service.rows.read("automations", id)) {
       service.rows.write("automations", id, {
         last_run_at: service.clock.now(),
-        last_error: error?.text ?? null,
+        last_error: failureOfRun(ended)?.text ?? null,
         thread_id: runId,
       });
     }
-    const outcomeName = outcome ? outcomeNames[outcome] : "awaiting_action";
+    const outcomeName = ended.outcome ? outcomeNames[ended.outcome] : "awaiting_action";
     return { row: { ...row, outcome: outcomeName, runId } };
   }
   /** By its id, else the newest one of its name. */

@@ -73,7 +73,7 @@ test("what came due while the machine slept runs once its network is back, withi
   expect(prompts()).toBe(1);
 });
 
-test("the user is told what has come of a run, unless they want it quiet", async () => {
+test("the user is told what has come of a run, without a sound if they want it quiet", async () => {
   const { id: computerId, machineToken: token } = await registerDevice(service.url, user);
   const { received, socket } = await openTestComputer(service.url, { computerId, token });
   const told = () =>
@@ -87,9 +87,14 @@ test("the user is told what has come of a run, unless they want it quiet", async
   );
   await add('/play [{"fail": "x", "message": "No luck."}]', { name: "Loud", ...once() });
   service.clock.advance(2 * minuteMs);
-  const { userId } = user;
+  const shared = { userId: user.userId, threadId: main.id };
   await vi.waitFor(() => {
-    expect(told()).toEqual([{ userId, threadId: main.id, title: "Loud", body: "No luck." }]);
+    expect(new Set(told())).toEqual(
+      new Set([
+        { ...shared, title: "Quiet", body: "1 2", isSilent: true },
+        { ...shared, title: "Loud", body: "No luck.", isSilent: false },
+      ]),
+    );
   });
   socket.close();
 });
@@ -130,6 +135,30 @@ test("a one-off goes when it has run well, and waits for a new time when it has 
   await bad.patch({ ...once(), enabled: 1 });
   service.clock.advance(2 * minuteMs);
   expect(prompts()).toBe(3);
+});
+
+test("a run that was stopped has failed, which does not count, and a one-off stays", async () => {
+  const { id: computerId, machineToken: token } = await registerDevice(service.url, user);
+  const { received } = await openTestComputer(service.url, { computerId, token });
+  const asking = `/play ${JSON.stringify([{ tool: "terminal", ask: question }])}`;
+  const { row } = await add(asking, once());
+  service.clock.advance(minuteMs + 1_000);
+  expect(row()?.pause_kind).toBe("question");
+  await main.finish(main.post("[mock:text-only,100] By the way"));
+  expect(row()).toMatchObject({
+    last_error: "Stopped before it was done",
+    consecutive_failures: 0,
+  });
+  await vi.waitFor(() => {
+    expect(received.at(-1)).toMatchObject({ params: { body: "Stopped before it was done" } });
+  });
+
+  const daily = await add(asking);
+  for (let count = 0; count < 4; count++) {
+    service.clock.advance(minuteMs);
+    await main.stop();
+  }
+  expect(daily.row()).toMatchObject({ last_error: row()?.last_error, pause_kind: null });
 });
 
 test("a one-off that is put off runs once, at its new time and as it is by then", async () => {

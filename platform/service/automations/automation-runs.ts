@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { MessageFollower } from "../conversation/chat.ts";
 import type { Conversations } from "../conversation/conversations.ts";
@@ -12,11 +13,15 @@ import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 import { needsTime } from "./changed-automation.ts";
+import { failureOfRun, isAtFault } from "./run-failure.ts";
 import { RunNotes } from "./run-notes.ts";
 import { tellOfRun } from "./tell-of-run.ts";
 
 /** So many failures in a row pause an automation. */
 const maxFailures = 3;
+
+/** Until the next try, when no model has answered. */
+const retryMs = 10 * 60_000;
 
 /** A timer doesn't count the time that the machine sleeps, so a longer one would be late by that. */
 const longestWaitMs = 15_000;
@@ -33,6 +38,8 @@ export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
   private readonly notes: RunNotes;
+  /** Automations whose last run has met no model. Their user has been told. */
+  private readonly cutOff = new Set<string>();
 
   constructor(private readonly parts: ServiceParts) {
     this.notes = new RunNotes(parts.database);
@@ -64,11 +71,14 @@ export class AutomationRuns implements MessageFollower {
 
   /** Until the agent's question is answered, its run is under way. */
   noteEnd(message: UserMessage, end: RunEnd, reply: Reply): void {
-    const automationId = this.notes.ofMessage(message.id);
-    if (!automationId) return;
-    const row = this.parts.rows.read("automations", automationId);
-    if (row) tellOfRun(this.parts, row, message, end, reply);
-    if (end.outcome) this.finish(automationId, end.error?.text ?? null, message.threadId);
+    const id = this.notes.ofMessage(message.id);
+    const row = id && this.parts.rows.read("automations", id);
+    if (!row) return;
+    const isKnown = end.error?.isOutage && this.cutOff.has(id);
+    if (end.outcome) this.finish(id, failureOfRun(end), message.threadId);
+    const after = this.parts.rows.read("automations", id) ?? row;
+    if (!isKnown) tellOfRun(this.parts, after, message, end, reply);
+    this.awaitNext();
   }
 
   /** The edited message is the run now. Other prompts that wait would go with all that was said since. */
@@ -96,6 +106,7 @@ export class AutomationRuns implements MessageFollower {
     const isMoved = !before || scheduleColumns.some(changes) || isOff(before) !== isOff(after);
     const isElsewhere = before !== null && placeColumns.some(changes);
     const isRewritten = isElsewhere || changes("config");
+    if (isMoved || isRewritten) this.cutOff.delete(id);
 
     if (isMoved) {
       this.withdraw(id);
@@ -112,6 +123,8 @@ export class AutomationRuns implements MessageFollower {
     else if (changes("user_id")) {
       this.notes.write(id, { obstacle: this.notes.read(id).obstacle ?? obstacleToCaller() });
     }
+    const asksElse = contentOf(after) !== contentOf(before ?? {});
+    if (asksElse || changes("user_id")) this.notes.write(id, { grants: null });
     this.tellOfQuestion(id);
   }
 
@@ -197,7 +210,7 @@ export class AutomationRuns implements MessageFollower {
       // It must not be tried again at once, for ever.
       database.transaction(() => {
         this.notes.write(id, next);
-        this.finish(id, (error as Error).message);
+        this.finish(id, { text: (error as Error).message });
       });
     }
   }
@@ -213,10 +226,16 @@ export class AutomationRuns implements MessageFollower {
     if (!agent || agent.deleted_at || !spaces.hasMember(spaceId, userId)) return;
 
     const prompt = automationPrompt(row.config);
-    if (!prompt) return this.finish(id, "This automation has no prompt.");
+    if (!prompt) return this.finish(id, { text: "This automation has no prompt." });
     const { isQuiet, ...request } = prompt;
     // The scripted agent never finds anything that is worth telling.
     if (isQuiet && !this.parts.models) return this.finish(id, null);
+    if (message_id && this.cutOff.has(id)) {
+      const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));
+      if (state === "busy")
+        this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
+      if (state !== "gone") return;
+    }
     const threadId = ensureMainThread(this.parts, { spaceId, userId }, agentId);
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
@@ -230,25 +249,35 @@ export class AutomationRuns implements MessageFollower {
     this.tellOfQuestion(id);
   }
 
-  private finish(id: string, error: string | null, threadId?: string) {
+  private finish(id: string, failure: TurnFailure | null, threadId?: string) {
     const { clock, rows } = this.parts;
     const row = rows.read("automations", id);
     if (!row) return;
-    const { message_id } = this.notes.read(id);
+    const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
-    if (isOnce && !error) return rows.write("automations", id, null);
-    const failures = error ? Number(row.consecutive_failures) + 1 : 0;
-    const isGivenUp = failures >= (isOnce ? 1 : maxFailures);
-    rows.write("automations", id, {
+    const isOutage = failure?.isOutage === true;
+    if (isOutage) this.cutOff.add(id);
+    else this.cutOff.delete(id);
+    if (isOnce && !failure) return rows.write("automations", id, null);
+    const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
+    const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
+    const changes = {
       ...notPaused,
       last_run_at: clock.now(),
-      last_error: error,
+      last_error: failure?.text ?? null,
       consecutive_failures: failures,
       ...(threadId && { thread_id: threadId }),
       ...(isGivenUp && { paused_at: clock.now(), pause_kind: "failures" }),
+    };
+    rows.write("automations", id, changes);
+    const next = this.nextRunOf({ ...row, ...changes }, false);
+    const isTriedAgain = isOutage && !isOff(row);
+    this.notes.write(id, {
+      due_at: isTriedAgain ? Math.min(next ?? Infinity, clock.now() + retryMs) : next,
+      // The user can have a failed one tried again, in the conversation.
+      message_id: failure ? message_id : null,
+      last_id: isOutage ? last_id : message_id,
     });
-    // The user can have a failed one tried again, in the conversation.
-    this.notes.write(id, { message_id: error ? message_id : null });
   }
 
   /** A time that has passed counts only when it is new: its automation has come late. */
@@ -258,6 +287,10 @@ export class AutomationRuns implements MessageFollower {
     if (row.schedule_kind === "once") return row.run_at as number | null;
     return nextRunTime(String(row.schedule ?? ""), now, row.schedule_timezone as string | null);
   }
+}
+
+function contentOf({ config }: SqlRow): string | undefined {
+  return automationPrompt(config)?.content;
 }
 
 function isHeld({ pause_kind }: SqlRow): boolean {

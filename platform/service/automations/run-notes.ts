@@ -8,9 +8,21 @@ export interface RunNote {
   message_id: string | null;
   /** Why whoever wrote the prompt may not reach computers. */
   obstacle: string | null;
+  /** What the user has allowed a run, for later ones with the same prompt. A JSON list. */
+  grants: string | null;
+  /** The message of the last run that is over. */
+  last_id: string | null;
 }
 
-const nothing: RunNote = { due_at: null, message_id: null, obstacle: null };
+const nothing: RunNote = {
+  due_at: null,
+  message_id: null,
+  obstacle: null,
+  grants: null,
+  last_id: null,
+};
+
+const columns = Object.keys(nothing).join(", ");
 
 export class RunNotes {
   /** Asked for each message that is deleted. */
@@ -23,17 +35,17 @@ export class RunNotes {
   }
 
   read(automationId: string): RunNote {
-    const sql = "SELECT due_at, message_id, obstacle FROM automation_runs WHERE automation_id = ?";
+    const sql = `SELECT ${columns} FROM automation_runs WHERE automation_id = ?`;
     const [note] = this.database.all(sql, [automationId]);
     return (note as unknown as RunNote | undefined) ?? nothing;
   }
 
   write(automationId: string, changes: Partial<RunNote>): void {
-    const { due_at, message_id, obstacle } = { ...this.read(automationId), ...changes };
+    const note = { ...this.read(automationId), ...changes };
     this.database.run(
-      `INSERT OR REPLACE INTO automation_runs (automation_id, due_at, message_id, obstacle)
-       VALUES (?, ?, ?, ?)`,
-      [automationId, due_at, message_id, obstacle],
+      `INSERT OR REPLACE INTO automation_runs (automation_id, ${columns})
+       VALUES (?, ?, ?, ?, ?, ?)`,
+      [automationId, note.due_at, note.message_id, note.obstacle, note.grants, note.last_id],
     );
   }
 

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { previewOf } from "../conversation/rows/previews.ts";
@@ -7,18 +8,37 @@ import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 
-/** Tells the user what has come of a run, unless they want quiet or the agent has told them already. */
+/** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
 export function tellOfRun(
   parts: ServiceParts,
-  { config, name }: SqlRow,
+  row: SqlRow,
   { threadId, userId }: UserMessage,
-  { error, outcome }: RunEnd,
-  { segments }: Reply,
+  end: RunEnd,
+  reply: Reply,
 ) {
-  const { isQuiet, notification } = automationPrompt(config) ?? {};
-  const hasTold = segments.some((one) => one.type === "tool_call" && one.content.name === "notify");
-  if (isQuiet || notification?.priority === "low" || outcome === "stopped" || hasTold) return;
-  const answer = segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1);
-  const text = outcome ? (error?.text ?? answer ?? "") : "It waits for your answer.";
-  notifyDevices(parts, { userId, threadId, title: String(name), body: previewOf(text) });
+  const text = newsOf(row, end, reply);
+  if (text === null) return;
+  const isSilent = automationPrompt(row.config)?.notification?.priority === "low";
+  const told = { title: String(row.name), body: previewOf(text), isSilent };
+  notifyDevices(parts, { userId, threadId, ...told });
+}
+
+/** Null for what the user knows already, or does not want to know. */
+function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): string | null {
+  const calls = segments.flatMap((one) => (one.type === "tool_call" ? [one.content] : []));
+  if (!outcome) return "It waits for your answer.";
+  if (outcome === "stopped") {
+    // Who writes something else may not think of the question that this takes away.
+    const isOverlooked = calls.at(-1)?.errorText === supersededText;
+    return isOverlooked ? String(row.last_error) : null;
+  }
+  if (error) {
+    const { consecutive_failures, pause_kind, schedule_kind } = row;
+    const isPaused = pause_kind === "failures" && schedule_kind !== "once";
+    return isPaused ? `Paused after ${consecutive_failures} failures: ${error.text}` : error.text;
+  }
+  if (automationPrompt(row.config)?.isQuiet || calls.some(({ name }) => name === "notify")) {
+    return null;
+  }
+  return segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1) ?? "";
 }

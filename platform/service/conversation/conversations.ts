@@ -72,6 +72,15 @@ export class Conversations {
     return isAsking ? entry.threadId : null;
   }
 
+  /** Lets the turn of this message go on from where it has failed, unless another one is open in the thread. */
+  continueFailed(messageId: string): "begun" | "busy" | "gone" {
+    const { queue, rows } = this.parts;
+    const message = rows.messages.userMessage(messageId);
+    const reply = message && rows.messages.replyTo(message);
+    if (!message || reply?.outcome !== "errored") return "gone";
+    return queue.continueFailed(message.threadId, reply.id) ? "begun" : "busy";
+  }
+
   /** Deletes a message whose turn has not begun. False when it has. */
   withdraw(messageId: string): boolean {
     const { ledger, queue, recorder, rows } = this.parts;

@@ -13,7 +13,12 @@ export type SubscriptionEvent = (typeof subscriptionEvents)[number];
 interface News {
   text: string;
   context: JsonRecord;
+  /** Nothing more will come of it. */
+  isLast: boolean;
 }
+
+/** A thread is at work until it has one of the other states. */
+const atWork: readonly unknown[] = ["streaming", "awaiting_action"];
 
 /** Begins a turn in a thread when something has ended that its agent wanted to hear of. */
 export class Subscriptions {
@@ -29,25 +34,26 @@ export class Subscriptions {
     if (table === "terminal_sessions" && before && !after) {
       this.tell("terminal.exited", id, () => this.newsOfTerminal(id, before));
     }
-    const hasEnded = before?.status === "streaming" && after?.status !== "streaming";
-    if (table === "threads" && hasEnded) {
-      this.tell("thread.finished", id, () => newsOfThread(id, after ?? before));
+    const hasPaused = atWork.includes(before?.status) && after?.status !== before?.status;
+    if (table === "threads" && before && hasPaused) {
+      this.tell("thread.finished", id, () => this.newsOfThread(id, before));
     }
   }
 
-  /** Later: the change is still being written. */
-  private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News) {
+  /** Later: the change is still being written. By then there may be no news. */
+  private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News | null) {
     const sql = "SELECT * FROM thread_subscriptions WHERE event = ? AND target_id = ?";
     for (const row of this.service.database.all(sql, [event, targetId]) as SqlRow[]) {
       this.parts.timers.after(0, () => this.wake(row, newsOf()));
     }
   }
 
-  private wake({ id, thread_id, user_id }: SqlRow, content: News) {
+  private wake({ id, thread_id, user_id }: SqlRow, news: News | null) {
     const { database, ledger, rows } = this.parts;
     const threadId = String(thread_id);
     // Its user may have taken it back.
-    if (!rows.synced.read("thread_subscriptions", String(id))) return;
+    if (!news || !rows.synced.read("thread_subscriptions", String(id))) return;
+    const { isLast, ...content } = news;
     const [last] = database.all(
       "SELECT obstacle FROM turns WHERE thread_id = ? ORDER BY place DESC LIMIT 1",
       [threadId],
@@ -55,7 +61,7 @@ export class Subscriptions {
     // The agent may do no more than in the turn in which it has subscribed.
     workFor((last?.obstacle as string | null) ?? null, () =>
       database.transaction(() => {
-        rows.synced.write("thread_subscriptions", String(id), null);
+        if (isLast) rows.synced.write("thread_subscriptions", String(id), null);
         const thread = rows.threads.owned(String(user_id), threadId);
         const messageId = rows.messages.addNotice(thread, content);
         const order = Number(rows.synced.read("messages", messageId)?.global_message_order);
@@ -71,12 +77,20 @@ export class Subscriptions {
     const exitCode = this.service.terminals.exitCodeOf(sessionId);
     const code = exitCode === undefined ? "" : ` with the exit code ${exitCode}`;
     const context = { event: "terminal.exited", sessionId, computerId: computer_id };
-    return { text: `"${shell}" has ended${code}.`, context };
+    return { text: `"${shell}" has ended${code}.`, context, isLast: true };
   }
-}
 
-function newsOfThread(childThreadId: string, { status, title }: SqlRow): News {
-  const outcome = status === "awaiting_action" ? "asks something" : "has finished";
-  const context = { event: "thread.finished", childThreadId, title };
-  return { text: `"${title}" ${outcome}.`, context };
+  /** Null when it goes on, with an answer or the next message. */
+  private newsOfThread(childThreadId: string, { title }: SqlRow): News | null {
+    const status = this.parts.rows.threads.read(childThreadId)?.status;
+    if (status === "streaming") return null;
+    const isAsking = status === "awaiting_action";
+    const outcome = isAsking
+      ? "asks something"
+      : status === "error"
+        ? "has failed"
+        : "has finished";
+    const context = { event: "thread.finished", childThreadId, title };
+    return { text: `"${title}" ${outcome}.`, context, isLast: !isAsking };
+  }
 }

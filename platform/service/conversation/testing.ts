@@ -6,6 +6,7 @@ import {
   type ChatStreamPayloads,
   DEFAULT_THREAD_TITLE,
   type JsonRecord,
+  type RequiredAction,
   type RequiredActionDecision,
   type StreamRequestBody,
 } from "#shared/types/chat.ts";
@@ -117,6 +118,15 @@ export class TestThread {
 
   async resume(...decisions: RequiredActionDecision[]): Promise<TestLine> {
     return new TestLine(await this.request("POST /chat/resume", { threadId: this.id, decisions }));
+  }
+
+  /** Allows what the newest call asks, and answers its question once that has had its effect. */
+  async allow(): Promise<RequiredAction> {
+    const call = this.segmentsOf(this.replies.at(-1)).at(-1) ?? {};
+    const { requiredAction } = call.meta as { requiredAction: RequiredAction };
+    const { toolCallId } = requiredAction;
+    await (await this.resume({ toolCallId, elementId: "approve" })).read();
+    return requiredAction;
   }
 
   stop(): Promise<Response> {

@@ -45,7 +45,12 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
   const said = isPage
     ? `${host} has answered with the status ${status} (${STATUS_CODES[status ?? 0]}).`
     : wordsOf(message, settings);
-  const unavailable = (text: string) => ({ code: "model_unavailable", text });
+  const isOfQuestion = isTooLong(error) || isRefusedRequest(error) || status === 404;
+  const unavailable = (text: string) => ({
+    code: "model_unavailable",
+    isOutage: !isOfQuestion,
+    text,
+  });
   if (status === 200) {
     return unavailable(
       `${host} has answered with a web page. Check MODEL_URL and start the service again.`,

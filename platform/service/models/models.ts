@@ -132,7 +132,7 @@ export class Models {
   get brokenLine(): TurnFailure {
     const { host } = new URL(this.settings.url);
     const text = `The line to ${host} keeps breaking in the middle of the answer. Check that it is well, then try again.`;
-    return { code: "unexpected", text };
+    return { code: "unexpected", isOutage: true, text };
   }
 
   get refusedAnswer(): TurnFailure {

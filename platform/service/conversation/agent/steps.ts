@@ -71,6 +71,7 @@ export interface FailStep {
   kind: "fail";
   code: string;
   message: string;
+  isOutage?: boolean;
   /** Whoever reads the turn loses the line first. */
   dropsLine?: boolean;
 }

@@ -208,7 +208,8 @@ export class Turn {
       if (step.kind === "fail") {
         if (step.dropsLine) this.faults.cutAt(this.log.numbered);
         progress.step++;
-        return { outcome: "errored", error: { code: step.code, text: step.message } };
+        const { code, isOutage, message: text } = step;
+        return { outcome: "errored", error: { code, text, isOutage } };
       }
       if (step.kind === "tool") {
         const call = reply.openCall ?? (yield* playCallInput(reply, step, surroundings));

@@ -42,6 +42,13 @@ export class AutomationsStore implements RuntimeModule {
     return this.automations.rows as readonly AutomationRow[];
   }
 
+  /** How many run as this user, and stop when they leave the space. */
+  countOf(userId: string): number {
+    const isRunning = ({ enabled, pause_kind }: AutomationRow) =>
+      enabled === 1 && pause_kind !== "failures";
+    return this.rows.filter((row) => row.user_id === userId && isRunning(row)).length;
+  }
+
   get automationNameMap(): ReadonlyMap<string, string> {
     return this.automations.names;
   }

@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { EnvelopeSimpleIcon } from "@phosphor-icons/react/EnvelopeSimple";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
@@ -92,7 +92,7 @@ export const MembersSection = observer(function MembersSection() {
         <ConfirmPrompt
           danger
           title={t`Remove member`}
-          description={t`${{ name: members.nameOf(leaving) }} will lose access to the space. You can re-invite them later.`}
+          description={removalText(leaving)}
           confirmLabel={isRemoving ? t`Removing…` : t`Remove`}
           loading={isRemoving}
           onConfirm={() => void remove(leaving)}
@@ -102,6 +102,24 @@ export const MembersSection = observer(function MembersSection() {
     </Section>
   );
 });
+
+/** With what others lose by it. */
+function removalText(member: Membership): string {
+  const automations = runtime.automations.countOf(member.user_id);
+  // Nobody but the service knows whose they are.
+  const hasLinked = runtime.computerSettings.computers.some(({ type }) => type === "device");
+  return [
+    t`${{ name: membersOf(runtime).nameOf(member) }} will lose access to the space. You can re-invite them later.`,
+    automations > 0 &&
+      plural(automations, {
+        one: "# automation of theirs stops until somebody takes it over.",
+        other: "# automations of theirs stop until somebody takes them over.",
+      }),
+    hasLinked && t`Computers that they have linked leave the space.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
 
 const InvitationRow = observer(function InvitationRow({ invitation }: { invitation: Invitation }) {
   const members = membersOf(runtime);

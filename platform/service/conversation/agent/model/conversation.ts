@@ -1,4 +1,5 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
@@ -77,11 +78,20 @@ export class Conversation {
     return { messages: shown, tools, summary: told.summary };
   }
 
-  /** The turns before this one: the newest whole, the others by a summary, which is made when they get too long. */
+  /**
+   * The turns before this one: the newest whole, the others by a summary, which is made when they get too long. The prompt
+   * of an automation was written to do without, and each run would pay for it: it is told of the last run alone.
+   */
   private async earlier(model: KnownModel, free: number) {
+    const { message, parts } = this.around;
+    const run = PromptedRun.of(parts.service, message);
+    if (run) return { messages: shortened(messagesOf(this.turnOf(run.lastId)), free) };
+
     const known = this.knownSummary();
     const summedTo = known?.turnOrder ?? 0;
-    const turns = this.behind.get(summedTo) ?? this.turnsBehind(summedTo);
+    const turns =
+      this.behind.get(summedTo) ??
+      this.turnsBetween(Math.max(summedTo, message.turnOrder - maxSummedTurns), message.turnOrder);
     this.behind.set(summedTo, turns);
     const isTooLong = turns.length > maxEarlierTurns || sizeOf(turns) > free;
     if (!isTooLong) return { messages: [...this.opening(known), ...messagesOf(turns)] };
@@ -93,7 +103,7 @@ export class Conversation {
     if (!lastSummed) return { messages: this.opening(known) };
     const request = summaryRequest(known?.text ?? null, messagesOf(summed), free / 2);
     const text = await this.models.complete(model, request, this.around.signal);
-    this.around.parts.rows.threads.update(this.around.message.threadId, {
+    parts.rows.threads.update(message.threadId, {
       rolling_summary: text,
       summary_up_to_message_id: lastSummed.lastId,
     });
@@ -126,19 +136,23 @@ export class Conversation {
     ];
   }
 
-  /** The newest ones, oldest first. */
-  private turnsBehind(turnOrder: number): EarlierTurn[] {
+  /** None if the message lies in another thread, or is gone. */
+  private turnOf(messageId: string | null): EarlierTurn[] {
+    const { message, parts } = this.around;
+    const row = parts.rows.synced.read("messages", String(messageId));
+    if (row?.thread_id !== message.threadId || messageId === message.id) return [];
+    return this.turnsBetween(Number(row.turn_order) - 1, Number(row.turn_order) + 1);
+  }
+
+  /** Without these two, oldest first. */
+  private turnsBetween(before: number, behind: number): EarlierTurn[] {
     const { message, parts } = this.around;
     const answerRows = new AnswerRows(parts.service.database);
     const found = parts.service.database.all(
       `SELECT id, role, turn_order FROM messages
        WHERE thread_id = ? AND turn_order > ? AND turn_order < ?
        ORDER BY turn_order, global_message_order`,
-      [
-        message.threadId,
-        Math.max(turnOrder, message.turnOrder - maxSummedTurns),
-        message.turnOrder,
-      ],
+      [message.threadId, before, behind],
     );
     const turns = new Map<unknown, EarlierTurn>();
     for (const { id, role, turn_order } of found) {

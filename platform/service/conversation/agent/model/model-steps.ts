@@ -180,7 +180,7 @@ export class ModelSteps implements StepSource {
     this.unsaved = rest;
   }
 
-  private fail({ code = "unexpected", text }: TurnFailure) {
-    this.failure = { kind: "fail", code, message: text };
+  private fail({ code = "unexpected", isOutage, text }: TurnFailure) {
+    this.failure = { kind: "fail", code, isOutage, message: text };
   }
 }

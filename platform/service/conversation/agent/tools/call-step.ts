@@ -1,4 +1,5 @@
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { Refusal } from "../../../refusal.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
@@ -25,7 +26,10 @@ export function stepOfCall(
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
     requireGrant: (question) => {
-      if (!reply.isGranted(question.grant)) throw new Unanswered(question);
+      const { grant } = question;
+      const run = grant.includes(toolCallId) ? null : PromptedRun.of(parts.service, message);
+      if (reply.isGranted(grant)) run?.keep(grant);
+      else if (!run?.isGranted(grant)) throw new Unanswered(run?.ask(question) ?? question);
     },
     tell: (meta) => {
       const { agentSecrets } = parts.service;

@@ -258,6 +258,18 @@ test("who lets the agent look at their pages is asked again before it acts there
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
+test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {
+  const waits = (count: number, secondsOf: (place: number) => number) =>
+    Array.from({ length: count }, (_, place) => `wait {"seconds": ${secondsOf(place)}}`).join("\n");
+  await (await anna.thread.post(waits(150, (place) => place / 1e6))).read();
+  expect(anna.thread.row?.status).toBe("idle");
+  await (await anna.thread.post(waits(102, () => 0))).read();
+  expect(anna.call.requiredAction?.description).toBe(
+    "A response may have 100 repeated tool calls.",
+  );
+  expect(await anna.decide()).toBe("0 seconds have passed.");
+});
+
 test("an agent has the computers and skills that its page names, and all while it names none", async () => {
   const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
   await anna.allow("skill", { action: "create", name: "Tea", description: "x", content: "Boil." });

@@ -47,7 +47,7 @@ export const terminal: Tool = {
       },
       facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {
-        const env = secretVariables(command, secrets, call);
+        const env = secretVariables({ command, ...place }, secrets, call);
         const terminal = open(place, call, { command, name: nameOf(command), env });
         await terminal.until(() => false, timeout * 1000, call.signal);
         if (call.signal.aborted) terminal.kill();
@@ -175,7 +175,7 @@ function open(
 }
 
 function secretVariables(
-  command: string,
+  { command, ...place }: Place & { command: string },
   secrets: { name: string; field?: string; variable: string }[],
   call: CallContext,
 ): Record<string, string> {
@@ -185,7 +185,7 @@ function secretVariables(
     title: `Let a command use ${names.join(" and ")}?`,
     description: `It would find the value in its environment:\n${command}`,
     elements: skipOrAllow,
-    grant: `secret ${JSON.stringify([call.toolCallId, secrets])}`,
+    grant: `secret ${JSON.stringify([command, place.computerId, place.container_drive_item_id, place.cwd, secrets])}`,
   });
   const { agentSecrets } = call.service;
   return Object.fromEntries(

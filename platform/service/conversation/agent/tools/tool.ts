@@ -18,7 +18,10 @@ export interface CallContext {
   signal: AbortSignal;
   /** Asks a route such as "POST /spaces/…" in the name of the user. */
   ask<Body>(route: string, body?: object): Promise<Body>;
-  /** Goes on only when the user has allowed this `grant`, in this turn. Ask before the call has done anything. */
+  /**
+   * Goes on only when the user has allowed this `grant`, in this turn or an earlier run of the same automation. One that
+   * names the call holds for that alone. Ask before the call has done anything.
+   */
   requireGrant(question: Question & { grant: string }): void;
   /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
   tell(meta: JsonRecord): void;

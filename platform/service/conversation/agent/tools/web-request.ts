@@ -2,6 +2,7 @@ import { type IncomingHttpHeaders, request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
+import { WebhookAddresses, webhooksPath } from "../../../apps/webhooks/webhook-addresses.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
@@ -61,6 +62,7 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
   const addresses = await addressesOf(url.hostname).catch(() => {
     throw new Refusal(422, `There is no host ${url.hostname}.`);
   });
+  if (isOwnWebhook(url, call)) return addresses;
   for (const inner of addresses.filter(isInnerAddress)) {
     const place = `${url.origin} (${inner.address})`;
     call.requireGrant({
@@ -71,6 +73,17 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
     });
   }
   return addresses;
+}
+
+/** Whether an app of the space is called, which its members have made for that. */
+function isOwnWebhook({ origin, pathname }: URL, { message, service }: CallContext): boolean {
+  const [, folder, key = ""] = pathname.split("/");
+  const isWebhook =
+    origin === new URL(service.settings.url).origin && `/${folder}` === webhooksPath;
+  const called = isWebhook ? new WebhookAddresses(service).find(key) : null;
+  return (
+    called !== null && service.rows.read("drive_items", called.itemId)?.space_id === message.spaceId
+  );
 }
 
 function send(
