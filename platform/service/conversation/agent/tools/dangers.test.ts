@@ -228,7 +228,9 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   const run = () =>
     anna.ask("terminal", { action: "run", command: "ls", computerId: id, computerKind: "cloud" });
   expect(await run()).toBe("asks: Allow this on your own device?");
-  expect(anna.call.requiredAction?.description).toMatch(/\nls$/);
+  expect(anna.call.requiredAction?.description).toMatch(
+    /"Terminal" where Computer is "Laptop" and Action is run\nls$/,
+  );
   await anna.decide("reject");
   const removeRule = await putRule("terminal", "allow", [
     { field: "computerId", op: "eq", value: id },
@@ -237,17 +239,8 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   await removeRule();
 });
 
-test("who lets the agent look at their pages is asked again before it acts there, or sees other tabs", async () => {
-  const tab = { browserTabId: "a" };
-  const calls = [
-    ["browser", { action: "sessions" }],
-    ["browser", { action: "content", ...tab }],
-    ["browser", { action: "click", ...tab, text: "Buy" }],
-    ["browser", { action: "type", ...tab, text: "x" }],
-    ["browser", { action: "snapshot", ...tab }],
-    ["tab", { action: "screenshot", tabId: "b" }],
-    ["tab", { action: "screenshot", tabId: "c" }],
-  ];
+/** Has the agent make these calls in one reply, and answers which of them the user was asked for. */
+async function askedAmong(calls: [name: string, input: JsonRecord][]) {
   const lines = calls.map(([name, input]) => `${name} ${JSON.stringify(input)}`);
   await (await anna.thread.post(lines.join("\n"))).read();
   const asked: unknown[] = [];
@@ -255,6 +248,59 @@ test("who lets the agent look at their pages is asked again before it acts there
     asked.push((anna.call.input as JsonRecord).action);
     await anna.decide();
   }
+  return asked;
+}
+
+test("one answer lets the agent read on a device, and the rules that the question names end it", async () => {
+  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  const other = await registerDevice(anna.service.url, anna.thread.user, { deviceId: "desk" });
+  const { spaceId } = anna.thread.user;
+  anna.service.writeRow("terminal_sessions", "shell", {
+    space_id: spaceId,
+    computer_id: computerId,
+  });
+  const mount = { type: "mount", computer_id: computerId, mount_path: "/home/anna", path: "Home" };
+  anna.service.writeRow("drive_items", "home", { ...mount, space_id: spaceId });
+  const there = { container_drive_item_id: "home" };
+  const looks: [string, JsonRecord][] = [
+    ["fs", { action: "list", ...there }],
+    ["fs", { action: "read", path: "a", computerId }],
+    ["terminal", { action: "read", sessionId: "shell" }],
+    ["fs", { action: "grep", pattern: "a", ...there }],
+  ];
+  const write: [string, JsonRecord] = ["fs", { action: "write", path: "a", content: "", ...there }];
+  const elsewhere: [string, JsonRecord] = [
+    "fs",
+    { action: "info", path: "a", computerId: other.id },
+  ];
+  expect(await askedAmong([...looks, write, elsewhere])).toEqual(["list", "write", "info"]);
+
+  await anna.ask(...(looks[0] as [string, JsonRecord]));
+  const { description = "" } = anna.call.requiredAction ?? {};
+  await anna.decide();
+  const named = /^"(.+)" where Computer is "Laptop" and Action is one of (.+)$/gm;
+  const rules = Array.from(description.matchAll(named), ([, tool, actions = ""]) =>
+    putRule(tool === "Terminal" ? "terminal" : "fs", "allow", [
+      { field: "computerId", op: "eq", value: computerId },
+      { field: "action", op: "oneOf", value: actions },
+    ]),
+  );
+  const removals = await Promise.all(rules);
+  expect(await askedAmong([...looks, write])).toEqual(["write"]);
+  for (const remove of removals) await remove();
+}, 30_000);
+
+test("who lets the agent look at their pages is asked again before it acts there, or sees other tabs", async () => {
+  const tab = { browserTabId: "a" };
+  const asked = await askedAmong([
+    ["browser", { action: "sessions" }],
+    ["browser", { action: "content", ...tab }],
+    ["browser", { action: "click", ...tab, text: "Buy" }],
+    ["browser", { action: "type", ...tab, text: "x" }],
+    ["browser", { action: "snapshot", ...tab }],
+    ["tab", { action: "screenshot", tabId: "b" }],
+    ["tab", { action: "screenshot", tabId: "c" }],
+  ]);
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
