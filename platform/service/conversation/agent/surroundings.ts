@@ -3,6 +3,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type {
   FileEditInfo,
   JsonRecord,
+  RequiredAction,
   StreamRequestBody,
   ToolOutput,
 } from "#shared/types/chat.ts";
@@ -50,6 +51,8 @@ export interface SurroundingParts {
   stop(userId: string, threadId: string): void;
   /** Posts a message as its user would, or under the name of an agent. */
   post(userId: string, message: StreamRequestBody, senderAgentId?: string): void;
+  /** What the agent asks in a thread. */
+  questionIn(threadId: string): RequiredAction | undefined;
   /** Settles when the agent has answered in a thread, or asks there. */
   runEnd(threadId: string): Promise<RunEnd>;
 }
