@@ -5,7 +5,8 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
-import { registerDevice } from "../../../computers/testing.ts";
+import { openTestComputer, registerDevice } from "../../../computers/testing.ts";
+import { openTestPage } from "../../../realtime/testing.ts";
 import { ask } from "../../../test-requests.ts";
 import { ToolUser } from "./testing.ts";
 
@@ -305,7 +306,14 @@ test("who lets the agent look at their pages is asked again before it acts there
 }, 30_000);
 
 test("an agent has the computers and skills that its page names, and all while it names none", async () => {
-  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  const { url } = anna.service;
+  const { id: computerId, machineToken } = await registerDevice(url, anna.thread.user);
+  const computer = await openTestComputer(url, { computerId, token: machineToken });
+  const page = await openTestPage(url, { ...anna.thread.user, computerId });
+  const hasBrowser = () => {
+    const { tools = [] } = anna.endpoint.requests.at(-1) ?? {};
+    return tools.some((tool) => tool.function.name === "browser");
+  };
   await anna.allow("skill", { action: "create", name: "Tea", description: "x", content: "Boil." });
   const id = String(anna.service.select("SELECT id FROM agents")[0]?.id);
   const give = (data: SqlRow) =>
@@ -317,9 +325,13 @@ test("an agent has the computers and skills that its page names, and all while i
   expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
   expect(await load()).toMatch(/failed: The skill "Tea" is not among/);
   expect(await run()).toBe("hi");
+  expect(hasBrowser()).toBe(false);
 
   await give({ computer_ids: "[]", skill_ids: "[]" });
   expect(await run({ computerId })).toBe("asks: Allow this on your own device?");
   await anna.decide("reject");
   expect(await load()).toMatch(/Boil/);
+  expect(hasBrowser()).toBe(true);
+  page.socket.close();
+  computer.socket.close();
 }, 60_000);
