@@ -102,7 +102,7 @@ test("a secret goes to the host for which it was allowed, and nowhere else", asy
   const line = await anna.thread.post(`http_request ${JSON.stringify(request)}`);
   await line.read();
   expect(anna.call.requiredAction).toMatchObject({
-    title: 'Send the secret "shop"?',
+    title: 'Send the secret "Shop"?',
     description: `It would go to ${address()}, unencrypted.`,
   });
   expect(await anna.decide()).toBe(ofNetwork);
@@ -159,6 +159,30 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
   expect(await write({ edits: [{ find: "HOST=a", replace: "PIN=[secret]" }] })).toMatch(refused);
   expect(await write({ edits: [{ find: "HOST=a", replace: "HOST=b" }] })).toMatch(/^Changed/);
 });
+
+test("of secrets with one name each is used by its id, and the question says where it lies", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const post = (route: string, body: object) =>
+    ask(anna.service.url, `POST /spaces/${spaceId}/secrets${route}`, body, token);
+  const { id: collectionId } = (await post("/collections", { name: "Web" })).body;
+  const key = { name: "Key", type: "api_key" };
+  await post("", { ...key, payload: { value: "for-production" } });
+  await post("", { ...key, payload: { value: "for-staging" }, collectionId });
+  const account = { space_id: spaceId, name: "Shop", type: "app_credential" };
+  anna.service.writeRow("secrets", crypto.randomUUID(), account);
+
+  const run = (name: string) => {
+    const secrets = [{ name, variable: "KEY" }];
+    return anna.ask("terminal", { action: "run", command: 'printf %s "$KEY" | wc -c', secrets });
+  };
+  expect(await run("Shop")).toBe('asks: Let a command use "Shop"?');
+  await anna.decide("reject");
+  const listed = await anna.ask("secret", { action: "list" });
+  const [, id = ""] = /^Key \(api_key, in Web, id (.+)\)$/m.exec(listed) ?? [];
+  expect(await run("key")).toContain(`${id} for "Key" in Web`);
+  expect(await run(id)).toBe('asks: Let a command use "Key" in Web?');
+  expect(await anna.decide()).toBe("11");
+}, 60_000);
 
 test("no command tells the key for the model, wherever it was found", async () => {
   const command = `echo MODEL_KEY=${modelKey.slice(0, 9)}"${modelKey.slice(9)}"`;

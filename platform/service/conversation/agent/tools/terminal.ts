@@ -182,14 +182,14 @@ function secretVariables(
   call: CallContext,
 ): Record<string, string> {
   if (secrets.length === 0) return {};
-  const names = secrets.map(({ name, field }) => `"${field ? `${name} (${field})` : name}"`);
+  const { agentSecrets } = call.service;
+  const found = secrets.map((secret) => agentSecrets.find(call.message.spaceId, secret));
   call.requireGrant({
-    title: `Let a command use ${names.join(" and ")}?`,
+    title: `Let a command use ${found.map(({ title }) => title).join(" and ")}?`,
     description: `It would find the value in its environment:\n${command}`,
     elements: skipOrAllow,
-    grant: `secret ${JSON.stringify([call.toolCallId, secrets])}`,
+    grant: `secret ${JSON.stringify([call.toolCallId, found, secrets])}`,
   });
-  const { agentSecrets } = call.service;
   return Object.fromEntries(
     secrets.map(({ variable, ...secret }) => {
       return [variable, agentSecrets.use(call.message.spaceId, secret)];
