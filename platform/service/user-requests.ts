@@ -36,6 +36,6 @@ export class UserRequests {
   async upload(userId: string, ...ops: SyncUploadOp[]): Promise<void> {
     const { errors } = await this.ask<SyncUploadResponse>(userId, "POST /sync", { ops });
     const [error] = errors;
-    if (error) throw new Refusal(422, `${error.message}.`);
+    if (error) throw new Refusal(422, error.message.replace(/\.?$/, "."));
   }
 }

@@ -89,6 +89,26 @@ function action(name: string): PolicyCondition {
   return where("action", "eq", name);
 }
 
+export const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
+
+/** The same for the same conditions in any order. */
+export function conditionsKey(conditions: PolicyRule["conditions"]): string {
+  const texts = (conditions ?? []).map(({ field, op, value }) => `${field}|${op}|${value}`);
+  return JSON.stringify(texts.sort());
+}
+
+/** Two rules with the same key are one rule. A stored one then stands in the place of the built-in one. */
+export function ruleKey({ toolId, conditions }: Omit<PolicyRule, "policy">): string {
+  return `${toolId}|${conditionsKey(conditions)}`;
+}
+
+/** Among rules that cover the same calls, the one with the most conditions decides; among equals the stricter. */
+export function decisiveRule<Rule extends PolicyRule>(rules: readonly Rule[]): Rule | undefined {
+  const weight = ({ conditions, policy }: Rule) =>
+    (conditions?.length ?? 0) * 3 + strictness[policy];
+  return rules.toSorted((a, b) => weight(b) - weight(a))[0];
+}
+
 /** The conditions of a stored rule; null also for a text that holds none. */
 export function parseConditions(text: string | null): PolicyCondition[] | null {
   const conditions = parseJson(text);

@@ -62,7 +62,12 @@ export class CallGuard {
    */
   judge(
     call: ToolCall,
-    { ask: own, facts, permission }: Pick<ToolStep, "ask" | "facts" | "permission">,
+    {
+      ask: own,
+      facts,
+      lastingRules,
+      permission,
+    }: Pick<ToolStep, "ask" | "facts" | "lastingRules" | "permission">,
     isAllowed: boolean,
   ): Verdict {
     this.countUpTo(call);
@@ -95,18 +100,19 @@ export class CallGuard {
       const description = beyond ? [beyond, own.description].join("\n") : own.description;
       return { kind: "ask", question: { ...own, description } };
     }
-    const isOwnRule = rule !== undefined && rules.includes(rule);
-    const isGranted = permission !== undefined && this.reply.isGranted(permission);
-    if (facts?.computerKind === "device" && !isOwnRule && !isGranted) {
+    const isOnDevice = facts?.computerKind === "device";
+    const title = isOnDevice ? "Allow this on your own device?" : undefined;
+    if (rule?.policy === "ask") {
+      const reason = `A rule of this space asks first${conditionsOf(rule)}.`;
+      return ask(call, title, [reason, beyond]);
+    }
+    // Who lets the agent look around on one device has said nothing of another.
+    const grant = permission && [permission, facts?.computerId].join(" ");
+    const isAllowedThere = (rule && rules.includes(rule)) || (grant && this.reply.isGranted(grant));
+    if (isOnDevice && !isAllowedThere) {
       const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
       const reason = `No rule of this space allows it without asking.${extent}`;
-      return ask(call, "Allow this on your own device?", [reason, beyond], permission);
-    }
-    if (rule?.policy === "ask") {
-      return ask(call, undefined, [
-        `A rule of this space asks first${conditionsOf(rule)}.`,
-        beyond,
-      ]);
+      return ask(call, title, [reason, lastingRules, beyond], grant);
     }
     return limit ? ask(call, "Go on beyond the limit?", [limit]) : { kind: "run" };
   }
@@ -153,7 +159,7 @@ function hashOf({ content: { name, input } }: ToolCall): string {
 function ask(
   { content }: ToolCall,
   title: string | undefined,
-  reasons: (string | false)[],
+  reasons: (string | false | undefined)[],
   grant?: string,
 ): Verdict {
   const { command, input, sql } = callFields(content.name, content.input);

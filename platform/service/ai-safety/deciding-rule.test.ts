@@ -13,7 +13,7 @@ const builtIn = Object.values(DEFAULT_TOOL_POLICIES);
 function stored(
   policy: PolicyDecision,
   toolId: string,
-  ...conditions: [string, PolicyCondition["op"], string][]
+  ...conditions: (readonly [string, PolicyCondition["op"], string])[]
 ): PolicyRule {
   return {
     toolId,
@@ -49,11 +49,75 @@ test.each<[PolicyDecision | undefined, string, JsonRecord]>([
   expect(decidingRule([], builtIn, toolName, input)?.policy).toBe(policy);
 });
 
-test.each<[PolicyDecision, PolicyRule[]]>([
-  // More conditions win over fewer, whoever has made the rule.
-  ["block", [stored("allow", "fs", ["action", "eq", "write"])]],
+const on = (computerId: string) => ["computerId", "eq", computerId] as const;
+const pushRule = ["command", "startsWith", "git push"] as const;
+const laptop = { computerId: "laptop", computerKind: "device" };
+const cloud = { computerId: "cloud", computerKind: "cloud" };
+
+test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
+  // A stored rule is stricter than any built-in "Allow".
+  ["block", "terminal", { command: "ls", ...cloud }, [stored("block", "terminal")]],
+  ["block", "terminal", { action: "read", ...cloud }, [stored("block", "terminal")]],
+  ["block", "fs", { action: "write", path: "a" }, [stored("block", "fs")]],
+  ["ask", "db", { action: "exec", sqlRisk: "low" }, [stored("ask", "db")]],
+  // What always asks or is blocked has to be named.
+  ["allow", "terminal", { command: "ls", ...laptop }, [stored("allow", "terminal", on("laptop"))]],
+  [
+    "ask",
+    "terminal",
+    { command: "sudo ls", ...laptop },
+    [stored("allow", "terminal", on("laptop"))],
+  ],
+  [
+    "block",
+    "terminal",
+    { action: "run", command: "cd a && git push --force", ...laptop },
+    [stored("allow", "terminal", on("laptop"), ["action", "oneOf", "run, write"])],
+  ],
   [
     "allow",
+    "terminal",
+    { command: "git push origin main" },
+    [stored("allow", "terminal", ["command", "startsWith", "git push origin"])],
+  ],
+  ["block", "terminal", { command: "git push --force" }, [stored("allow", "terminal", pushRule)]],
+  ["ask", "fs", { action: "delete", path: "a" }, [stored("allow", "fs")]],
+  [
+    "allow",
+    "fs",
+    { action: "delete", path: "a" },
+    [stored("allow", "fs", ["action", "oneOf", "move, delete"])],
+  ],
+  [
+    "block",
+    "fs",
+    { action: "write", path: ".env" },
+    [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])],
+  ],
+  // A built-in rule is what the space has made of it.
+  [
+    "allow",
+    "terminal",
+    { action: "run", command: "git push", ...laptop },
+    [
+      stored("allow", "terminal", on("laptop"), ["action", "eq", "run"]),
+      stored("allow", "terminal", pushRule),
+    ],
+  ],
+  [
+    "block",
+    "terminal",
+    { action: "run", command: "git push", ...laptop },
+    [
+      stored("allow", "terminal", on("laptop"), ["action", "eq", "run"]),
+      stored("block", "terminal", pushRule),
+    ],
+  ],
+  // Among stored ones the most conditions decide, and among equals the stricter.
+  [
+    "allow",
+    "fs",
+    { action: "write", path: ".env", content: "x" },
     [
       stored("ask", "fs", ["action", "eq", "write"], ["path", "endsWith", ".env"]),
       stored(
@@ -65,18 +129,17 @@ test.each<[PolicyDecision, PolicyRule[]]>([
       ),
     ],
   ],
-  // Among equals a stored one, and among those the stricter.
-  ["allow", [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])]],
   [
     "ask",
+    "fs",
+    { action: "write", path: "a", size: 10 },
     [
       stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"]),
       stored("ask", "fs", ["action", "eq", "write"], ["size", "gte", "10"]),
     ],
   ],
-])("%s decides over a file with secrets, among %j", (policy, rules) => {
-  const input = { action: "write", path: ".env", content: "x", size: 10 };
-  expect(decidingRule(rules, builtIn, "fs", input)?.policy).toBe(policy);
+])("%s decides over a call of %s with %j, among %j", (policy, toolName, input, rules) => {
+  expect(decidingRule(rules, builtIn, toolName, input)?.policy).toBe(policy);
 });
 
 test.each<[PolicyDecision, PolicyRule]>([

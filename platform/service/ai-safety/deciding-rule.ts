@@ -1,15 +1,21 @@
 import { posix } from "node:path";
 import type { JsonRecord } from "#shared/types/chat.ts";
-import type {
-  ConditionOperator,
-  PolicyCondition,
-  PolicyDecision,
-  PolicyRule,
+import {
+  type ConditionOperator,
+  decisiveRule,
+  type PolicyCondition,
+  type PolicyDecision,
+  type PolicyRule,
+  ruleKey,
+  strictness,
 } from "#shared/types/tool-policy.ts";
 import { callFields } from "./call-fields.ts";
 
 const pathFields = ["path", "source_path", "target_path"];
 const commandFields = ["command", "input"];
+
+/** What the tool for repositories runs too. */
+const pushCommand = { command: "git push" };
 
 /** They may stand before a command, as variables do that are set for it alone. */
 const beforeCommand =
@@ -19,11 +25,10 @@ const beforeCommand =
 const longGitOption =
   /^(?:-[Cc]|--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix))$/;
 
-export const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
-
 /**
- * Among the rules that cover a call, the one with the most conditions decides; among equals a stored one,
- * then the stricter.
+ * Among the stored rules that cover a call, the one with the most conditions decides; among equals the stricter. A
+ * built-in rule stands against it if it is stricter, unless the stored one names what it is about: who allows "git push"
+ * allows no "git push --force", and who allows a computer neither.
  */
 export function decidingRule(
   stored: readonly PolicyRule[],
@@ -31,24 +36,46 @@ export function decidingRule(
   toolName: string,
   input: JsonRecord,
 ): PolicyRule | undefined {
+  const current = builtIn.map((rule) => {
+    return decisiveRule(stored.filter((own) => ruleKey(own) === ruleKey(rule))) ?? rule;
+  });
   const calls = new Map([[toolName, callFields(toolName, input)]]);
-  const covering = (rules: readonly PolicyRule[]) =>
-    rules
-      .filter(({ toolId, conditions, policy }) => {
-        const fields = calls.get(toolId);
-        return fields && (conditions ?? []).every((one) => holds(one, fields, policy));
-      })
-      .sort((a, b) => strictness[b.policy] - strictness[a.policy]);
-  const count = ({ conditions }: PolicyRule) => conditions?.length ?? 0;
-  const decide = () =>
-    [...covering(stored), ...covering(builtIn)].sort((a, b) => count(b) - count(a))[0];
+  const covers = ({ toolId, conditions, policy }: PolicyRule) => {
+    const fields = calls.get(toolId);
+    return fields !== undefined && (conditions ?? []).every((one) => holds(one, fields, policy));
+  };
+  const decide = () => {
+    const own = decisiveRule(stored.filter(covers));
+    return stricter(own, decisiveRule(current.filter((rule) => covers(rule) && !names(own, rule))));
+  };
 
   const rule = decide();
   if (toolName !== "git" || calls.get("git")?.action !== "push") return rule;
   // The rules for pushes name the command, which this tool runs too. They make none of its own rules milder.
-  calls.set("terminal", callFields("terminal", { command: "git push" }));
-  const shared = decide();
-  return rule && shared && strictness[rule.policy] > strictness[shared.policy] ? rule : shared;
+  calls.set("terminal", callFields("terminal", pushCommand));
+  return stricter(decide(), rule);
+}
+
+/** Of equals the one that is named first. */
+function stricter(rule?: PolicyRule, other?: PolicyRule): PolicyRule | undefined {
+  if (!rule || !other) return rule ?? other;
+  return strictness[other.policy] > strictness[rule.policy] ? other : rule;
+}
+
+/** Whether the values that a rule names meet all conditions of another one. */
+function names(rule: PolicyRule | undefined, other: PolicyRule): boolean {
+  const values = (rule?.conditions ?? []).flatMap(({ field, op, value }) => {
+    const all = op === "oneOf" ? value.split(",") : [value];
+    return all.map((one): JsonRecord => ({ [field]: one.trim() }));
+  });
+  const isOfPush = rule?.toolId === "git" && values.some(({ action }) => action === "push");
+  if (isOfPush) values.push(pushCommand);
+  return (
+    rule !== undefined &&
+    (other.conditions ?? []).every((one) =>
+      values.some((fields) => holds(one, fields, other.policy)),
+    )
+  );
 }
 
 function holds(

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import type { TestService } from "../contract.ts";
+import { ToolUser } from "../conversation/agent/tools/testing.ts";
 import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -75,6 +76,44 @@ test("a call that would pass a limit asks, and once allowed the reply asks again
   }
   expect(statuses()).toEqual([["success", "success", "success", "success", "error"]]);
 });
+
+test.each(["local", "off"])(
+  "with computers %s, who can't reach them changes rules only if nobody can",
+  async (access) => {
+    const anna = await ToolUser.start({ env: { SERVICE_COMPUTERS: access } });
+    onTestFinished(() => anna.close());
+    const { spaceId } = anna.thread.user;
+    // As through a tunnel.
+    const send = (route: string, body: object) =>
+      anna.thread.request(route, body, undefined, { "X-Forwarded-For": "203.0.113.7" });
+    const id = randomUUID();
+    const data = { space_id: spaceId, tool_id: "terminal", policy: "allow" };
+    const rules = () => anna.service.select("SELECT policy FROM tool_policies");
+
+    const ops = [{ table: "tool_policies", op: "PUT", id, data }];
+    const { errors } = await (await send("POST /sync", { ops })).json();
+    const content = 'safety {"action": "set_policy", "toolId": "fs", "policy": "allow"}';
+    const line = await send("POST /chat/stream", { threadId: anna.thread.id, spaceId, content });
+    await line.text();
+    await (
+      await send("POST /chat/resume", {
+        threadId: anna.thread.id,
+        decisions: [{ toolCallId: anna.call.toolCallId, elementId: "approve" }],
+      })
+    ).text();
+
+    const reason = "Computers answer callers on the machine of the service only.";
+    const isRefused = access === "local";
+    expect(errors).toEqual(isRefused ? [{ message: reason }] : []);
+    expect([anna.call.status, anna.call.errorText]).toEqual(
+      isRefused ? ["error", reason] : ["success", undefined],
+    );
+    expect(rules()).toHaveLength(isRefused ? 0 : 2);
+    expect(
+      await anna.thread.user.upload([{ table: "tool_policies", op: "PUT", id, data }]),
+    ).toMatchObject({ ok: true });
+  },
+);
 
 test("a computer changes no rule, no agent and no skill of its space, though the agent works with its token", async () => {
   const { spaceId } = thread.user;

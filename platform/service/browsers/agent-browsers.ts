@@ -14,6 +14,8 @@ import { builtIn } from "./browser-rows.ts";
 export interface ToolUser {
   spaceId: string;
   userId: string;
+  /** Whether the agent may use a computer; left out, it has all. */
+  hasComputer?(computerId: string): boolean;
 }
 
 type Act = (user: ToolUser, input: JsonRecord, signal?: AbortSignal) => Promise<ClientToolResult>;
@@ -26,7 +28,7 @@ interface Device {
 }
 
 const noBrowser = failure(
-  "There is no browser: the desktop program is not open on any device of the user. Ask the user to open it, and try again.",
+  "There is no browser: the desktop program is not open on any device of the user that you can use. Ask the user to open it, and try again.",
 );
 
 /** The agent's tool "browser". Most of it a page of the desktop program does; tabs are opened and closed from here. */
@@ -72,13 +74,14 @@ export class AgentBrowsers {
   }
 
   /** On which a page can carry out the call. */
-  private computerFor({ spaceId, userId }: ToolUser, input: JsonRecord): string | undefined {
+  private computerFor(user: ToolUser, input: JsonRecord): string | undefined {
+    const { spaceId, userId, hasComputer = () => true } = user;
     const { connectedComputers, rows, tools } = this.parts;
     const row = rows.read("browser_tabs", String(input.browserTabId ?? ""));
     const named = input.computerId ?? (row?.space_id === spaceId ? row.computer_id : undefined);
     const all = connectedComputers.all.map(({ computerId }) => computerId);
     return [...(named ? [String(named)] : []), ...all].find(
-      (id) => tools.userOf(spaceId, id, userId) !== undefined,
+      (id) => hasComputer(id) && tools.userOf(spaceId, id, userId) !== undefined,
     );
   }
 
@@ -144,11 +147,13 @@ export class AgentBrowsers {
   }
 
   /** Devices on which a desktop program shows the space, with the user's pages there. */
-  private async devicesOf({ spaceId, userId }: ToolUser) {
+  private async devicesOf({ spaceId, userId, hasComputer = () => true }: ToolUser) {
     const { connectedComputers, devices } = this.parts;
     const own = connectedComputers.all.filter(
       ({ computerId }) =>
-        devices.isOf(userId, computerId) && computerOf(this.parts, spaceId, computerId),
+        hasComputer(computerId) &&
+        devices.isOf(userId, computerId) &&
+        computerOf(this.parts, spaceId, computerId),
     );
     const found = await Promise.all(
       own.map(async (line) => {

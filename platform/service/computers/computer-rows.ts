@@ -50,6 +50,12 @@ export class ComputerRows {
     });
   }
 
+  /** Its name there; undefined when it is in no such space. */
+  nameIn(spaceId: string, computerId: string): string | undefined {
+    const membership = deterministicUuid(spaceId, computerId);
+    return this.rows.read("computer_space_memberships", membership)?.label as string | undefined;
+  }
+
   /** Answers in which spaces it was. */
   leaveAll(computerId: string): string[] {
     const sql = "SELECT id, space_id FROM computer_space_memberships WHERE computer_id = ?";

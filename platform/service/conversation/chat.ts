@@ -43,9 +43,11 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     rows,
     changes: new ChangeRecorder(service),
     search: new ThreadSearch(database, service.rows),
+    // What is asked there is for the user to answer.
     post: (userId, message, senderAgentId) =>
-      conversations.post(userId, message, { senderAgentId }),
+      conversations.post(userId, message, { senderAgentId, isPatient: true }),
     stop: (userId, threadId) => conversations.stop(userId, threadId),
+    questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };
   const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);

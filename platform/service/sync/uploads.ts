@@ -5,6 +5,7 @@ import { databaseOfKey, type SyncUploadOp, type SyncUploadResponse } from "#shar
 import { type SyncedTableWrite, syncedTableSpec } from "#shared/sync/write-catalogue.ts";
 import { runsCode } from "../apps/runs-code.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
+import { computersAreOff } from "../computers/reach.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { DriveItems } from "../drive/drive-items.ts";
@@ -172,8 +173,10 @@ export class Uploads {
 
     const excess = after && excessIn({ table, before, values });
     if (excess) return excess;
-    const obstacle = runsCode({ table, id, before, after }) ? obstacleToCaller() : null;
-    if (obstacle) return obstacle;
+    const obstacle = obstacleToCaller();
+    // By a rule the agent runs commands unasked, on the devices of others too; with computers off it runs none.
+    const allowsCommands = table === "tool_policies" && obstacle !== computersAreOff;
+    if (obstacle && (allowsCommands || runsCode({ table, id, before, after }))) return obstacle;
 
     const { op, previous } = upload;
     const change = { table, id, op, madeBy: caller.identity, before, values, previous };

@@ -1,4 +1,3 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
 import type { SecretParts } from "./remove-secrets.ts";
@@ -16,8 +15,18 @@ const minKeyLength = 16;
 
 /** Names a value: a secret often has only one. */
 export interface NamedValue {
+  /** Or the id, where others have that name too. */
   name: string;
   field?: string;
+}
+
+/** What agents know of a secret. */
+export interface KnownSecret {
+  id: string;
+  name: string;
+  type: string;
+  /** Its collection and environment, if it lies in any. */
+  place: string;
 }
 
 /** The secrets that agents use by their names. No model learns a value, wherever that turns up later. */
@@ -36,10 +45,34 @@ export class AgentSecrets {
     this.modelKey = isSecret ? patternOfSecret(modelKey) : null;
   }
 
+  /** All that agents can use. Connected accounts keep their credentials. */
+  list(spaceId: string): KnownSecret[] {
+    const found = this.parts.database.all(
+      `SELECT s.id, s.name, s.type, concat_ws('/', c.name, e.name) AS place FROM secrets s
+         LEFT JOIN secret_collections c ON c.id = s.collection_id
+         LEFT JOIN secret_environments e ON e.id = s.environment_id
+       WHERE s.space_id = ? AND s.type <> 'app_credential' ORDER BY s.name`,
+      [spaceId],
+    );
+    return found as unknown as KnownSecret[];
+  }
+
+  /** The title is for the user, who is asked for this value. */
+  find(spaceId: string, { name, field }: NamedValue): { id: string; title: string } {
+    const all = this.list(spaceId);
+    const byId = all.filter(({ id }) => id === name);
+    const byName = all.filter((secret) => secret.name.toLowerCase() === name.toLowerCase());
+    const [secret, ...others] = byId.length > 0 ? byId : byName;
+    if (!secret) throw new Refusal(422, `There is no secret "${name}".`);
+    if (others.length === 0) return { id: secret.id, title: titleOf(secret, field) };
+    const ids = byName.map((one) => `${one.id} for ${titleOf(one)}`);
+    throw new Refusal(422, `Several secrets have this name. Use an id: ${ids.join(", ")}.`);
+  }
+
   /** Only for where the user has allowed it. */
   use(spaceId: string, { name, field }: NamedValue): string {
-    const row = this.find(spaceId, name);
-    const payload = new Secrets(this.parts, spaceId).reveal(String(row.id));
+    const { id } = this.find(spaceId, { name });
+    const payload = new Secrets(this.parts, spaceId).reveal(id);
     const texts = Object.entries(payload).filter(([, value]) => typeof value === "string");
     const fields = texts.map(([key]) => key);
     const [usedField = "", value] = (field ? texts.find(([key]) => key === field) : texts[0]) ?? [];
@@ -47,11 +80,11 @@ export class AgentSecrets {
       throw new Refusal(422, `Name a field of "${name}": ${fields.join(", ") || "it has none"}.`);
     }
     this.parts.database.run("INSERT OR IGNORE INTO agent_secrets VALUES (?, ?, ?)", [
-      String(row.id),
+      id,
       usedField,
       spaceId,
     ]);
-    if (!this.isOpen(row.id, usedField)) this.note(spaceId, value);
+    if (!this.isOpen(id, usedField)) this.note(spaceId, value);
     return value;
   }
 
@@ -59,16 +92,6 @@ export class AgentSecrets {
   blot<Value>(spaceId: string, value: Value): Value {
     const patterns = this.patternsIn(spaceId);
     return patterns.length > 0 ? (blotted(value, patterns) as Value) : value;
-  }
-
-  private find(spaceId: string, name: string): SqlRow {
-    const found = this.parts.database.all(
-      "SELECT id FROM secrets WHERE space_id = ? AND lower(name) = lower(?)",
-      [spaceId, name],
-    ) as SqlRow[];
-    if (found.length === 1) return found[0] as SqlRow;
-    const reason = found.length === 0 ? "There is no secret" : "Several secrets are called";
-    throw new Refusal(422, `${reason} "${name}".`);
   }
 
   private isOpen(secretId: unknown, field: unknown): boolean {
@@ -96,6 +119,10 @@ export class AgentSecrets {
     if (typeof value !== "string" || !value || known?.has(value)) return;
     known?.set(value, patternOfSecret(value));
   }
+}
+
+function titleOf({ name, place }: KnownSecret, field?: string): string {
+  return `"${field ? `${name} (${field})` : name}"${place && ` in ${place}`}`;
 }
 
 function blotted(value: unknown, patterns: RegExp[]): unknown {

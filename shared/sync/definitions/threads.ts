@@ -14,7 +14,11 @@ export const threadSidebarHeads: SyncStreamSpec = {
   autoSubscribe: true,
   with: [USER_SPACES_CTE],
   tablePolicies: [
-    tablePolicy("threads", "firstOpen", "Only the bounded per-agent sidebar head stays on device."),
+    tablePolicy(
+      "threads",
+      "firstOpen",
+      "Only the bounded per-agent sidebar head stays on device, and what asks below it.",
+    ),
   ],
   queries: [
     syncSql(`
@@ -24,8 +28,9 @@ export const threadSidebarHeads: SyncStreamSpec = {
         archived_at, sidebar_slot, messaging_provider, messaging_open_url, last_message_preview,
         last_message_role
       FROM threads
-      WHERE space_id IN user_spaces AND user_id = auth.user_id() AND parent_thread_id IS NULL
-        AND sidebar_slot >= 0 AND sidebar_slot <= 5`),
+      WHERE space_id IN user_spaces AND user_id = auth.user_id()
+        AND CASE WHEN parent_thread_id IS NULL THEN sidebar_slot >= 0 AND sidebar_slot <= 5
+          ELSE status = 'awaiting_action' END`),
   ],
 };
 

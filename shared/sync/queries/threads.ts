@@ -11,6 +11,14 @@ export function selectSidebarThreads(spaceId: Maybe, userId: Maybe): Query {
     ORDER BY agent_id ASC, sidebar_slot ASC`;
 }
 
+/** Conversations that agents have begun, and in which one waits for the user. No list of chats has them. */
+export function selectAskingChildren(spaceId: Maybe, userId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT id, title, status, created_at, last_message_at, parent_thread_id FROM threads
+    WHERE space_id = ${spaceId} AND user_id = ${userId} AND parent_thread_id IS NOT NULL
+      AND status = 'awaiting_action'`;
+}
+
 /** The main thread of the space's assistant. */
 export function selectMainThread(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`

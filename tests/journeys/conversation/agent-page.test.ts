@@ -73,6 +73,8 @@ journey(
       const skill = { id: crypto.randomUUID(), name: "Tidy notes", enabled: 1 };
       await db?.insert("skills", { ...skill, space_id: space?.currentSpaceId ?? "" });
     });
+    await row(page, "Skills.*All").waitFor();
+    await row(page, "Computers.*All").waitFor();
     for (const [kind, name] of [
       ["Apps", "Daybook"],
       ["Skills", "Tidy notes"],

@@ -17,6 +17,7 @@ import { signIn } from "../../helpers/page/sign-in.ts";
 import {
   button,
   openMainThread,
+  play,
   send,
   shownThread,
   transcript,
@@ -330,6 +331,13 @@ journey(
     await button(page, "Home").click();
     await sidebar(page).getByRole("button", { name: "1 thing needs you Plans" }).click();
     await shownThread(page, "Plans").waitFor();
+
+    const step = { tool: "fs", input: { action: "list" }, ask: { title: "Look?", elements: [] } };
+    await play(page, { child: "Its part", steps: [step] });
+    await sidebar(page).getByRole("button", { name: "1 thing needs you Its part" }).click();
+    await shownThread(page, "Its part").waitFor();
+    await button(page, "Cancel").click();
+    await page.getByText("needs you").waitFor({ state: "detached" });
 
     await chooseInAccountMenu(page, "Download the app");
     await page.getByText("and hosts it online for you").waitFor();

@@ -97,7 +97,11 @@ const AccessRow = observer(function AccessRow({ page, kind, label }: AccessRowPr
   return (
     <InfoRow label={label} onClick={() => page.setAccessDialog(kind)}>
       {options.length === 0 ? (
-        t`None yet`
+        page.hasAll(kind) ? (
+          t({ message: "All", context: "skills or computers" })
+        ) : (
+          t`None yet`
+        )
       ) : (
         <Line>
           {options.map((option, index) => (

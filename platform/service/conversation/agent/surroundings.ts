@@ -3,6 +3,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type {
   FileEditInfo,
   JsonRecord,
+  RequiredAction,
   StreamRequestBody,
   ToolOutput,
 } from "#shared/types/chat.ts";
@@ -36,6 +37,7 @@ import type { UserMessage } from "../rows/message-rows.ts";
 import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
 import type { ToolCall } from "../turns/reply.ts";
 import type { RunEnd } from "../turns/turn-recorder.ts";
+import { accessOf } from "./agent-access.ts";
 import { fileChanged } from "./file-changed.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
@@ -50,6 +52,8 @@ export interface SurroundingParts {
   stop(userId: string, threadId: string): void;
   /** Posts a message as its user would, or under the name of an agent. */
   post(userId: string, message: StreamRequestBody, senderAgentId?: string): void;
+  /** What the agent asks in a thread. */
+  questionIn(threadId: string): RequiredAction | undefined;
   /** Settles when the agent has answered in a thread, or asks there. */
   runEnd(threadId: string): Promise<RunEnd>;
 }
@@ -113,11 +117,12 @@ export class Surroundings {
     const context = { source: "thread" as const, threadId };
     const request = { toolCallId, toolName, input, context };
     const { agentBrowsers, tools } = this.parts.service;
+    const { hasComputer } = accessOf(this.parts.service, this.message);
     const { signal } = this.stopping;
     // Only one device has the page that is meant.
     const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
     const result: ClientToolResult = await (isOfBrowser
-      ? agentBrowsers.call({ spaceId, userId }, request, signal)
+      ? agentBrowsers.call({ spaceId, userId, hasComputer }, request, signal)
       : tools.callUser(spaceId, userId, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
     if (signal.aborted) return result;

@@ -32,7 +32,7 @@ export interface Admitted {
   seen?: SeenMessages;
   /** Missing when its author has asked for it again. */
   writtenAt?: number;
-  /** Its sender took the agent for busy, and has not seen a question that it may have asked since. */
+  /** Its sender is an agent, or took the agent for busy: a question that it may have asked since is not theirs to end. */
   isPatient?: boolean;
 }
 

@@ -28,12 +28,6 @@ export function operatorLabel(operator: ConditionOperator, isOfName = false): st
   return typeof label === "object" ? translate(label) : (label ?? operator);
 }
 
-/** The same for the same conditions in any order. Rules of a tool with the same key are one rule. */
-export function conditionsKey(conditions: Conditions): string {
-  const texts = (conditions ?? []).map(({ field, op, value }) => `${field}|${op}|${value}`);
-  return JSON.stringify(texts.sort());
-}
-
 /** What an editor leaves: rows without a value are not meant yet. */
 export function completeConditions(draft: readonly PolicyCondition[]): Conditions {
   const complete = draft.filter(({ field, value }) => field && value);

@@ -5,7 +5,8 @@ import {
   type ToolGroup,
   toolGroupOf,
 } from "../../../tools/tool-vocabulary.ts";
-import type { PolicyRule } from "../../../types/tool-policy.ts";
+import type { PolicyCondition, PolicyRule } from "../../../types/tool-policy.ts";
+import { listedValues } from "./condition-draft.ts";
 import type { Conditions } from "./conditions.ts";
 
 /** A rule as it is listed. */
@@ -25,6 +26,17 @@ export interface RuleGroup {
 }
 
 export const policyTools = TOOL_NAMESPACES.filter((tool) => !isSafetyTool(tool));
+
+/** Whether a rule covers each call that another one does. */
+export function coversAllOf(rule: PolicyRule, other: PolicyRule): boolean {
+  const isMet = ({ field, op, value }: PolicyCondition) =>
+    (other.conditions ?? []).some((known) => {
+      const isAmong =
+        op === "oneOf" && known.op === "eq" && listedValues(value).includes(known.value);
+      return known.field === field && (isAmong || (known.op === op && known.value === value));
+    });
+  return rule.toolId === other.toolId && (rule.conditions ?? []).every(isMet);
+}
 
 /** First one rule for each tool, then all others that have conditions. */
 export function listedRules(

@@ -4,13 +4,16 @@ import { toolDisplayName } from "../../../tools/tool-labels.ts";
 import {
   DEFAULT_TOOL_POLICIES,
   type DefaultPolicyName,
+  decisiveRule,
   type PolicyDecision,
   type PolicyRule,
   parseConditions,
+  ruleKey,
+  strictness,
 } from "../../../types/tool-policy.ts";
-import { conditionsKey, summarizeConditions } from "./conditions.ts";
+import { summarizeConditions } from "./conditions.ts";
 import { defaultRuleLabels } from "./default-rule-labels.ts";
-import type { EffectiveRule } from "./effective-rules.ts";
+import { coversAllOf, type EffectiveRule } from "./effective-rules.ts";
 
 export interface ToolPolicyRow extends SqlRow {
   id: string;
@@ -28,6 +31,8 @@ export class RuleTexts {
   private readonly builtInLabels: ReadonlyMap<string, string>;
   private readonly ofRows = new WeakMap<ToolPolicyRow, EffectiveRule>();
   private readonly ofTools = new Map<string, EffectiveRule>();
+  /** Built-in rules that have given way. */
+  private readonly changed = new Map<string, EffectiveRule>();
 
   constructor(private readonly names: ReadonlyMap<string, string>) {
     const policies = Object.entries(DEFAULT_TOOL_POLICIES) as [DefaultPolicyName, PolicyRule][];
@@ -46,6 +51,16 @@ export class RuleTexts {
     return rule;
   }
 
+  /** A built-in rule as it holds beside the stored ones: it gives way to a stricter one that covers all its calls. */
+  current(rule: EffectiveRule, stored: readonly EffectiveRule[]): EffectiveRule {
+    const own = decisiveRule(stored.filter((other) => coversAllOf(other, rule)));
+    if (!own || strictness[own.policy] <= strictness[rule.policy]) return rule;
+    const name = `${own.policy} ${rule.key}`;
+    const known = this.changed.get(name) ?? { ...rule, policy: own.policy };
+    this.changed.set(name, known);
+    return known;
+  }
+
   /** For a tool without any rule, whose calls all run. */
   bareTool(toolId: string): EffectiveRule {
     const known = this.ofTools.get(toolId);
@@ -57,7 +72,7 @@ export class RuleTexts {
 
   private describe(rule: PolicyRule, id: string | null, label?: string): EffectiveRule {
     const { toolId, conditions } = rule;
-    const key = ruleKey(toolId, conditions);
+    const key = ruleKey(rule);
     return {
       ...rule,
       id,
@@ -66,8 +81,4 @@ export class RuleTexts {
       conditionsSummary: summarizeConditions(toolId, conditions, this.names),
     };
   }
-}
-
-export function ruleKey(toolId: string, conditions: PolicyRule["conditions"]): string {
-  return `${toolId}|${conditionsKey(conditions)}`;
 }

@@ -75,6 +75,27 @@ test("a stored rule takes the place of the built-in one until it is removed, and
   await until(() => ruleNamed(policies, rule.label).policy === "block");
 });
 
+test("a built-in rule that gives way to a stricter one shows what holds", async () => {
+  const { policies } = await startSecurity();
+  const shown = (...labels: string[]) => labels.map((label) => ruleNamed(policies, label).policy);
+  const cloud = "Terminal on a cloud computer";
+  await policies.setPolicy(ruleNamed(policies, "Terminal actions"), "block");
+  await until(() => ruleNamed(policies, cloud).policy === "block");
+  await policies.setPolicy(ruleNamed(policies, cloud), "allow");
+  await until(() => ruleNamed(policies, cloud).policy === "allow");
+  expect(shown("Read terminal output", "Push to remote (run)")).toEqual(["block", "block"]);
+
+  await policies.setPolicy({ toolId: "fs", conditions: null }, "allow");
+  const changes = { ...on("action", "write, move"), op: "oneOf" } as const;
+  await policies.setPolicy({ toolId: "fs", conditions: [changes] }, "ask");
+  await until(() => ruleNamed(policies, "Write files").policy === "ask");
+  expect(shown("Move files", "Delete files or folders", "SSH keys")).toEqual([
+    "ask",
+    "ask",
+    "block",
+  ]);
+});
+
 test("of two rules that devices have stored at once, both are listed and each can be changed", async () => {
   const { policies, rowsOf, runtime } = await startSecurity();
   const identity = { space_id: runtime.space.currentSpaceId, tool_id: "git", conditions: null };

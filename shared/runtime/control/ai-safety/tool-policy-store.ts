@@ -1,14 +1,16 @@
 import { action, compareStructural, computed, observableRef } from "mobx";
 import { selectToolPolicies } from "../../../sync/queries/spaces.ts";
 import {
+  conditionsKey,
   isConditionsJsonValid,
   type PolicyDecision,
   parseConditions,
+  ruleKey,
 } from "../../../types/tool-policy.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import { ConditionDraft, type ConditionOption, type NamedValues } from "./condition-draft.ts";
-import { type Conditions, conditionsKey, summarizeConditions } from "./conditions.ts";
+import { type Conditions, summarizeConditions } from "./conditions.ts";
 import {
   type EffectiveRule,
   groupedRules,
@@ -16,7 +18,7 @@ import {
   matchingRules,
   type RuleGroup,
 } from "./effective-rules.ts";
-import { RuleTexts, ruleKey, type ToolPolicyRow } from "./rule-texts.ts";
+import { RuleTexts, type ToolPolicyRow } from "./rule-texts.ts";
 import { SettingRows } from "./setting-rows.ts";
 
 /** A rule that is being made. Without a tool it can't be saved yet. */
@@ -61,7 +63,9 @@ export class ToolPolicyStore {
       keys.add(rule.key);
       return rule;
     });
-    const builtIn = texts.builtIn.filter(({ key }) => !keys.has(key));
+    const builtIn = texts.builtIn
+      .filter(({ key }) => !keys.has(key))
+      .map((rule) => texts.current(rule, stored));
     return listedRules([...stored, ...builtIn], (toolId) => texts.bareTool(toolId));
   }
 
@@ -133,9 +137,10 @@ export class ToolPolicyStore {
     policy: PolicyDecision,
   ): Promise<void> {
     if (!this.runtime.space.currentSpaceId) return;
-    const key = ruleKey(toolId, conditions);
+    const key = ruleKey({ toolId, conditions });
     const row = this.policies.find(
-      (row) => ruleKey(row.tool_id, parseConditions(row.conditions)) === key,
+      ({ tool_id, conditions }) =>
+        ruleKey({ toolId: tool_id, conditions: parseConditions(conditions) }) === key,
     );
     const identity = { tool_id: toolId, conditions: conditions && JSON.stringify(conditions) };
     await this.written.set(key, id ?? row?.id, { policy }, identity);

@@ -97,6 +97,11 @@ export class AgentPage {
     return this.idsOf(kind).flatMap((id) => options.get(id) ?? []);
   }
 
+  /** The service takes an empty list of these for all that the space has. */
+  hasAll(kind: AgentAccessKind): boolean {
+    return (kind === "skills" || kind === "computers") && this.idsOf(kind).length === 0;
+  }
+
   availableAccess(kind: AgentAccessKind): AccessOption[] {
     const enabled = new Set(this.idsOf(kind));
     return this.options[kind].filter(({ id }) => !enabled.has(id));

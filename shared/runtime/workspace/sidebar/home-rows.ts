@@ -1,14 +1,17 @@
 import { t } from "@lingui/core/macro";
 import { action, computed } from "mobx";
+import { selectAskingChildren } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { AgentView } from "../../conversation/agents/agent-view.ts";
 import type { ThreadFamily } from "../../conversation/thread/list/thread-families.ts";
 import {
   newestFirst,
   type ThreadListItem,
+  toThreadListItem,
 } from "../../conversation/thread/list/thread-list-item.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { shownThreadTitle } from "../../conversation/thread/thread-title.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
 
 export interface AgentRow {
   agent: AgentView;
@@ -31,7 +34,15 @@ const faceCount = 3;
 
 /** The agents that the Home tab of the sidebar lists, and what waits for the user. */
 export class HomeRows {
-  constructor(private readonly runtime: AppRuntime) {}
+  private readonly askingChildren: SpaceRows;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.askingChildren = new SpaceRows(runtime, selectAskingChildren);
+  }
+
+  close() {
+    this.askingChildren.close();
+  }
 
   @computed get agentRows(): AgentRow[] {
     const { agents, panes, thread, unread } = this.runtime;
@@ -56,8 +67,10 @@ export class HomeRows {
   }
 
   @computed get needsYou(): NeedsYouRow | null {
-    const threads = this.runtime.thread.list.families.flatMap(threadsOf);
-    const waiting = threads.filter(({ status }) => status === "awaiting_action").sort(newestFirst);
+    const listed = this.runtime.thread.list.families.flatMap(threadsOf);
+    const waiting = [...listed, ...this.askingChildren.rows.map(toThreadListItem)]
+      .filter(({ status }) => status === "awaiting_action")
+      .sort(newestFirst);
     const { 0: thread, length: count } = waiting;
     if (!thread) return null;
     return {

@@ -41,6 +41,7 @@ export class SidebarTabs {
   close() {
     this.disposers.dispose();
     this.hold.stop();
+    this.home.close();
   }
 
   @computed get connectionState(): SidebarConnectionState {

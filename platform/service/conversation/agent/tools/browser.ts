@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { accessOf } from "../agent-access.ts";
 import { action, type Tool, type ToolAction } from "./tool.ts";
 
 const tab = { browserTabId: z.string() };
@@ -21,7 +22,8 @@ export const browser: Tool = {
   name: "browser",
   about:
     "Web pages in the user's own browser, where they are signed in. To read a public page, `web_fetch` is enough.",
-  isOffered: ({ message, parts }) => parts.service.agentBrowsers.isThereFor(message),
+  isOffered: ({ message, parts: { service } }) =>
+    service.agentBrowsers.isThereFor({ ...message, ...accessOf(service, message) }),
   actions: {
     sessions: look("the pages that are open", {}),
     tab_open: look("opens a page", { url: z.string().min(1) }),

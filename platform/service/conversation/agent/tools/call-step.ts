@@ -5,6 +5,7 @@ import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
 import { computerFacts } from "./computer-facts.ts";
+import { lastingRules } from "./lasting-rules.ts";
 import { type CallContext, type ToolAction, Unanswered } from "./tool.ts";
 import { ToolResults } from "./tool-results.ts";
 
@@ -36,18 +37,16 @@ export function stepOfCall(
       if (reply.openCall === call) reply.addMeta(call, agentSecrets.blot(message.spaceId, meta));
     },
   };
+  const { isOnDevice, permission } = action;
+  const place = isOnDevice
+    ? permission && { computerKind: "device" }
+    : computerFacts(name, input, context);
+  const facts = { ...place, ...action.facts?.(input, context) };
+  const step: ToolStep = { kind: "tool", name, input, facts, isOnDevice, permission };
   return {
-    kind: "tool",
-    name,
-    input,
-    facts: {
-      ...(!action.isOnDevice && computerFacts(name, input, context)),
-      ...(action.permission && { computerKind: "device" }),
-      ...action.facts?.(input, context),
-    },
-    permission: action.permission,
+    ...step,
+    lastingRules: lastingRules(step, context),
     ask: action.question?.(input, context) ?? undefined,
-    isOnDevice: action.isOnDevice,
     flaw: async () => {
       const text = await action.flaw?.(input, context);
       return text ? parts.service.agentSecrets.blot(message.spaceId, text) : null;

@@ -12,6 +12,9 @@ interface Address {
   container_drive_item_id?: string;
 }
 
+/** The permission for all that only looks at a user's own device. */
+export const readThere = "read files and terminals there";
+
 /** Whether the agent of this turn may reach any. */
 export function hasComputers({ parts: { service } }: Surroundings): boolean {
   return service.computerScript !== undefined && obstacleToCaller() === null;

@@ -5,7 +5,8 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
-import { registerDevice } from "../../../computers/testing.ts";
+import { openTestComputer, registerDevice } from "../../../computers/testing.ts";
+import { openTestPage } from "../../../realtime/testing.ts";
 import { ask } from "../../../test-requests.ts";
 import { ToolUser } from "./testing.ts";
 
@@ -101,7 +102,7 @@ test("a secret goes to the host for which it was allowed, and nowhere else", asy
   const line = await anna.thread.post(`http_request ${JSON.stringify(request)}`);
   await line.read();
   expect(anna.call.requiredAction).toMatchObject({
-    title: 'Send the secret "shop"?',
+    title: 'Send the secret "Shop"?',
     description: `It would go to ${address()}, unencrypted.`,
   });
   expect(await anna.decide()).toBe(ofNetwork);
@@ -158,6 +159,30 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
   expect(await write({ edits: [{ find: "HOST=a", replace: "PIN=[secret]" }] })).toMatch(refused);
   expect(await write({ edits: [{ find: "HOST=a", replace: "HOST=b" }] })).toMatch(/^Changed/);
 });
+
+test("of secrets with one name each is used by its id, and the question says where it lies", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const post = (route: string, body: object) =>
+    ask(anna.service.url, `POST /spaces/${spaceId}/secrets${route}`, body, token);
+  const { id: collectionId } = (await post("/collections", { name: "Web" })).body;
+  const key = { name: "Key", type: "api_key" };
+  await post("", { ...key, payload: { value: "for-production" } });
+  await post("", { ...key, payload: { value: "for-staging" }, collectionId });
+  const account = { space_id: spaceId, name: "Shop", type: "app_credential" };
+  anna.service.writeRow("secrets", crypto.randomUUID(), account);
+
+  const run = (name: string) => {
+    const secrets = [{ name, variable: "KEY" }];
+    return anna.ask("terminal", { action: "run", command: 'printf %s "$KEY" | wc -c', secrets });
+  };
+  expect(await run("Shop")).toBe('asks: Let a command use "Shop"?');
+  await anna.decide("reject");
+  const listed = await anna.ask("secret", { action: "list" });
+  const [, id = ""] = /^Key \(api_key, in Web, id (.+)\)$/m.exec(listed) ?? [];
+  expect(await run("key")).toContain(`${id} for "Key" in Web`);
+  expect(await run(id)).toBe('asks: Let a command use "Key" in Web?');
+  expect(await anna.decide()).toBe("11");
+}, 60_000);
 
 test("no command tells the key for the model, wherever it was found", async () => {
   const command = `echo MODEL_KEY=${modelKey.slice(0, 9)}"${modelKey.slice(9)}"`;
@@ -228,7 +253,9 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   const run = () =>
     anna.ask("terminal", { action: "run", command: "ls", computerId: id, computerKind: "cloud" });
   expect(await run()).toBe("asks: Allow this on your own device?");
-  expect(anna.call.requiredAction?.description).toMatch(/\nls$/);
+  expect(anna.call.requiredAction?.description).toMatch(
+    /"Terminal" where Computer is "Laptop" and Action is run\nls$/,
+  );
   await anna.decide("reject");
   const removeRule = await putRule("terminal", "allow", [
     { field: "computerId", op: "eq", value: id },
@@ -237,17 +264,8 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   await removeRule();
 });
 
-test("who lets the agent look at their pages is asked again before it acts there, or sees other tabs", async () => {
-  const tab = { browserTabId: "a" };
-  const calls = [
-    ["browser", { action: "sessions" }],
-    ["browser", { action: "content", ...tab }],
-    ["browser", { action: "click", ...tab, text: "Buy" }],
-    ["browser", { action: "type", ...tab, text: "x" }],
-    ["browser", { action: "snapshot", ...tab }],
-    ["tab", { action: "screenshot", tabId: "b" }],
-    ["tab", { action: "screenshot", tabId: "c" }],
-  ];
+/** Has the agent make these calls in one reply, and answers which of them the user was asked for. */
+async function askedAmong(calls: [name: string, input: JsonRecord][]) {
   const lines = calls.map(([name, input]) => `${name} ${JSON.stringify(input)}`);
   await (await anna.thread.post(lines.join("\n"))).read();
   const asked: unknown[] = [];
@@ -255,6 +273,59 @@ test("who lets the agent look at their pages is asked again before it acts there
     asked.push((anna.call.input as JsonRecord).action);
     await anna.decide();
   }
+  return asked;
+}
+
+test("one answer lets the agent read on a device, and the rules that the question names end it", async () => {
+  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  const other = await registerDevice(anna.service.url, anna.thread.user, { deviceId: "desk" });
+  const { spaceId } = anna.thread.user;
+  anna.service.writeRow("terminal_sessions", "shell", {
+    space_id: spaceId,
+    computer_id: computerId,
+  });
+  const mount = { type: "mount", computer_id: computerId, mount_path: "/home/anna", path: "Home" };
+  anna.service.writeRow("drive_items", "home", { ...mount, space_id: spaceId });
+  const there = { container_drive_item_id: "home" };
+  const looks: [string, JsonRecord][] = [
+    ["fs", { action: "list", ...there }],
+    ["fs", { action: "read", path: "a", computerId }],
+    ["terminal", { action: "read", sessionId: "shell" }],
+    ["fs", { action: "grep", pattern: "a", ...there }],
+  ];
+  const write: [string, JsonRecord] = ["fs", { action: "write", path: "a", content: "", ...there }];
+  const elsewhere: [string, JsonRecord] = [
+    "fs",
+    { action: "info", path: "a", computerId: other.id },
+  ];
+  expect(await askedAmong([...looks, write, elsewhere])).toEqual(["list", "write", "info"]);
+
+  await anna.ask(...(looks[0] as [string, JsonRecord]));
+  const { description = "" } = anna.call.requiredAction ?? {};
+  await anna.decide();
+  const named = /^"(.+)" where Computer is "Laptop" and Action is one of (.+)$/gm;
+  const rules = Array.from(description.matchAll(named), ([, tool, actions = ""]) =>
+    putRule(tool === "Terminal" ? "terminal" : "fs", "allow", [
+      { field: "computerId", op: "eq", value: computerId },
+      { field: "action", op: "oneOf", value: actions },
+    ]),
+  );
+  const removals = await Promise.all(rules);
+  expect(await askedAmong([...looks, write])).toEqual(["write"]);
+  for (const remove of removals) await remove();
+}, 30_000);
+
+test("who lets the agent look at their pages is asked again before it acts there, or sees other tabs", async () => {
+  const tab = { browserTabId: "a" };
+  const asked = await askedAmong([
+    ["browser", { action: "sessions" }],
+    ["browser", { action: "content", ...tab }],
+    ["browser", { action: "click", ...tab, text: "Buy" }],
+    ["browser", { action: "type", ...tab, text: "x" }],
+    ["browser", { action: "snapshot", ...tab }],
+    ["tab", { action: "screenshot", tabId: "b" }],
+    ["tab", { action: "screenshot", tabId: "c" }],
+  ]);
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
@@ -271,7 +342,14 @@ test("a reply may do any number of things, and asks before it repeats itself a h
 });
 
 test("an agent has the computers and skills that its page names, and all while it names none", async () => {
-  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  const { url } = anna.service;
+  const { id: computerId, machineToken } = await registerDevice(url, anna.thread.user);
+  const computer = await openTestComputer(url, { computerId, token: machineToken });
+  const page = await openTestPage(url, { ...anna.thread.user, computerId });
+  const hasBrowser = () => {
+    const { tools = [] } = anna.endpoint.requests.at(-1) ?? {};
+    return tools.some((tool) => tool.function.name === "browser");
+  };
   await anna.allow("skill", { action: "create", name: "Tea", description: "x", content: "Boil." });
   const id = String(anna.service.select("SELECT id FROM agents")[0]?.id);
   const give = (data: SqlRow) =>
@@ -283,9 +361,13 @@ test("an agent has the computers and skills that its page names, and all while i
   expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
   expect(await load()).toMatch(/failed: The skill "Tea" is not among/);
   expect(await run()).toBe("hi");
+  expect(hasBrowser()).toBe(false);
 
   await give({ computer_ids: "[]", skill_ids: "[]" });
   expect(await run({ computerId })).toBe("asks: Allow this on your own device?");
   await anna.decide("reject");
   expect(await load()).toMatch(/Boil/);
+  expect(hasBrowser()).toBe(true);
+  page.socket.close();
+  computer.socket.close();
 }, 60_000);

@@ -8,6 +8,7 @@ import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
+import { readThere } from "./computer-facts.ts";
 import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
 import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
@@ -46,6 +47,7 @@ export const fs: Tool = {
   actions: {
     list: action({
       about: "what a folder holds; with root true the drive itself, with the ids of its containers",
+      permission: readThere,
       input: { path: z.string().default(""), root: z.boolean().optional(), ...place },
       async run({ path, root, ...place }, call) {
         if (root) return driveOf(call);
@@ -59,6 +61,7 @@ export const fs: Tool = {
 
     read: action({
       about: "a text file, or the part of it that begins with the line `offset`",
+      permission: readThere,
       input: {
         path,
         offset: z.int().min(1).optional().describe("The first line; lines count from 1"),
@@ -148,6 +151,7 @@ export const fs: Tool = {
 
     grep: action({
       about: "the lines of text files that a regular expression (POSIX extended) fits",
+      permission: readThere,
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
         const excluded = unsearched.map((name) => `--exclude-dir='${name}'`).join(" ");
@@ -158,6 +162,7 @@ export const fs: Tool = {
 
     glob: action({
       about: "the files whose path fits a pattern such as **/*.md",
+      permission: readThere,
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
         const excluded = unsearched.map((name) => `-name '${name}'`).join(" -o ");
@@ -169,6 +174,7 @@ export const fs: Tool = {
 
     info: action({
       about: "whether something lies at a path, how large it is, and where it is kept",
+      permission: readThere,
       input: { path, ...place },
       async run({ path, ...place }, call) {
         const info = await fileHome(place, call).info(path);

@@ -1,15 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import {
   aiLimitCounters,
-  DEFAULT_TOOL_POLICIES,
   type PolicyCondition,
   type PolicyDecision,
-  type PolicyRule,
 } from "#shared/types/tool-policy.ts";
-import { strictness } from "../../../ai-safety/deciding-rule.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool } from "./tool.ts";
@@ -64,19 +60,16 @@ export const safety: Tool = {
       },
     }),
     set_policy: action({
-      about: "adds a rule. The one with the most conditions decides",
+      about:
+        "adds a rule. The one with the most conditions decides, but calls that always ask or are blocked, such as sudo, only run by a rule that names them",
       input: {
         toolId: z.string().min(1).describe("The tool's name"),
         policy: z.enum(["allow", "ask", "block"]),
         conditions: z.array(condition).default([]).describe("All have to hold; none means always"),
       },
       question: (rule) => ask(describe({ ...rule, tool_id: rule.toolId })),
-      async run({ toolId, policy, conditions }, call) {
-        const ids = [];
-        for (const covered of [conditions, ...exceptionsTo({ toolId, policy, conditions })]) {
-          ids.push(await putRule({ toolId, policy, conditions: covered }, call));
-        }
-        return `This holds now, as ${ids.length > 1 ? "the rules" : "the rule"} ${ids.join(", ")}. Of all rules the one with the most conditions decides.`;
+      async run(rule, call) {
+        return `This holds now, as the rule ${await putRule(rule, call)}.`;
       },
     }),
     delete_policy: action({
@@ -124,18 +117,6 @@ export const safety: Tool = {
 
 function ask(description: string): Question {
   return { title: "Change what the AI may do?", description, elements: skipOrAllow };
-}
-
-/** What built-in rules would go on to allow, since they have more conditions. */
-function exceptionsTo({ toolId, policy, conditions }: NewRule) {
-  return Object.values<PolicyRule>(DEFAULT_TOOL_POLICIES).flatMap((rule) => {
-    const others = rule.conditions ?? [];
-    const isPart =
-      rule.toolId === toolId &&
-      others.length > conditions.length &&
-      conditions.every((one) => others.some((other) => isDeepStrictEqual(one, other)));
-    return isPart && strictness[rule.policy] < strictness[policy] ? [others] : [];
-  });
 }
 
 /** In place of one for the same calls. Answers its id. */

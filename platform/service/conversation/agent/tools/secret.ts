@@ -3,7 +3,7 @@ import { action, type Tool } from "./tool.ts";
 
 /** By these a call names a value that no model gets. */
 export const secretName = {
-  name: z.string().min(1).describe("The secret's name"),
+  name: z.string().min(1).describe("The secret's name, or its id if others have that name"),
   field: z.string().optional().describe("Which of its values, if it has several"),
 };
 
@@ -16,16 +16,11 @@ export const secret: Tool = {
       about: "all of the space, with what they are for",
       input: {},
       run(_, { service, message }) {
-        const found = service.database.all(
-          `SELECT s.name, s.type, c.name AS collection, e.name AS environment FROM secrets s
-             LEFT JOIN secret_collections c ON c.id = s.collection_id
-             LEFT JOIN secret_environments e ON e.id = s.environment_id
-           WHERE s.space_id = ? AND s.type <> 'app_credential' ORDER BY s.name`,
-          [message.spaceId],
-        );
-        const lines = found.map(({ name, type, collection, environment }) => {
-          const place = [collection, environment].filter(Boolean).join("/");
-          return `${name} (${type}${place && `, in ${place}`})`;
+        const found = service.agentSecrets.list(message.spaceId);
+        const names = found.map(({ name }) => name.toLowerCase());
+        const lines = found.map(({ id, name, type, place }) => {
+          const isShared = names.filter((other) => other === name.toLowerCase()).length > 1;
+          return `${name} (${type}${place && `, in ${place}`}${isShared ? `, id ${id}` : ""})`;
         });
         return { content: lines.join("\n") || "The vault is empty.", total: lines.length };
       },

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
-import { factsOfComputer, hasComputers, workplace } from "./computer-facts.ts";
+import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -98,6 +98,7 @@ export const terminal: Tool = {
 
     read: action({
       about: "what a terminal shows, with the lines above its screen",
+      permission: readThere,
       input: { sessionId },
       facts: sessionFacts,
       async run({ sessionId }, call) {
@@ -109,6 +110,7 @@ export const terminal: Tool = {
 
     wait: action({
       about: "waits until a text stands in a terminal, or until its command has ended",
+      permission: readThere,
       input: {
         sessionId,
         pattern: z.string().min(1).optional().describe("The text, as it will stand there"),
@@ -180,14 +182,14 @@ function secretVariables(
   call: CallContext,
 ): Record<string, string> {
   if (secrets.length === 0) return {};
-  const names = secrets.map(({ name, field }) => `"${field ? `${name} (${field})` : name}"`);
+  const { agentSecrets } = call.service;
+  const found = secrets.map((secret) => agentSecrets.find(call.message.spaceId, secret));
   call.requireGrant({
-    title: `Let a command use ${names.join(" and ")}?`,
+    title: `Let a command use ${found.map(({ title }) => title).join(" and ")}?`,
     description: `It would find the value in its environment:\n${command}`,
     elements: skipOrAllow,
-    grant: `secret ${JSON.stringify([command, place.computerId, place.container_drive_item_id, place.cwd, secrets])}`,
+    grant: `secret ${JSON.stringify([command, place.computerId, place.container_drive_item_id, place.cwd, found, secrets])}`,
   });
-  const { agentSecrets } = call.service;
   return Object.fromEntries(
     secrets.map(({ variable, ...secret }) => {
       return [variable, agentSecrets.use(call.message.spaceId, secret)];

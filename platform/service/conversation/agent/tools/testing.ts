@@ -12,7 +12,7 @@ import { TestThread } from "../../testing.ts";
 
 /** A user whose teammate calls the tools that the user names. */
 export class ToolUser {
-  private constructor(
+  constructor(
     readonly thread: TestThread,
     readonly endpoint: ModelEndpoint,
     readonly folder: string,

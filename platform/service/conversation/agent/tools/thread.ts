@@ -72,7 +72,9 @@ export const thread: Tool = {
           call.service.rows.read("threads", threadId)?.status !== "awaiting_action";
         if (isRunning()) await endOrTimeout(threadId, timeout, call);
         const { status } = call.service.rows.read("threads", threadId) ?? {};
-        const state = isRunning() ? "is still at work" : `is "${status}"`;
+        const state = isRunning()
+          ? "is still at work"
+          : (questionIn(threadId, call) ?? `is "${status}"`);
         return `${newestMessages(thread, 1, call)}\n\n[This conversation ${state}.]`;
       },
     }),
@@ -120,6 +122,14 @@ function newestMessages({ threadId }: OwnedThread, count: number, { service }: C
   );
   const texts = found.reverse().map(({ role, text }) => `${role}: ${text}`);
   return texts.join("\n\n") || "Nothing has been said there yet.";
+}
+
+/** Whoever has begun the conversation can tell the user, who may not have seen it. */
+function questionIn(threadId: string, { around }: CallContext): string | null {
+  const question = around.parts.questionIn(threadId);
+  if (!question) return null;
+  const { title, toolName, description = "" } = question;
+  return `waits for the user to answer: ${title || `Allow "${toolName}"?`}\n${description}`;
 }
 
 function endOrTimeout(threadId: string, timeout: number, { around, service, signal }: CallContext) {

@@ -55,7 +55,7 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
   flaw?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): Promise<string | null>;
   /**
    * What it does on the user's own device, in words that go on from "the AI may". Unless a rule allows it, the user is
-   * asked once in a turn for all actions with the same words.
+   * asked once in a turn, on each device, for all actions with the same words.
    */
   permission?: string;
   /** What rules shall know of a call beside its input. */

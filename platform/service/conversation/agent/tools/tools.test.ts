@@ -208,6 +208,25 @@ test("what the agent writes into another conversation stands there under its nam
   expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
 });
 
+test("what the agent writes into a conversation waits behind the question there, of which it hears", async () => {
+  const message = 'fs {"action": "delete", "path": "old.md"}';
+  await anna.ask("thread", { action: "create", title: "Part", message });
+  const threadId = String(anna.call.childThreadId);
+  const wait = () => anna.ask("thread", { action: "wait", threadId });
+  const question = /waits for the user to answer: Allow "fs"\?\nA rule of this space asks first/;
+  expect(await wait()).toMatch(question);
+  await anna.ask("thread", { action: "send", threadId, message: "Count" });
+  expect(await wait()).toMatch(question);
+
+  const part = new ToolUser(
+    new TestThread(anna.service, anna.thread.user, threadId),
+    anna.endpoint,
+    anna.folder,
+  );
+  await part.decide("reject");
+  expect(await wait()).toMatch(/You have written: Count.*"idle"/s);
+});
+
 test("an automation that the agent has made runs at its time, with the model", async () => {
   const { clock } = anna.service;
   const run_at = new Date(clock.time + 60_000).toISOString();

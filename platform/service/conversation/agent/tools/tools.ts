@@ -57,6 +57,14 @@ export function offeredTools(around: Surroundings): Tool[] {
   return tools.filter(({ isOffered }) => isOffered?.(around) ?? true);
 }
 
+/** The actions that share a permission, each tool with its own. */
+export function actionsWith(permission: string): { tool: string; actions: string[] }[] {
+  return tools.flatMap(({ name: tool, actions: all }) => {
+    const actions = Object.keys(all).filter((one) => all[one]?.permission === permission);
+    return actions.length > 0 ? [{ tool, actions }] : [];
+  });
+}
+
 /** Also one that is not to be had at the moment: its call says why. */
 export function toolNamed(name: string): Tool | undefined {
   return tools.find((tool) => tool.name === name);

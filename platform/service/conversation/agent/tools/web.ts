@@ -63,12 +63,12 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
   const { origin } = addressFrom(url);
   const { agentSecrets } = call.service;
   for (const { name, field } of secrets) {
-    const title = field ? `${name} (${field})` : name;
+    const { id, title } = agentSecrets.find(call.message.spaceId, { name, field });
     call.requireGrant({
-      title: `Send the secret "${title}"?`,
+      title: `Send the secret ${title}?`,
       description: `It would go to ${origin}${origin.startsWith("http:") ? ", unencrypted" : ""}.`,
       elements: skipOrAllow,
-      grant: `secret ${JSON.stringify([name, field, origin])}`,
+      grant: `secret ${JSON.stringify([id, field, origin])}`,
     });
   }
   return Object.fromEntries(
