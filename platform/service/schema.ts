@@ -529,4 +529,10 @@ export const schemaSteps: Record<string, string> = {
       hash TEXT NOT NULL,
       PRIMARY KEY (thread_id, file)
     ) STRICT, WITHOUT ROWID;`,
+
+  // The tries of the last hour that had no right code.
+  wrong_codes: `
+    CREATE TABLE wrong_codes (email TEXT NOT NULL, tried_at INTEGER NOT NULL) STRICT;
+    CREATE INDEX wrong_codes_by_email ON wrong_codes (email);
+    CREATE INDEX wrong_codes_by_time ON wrong_codes (tried_at);`,
 };
