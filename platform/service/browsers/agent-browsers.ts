@@ -56,11 +56,11 @@ export class AgentBrowsers {
     signal?: AbortSignal,
   ): Promise<ClientToolResult> {
     const input = flatInput(request.input);
-    const act = request.toolName === "browser" && this.acts.get(input.action);
-    if (act) {
+    if (request.toolName === "browser") {
       const obstacle = obstacleToCaller();
       if (obstacle) return failure(`The browser can't be reached. ${obstacle}`);
-      return act(user, input, signal).catch((error: Error) => failure(error.message));
+      const act = this.acts.get(input.action);
+      if (act) return act(user, input, signal).catch((error: Error) => failure(error.message));
     }
     const computerId = this.computerFor(user, input);
     if (!computerId) return noBrowser;

@@ -2,6 +2,7 @@ import { type IncomingHttpHeaders, request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
+import { requireReach } from "../../../computers/current-caller.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
@@ -62,6 +63,8 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
     throw new Refusal(422, `There is no host ${url.hostname}.`);
   });
   for (const inner of addresses.filter(isInnerAddress)) {
+    // The service itself would ask, and this machine answers it what it answers its owner.
+    requireReach();
     const place = `${url.origin} (${inner.address})`;
     call.requireGrant({
       title: "Allow an address of your own network?",
