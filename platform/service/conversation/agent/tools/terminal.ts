@@ -190,7 +190,7 @@ function secretVariables(
   const { agentSecrets } = call.service;
   return Object.fromEntries(
     secrets.map(({ variable, ...secret }) => {
-      return [variable, agentSecrets.use(call.message.spaceId, secret)];
+      return [variable, agentSecrets.use(call.message, secret)];
     }),
   );
 }
