@@ -1,5 +1,6 @@
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
+import { refuseComputers } from "../../../spaces/require-member.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
@@ -25,6 +26,8 @@ export function stepOfCall(
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
     requireGrant: (question) => {
+      // With the token of a computer, an agent would allow it to itself.
+      refuseComputers(parts.service, message.userId);
       if (!reply.isGranted(question.grant)) throw new Unanswered(question);
     },
     tell: (meta) => {
@@ -32,6 +35,8 @@ export function stepOfCall(
       if (reply.openCall === call) reply.addMeta(call, agentSecrets.blot(message.spaceId, meta));
     },
   };
+  const ask = action.question?.(input, context) ?? undefined;
+  if (ask) refuseComputers(parts.service, message.userId);
   return {
     kind: "tool",
     name,
@@ -42,7 +47,7 @@ export function stepOfCall(
       ...action.facts?.(input, context),
     },
     permission: action.permission,
-    ask: action.question?.(input, context) ?? undefined,
+    ask,
     isOnDevice: action.isOnDevice,
     flaw: async () => {
       const text = await action.flaw?.(input, context);
