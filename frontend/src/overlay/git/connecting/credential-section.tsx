@@ -73,9 +73,7 @@ export function CredentialSection(props: ConnectRepoPanelProps) {
       <FieldCaption>
         {isToken ? t`Add a personal access token` : t`Add an SSH private key`}
       </FieldCaption>
-      <Note>
-        {t`Members of this space can use it for repositories. Only you can see or change it.`}
-      </Note>
+      <Note>{t`Members can use it for repositories, but only you can see it.`}</Note>
       {saveCredentialError && <FieldError role="alert">{saveCredentialError}</FieldError>}
       {isToken ? <TokenFields {...props} /> : <KeyFields {...props} />}
       <Row>
