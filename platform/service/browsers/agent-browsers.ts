@@ -44,9 +44,9 @@ export class AgentBrowsers {
     >,
   ) {}
 
-  /** Whether some device of the user has a browser for the agent. */
+  /** Whether some device of the user has a browser for the agent of this turn. */
   isThereFor(user: ToolUser): boolean {
-    return this.computerFor(user, {}) !== undefined;
+    return obstacleToCaller() === null && this.computerFor(user, {}) !== undefined;
   }
 
   /** Whatever goes wrong is the result, in words for the agent. */
