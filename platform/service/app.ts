@@ -182,8 +182,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (site) return site.fetch(c.req.raw, c.env);
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
     if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
-    if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
+    // The client hands it who its users are, so no app may have its place.
     if (messengerHostName.test(host)) return messenger.fetch(c.req.raw, c.env);
+    if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
     return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });
   // Anybody may send there, from anywhere and in any form.

@@ -272,6 +272,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     openedShells,
     rows,
     spaces,
+    users,
   });
   const files = new SpaceFiles(containers, staged, folderWatches, skills);
   findLooseSkills({ broadcasts, containers, files, folderWatches, skills });

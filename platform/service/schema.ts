@@ -534,4 +534,10 @@ export const schemaSteps: Record<string, string> = {
   run_memory: `
     ALTER TABLE automation_runs ADD COLUMN grants TEXT;
     ALTER TABLE automation_runs ADD COLUMN last_id TEXT;`,
+
+  // The tries of the last hour that had no right code.
+  wrong_codes: `
+    CREATE TABLE wrong_codes (email TEXT NOT NULL, tried_at INTEGER NOT NULL) STRICT;
+    CREATE INDEX wrong_codes_by_email ON wrong_codes (email);
+    CREATE INDEX wrong_codes_by_time ON wrong_codes (tried_at);`,
 };

@@ -1,10 +1,16 @@
 import { randomInt } from "node:crypto";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import { Refusal } from "../refusal.ts";
 import { hashOf } from "./users.ts";
 
 const lifetimeMs = 10 * 60_000;
 const maxWrongTries = 5;
+
+/** Of an address, whatever its codes: else a new one would allow five more. */
+const maxHourlyTries = 20;
+const hourMs = 60 * 60_000;
+
 const inboxSize = 50;
 
 export interface SentCode {
@@ -34,14 +40,21 @@ export class SignInCodes {
     this.print(`sign-in code for ${email}: ${code}`);
   }
 
-  /** Whether the code is right; it is used up then. */
-  redeem(email: string, code: string): boolean {
+  /** Whether the code is right; it is used up then. The service's owner can read it anyway, so need not be held back. */
+  redeem(email: string, code: string, isByOwner: boolean): boolean {
+    const now = this.clock.now();
+    this.database.run("DELETE FROM wrong_codes WHERE tried_at <= ?", [now - hourMs]);
+    const tried = this.database.all("SELECT 1 FROM wrong_codes WHERE email = ?", [email]).length;
+    if (!isByOwner && tried >= maxHourlyTries) {
+      throw new Refusal(429, "Too many wrong codes for this address. Try again in an hour.");
+    }
     const { changes } = this.database.run(
       `DELETE FROM sign_in_codes
        WHERE email = ? AND code_hash = ? AND expires_at > ? AND wrong_tries < ?`,
-      [email, hashOf(code), this.clock.now(), maxWrongTries],
+      [email, hashOf(code), now, maxWrongTries],
     );
     if (changes > 0) return true;
+    this.database.run("INSERT INTO wrong_codes VALUES (?, ?)", [email, now]);
     this.database.run("UPDATE sign_in_codes SET wrong_tries = wrong_tries + 1 WHERE email = ?", [
       email,
     ]);

@@ -18,6 +18,14 @@ function tryCode(otp: string, address = email) {
   return ask(service.url, "POST /auth/sign-in/email-otp", { email: address, otp });
 }
 
+/** As somebody who can't read the codes. */
+async function guess(otp: string): Promise<number> {
+  const headers = { "X-Forwarded-For": "203.0.113.7" };
+  const body = JSON.stringify({ email, otp });
+  const address = `${service.url}/auth/sign-in/email-otp`;
+  return (await fetch(address, { method: "POST", headers, body })).status;
+}
+
 async function tryWrongCodes(times: number) {
   for (let tried = 0; tried < times; tried++) await tryCode("wrong");
 }
@@ -46,6 +54,18 @@ test.each<[string, (code: string) => unknown]>([
   await spoil(code);
   const text = "Wrong or expired code";
   expect(await tryCode(code)).toEqual({ status: 401, body: { error: text, message: text } });
+});
+
+test("new codes don't allow others more than twenty wrong ones in an hour", async () => {
+  for (let count = 0; count < 20; count++) {
+    if (count % 4 === 0) await requestCode(service.url, email);
+    expect(await guess("wrong")).toBe(401);
+  }
+  const code = await requestCode(service.url, email);
+  expect(await guess(code)).toBe(429);
+  expect((await tryCode(code)).status).toBe(200);
+  service.clock.time += 60 * 60_000;
+  expect(await guess(await requestCode(service.url, email))).toBe(200);
 });
 
 test.each(["anna", "anna@test", "a\nb@test.example"])("sends no code to %j", async (address) => {

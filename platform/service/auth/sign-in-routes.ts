@@ -1,5 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import { isAskedByOwner } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeignPages } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -54,7 +55,8 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     })
     .post("/sign-in/email-otp", async (c) => {
       const { email, otp } = await readBody(c, codeSignIn, noAddress);
-      if (!codes.redeem(email, otp)) throw new Refusal(401, "Wrong or expired code");
+      const isRight = codes.redeem(email, otp, await isAskedByOwner(c));
+      if (!isRight) throw new Refusal(401, "Wrong or expired code");
       return c.json(signIn(email));
     })
     .post("/sign-in/social", async (c) => {

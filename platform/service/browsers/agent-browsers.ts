@@ -46,9 +46,9 @@ export class AgentBrowsers {
     >,
   ) {}
 
-  /** Whether some device of the user has a browser for the agent. */
+  /** Whether some device of the user has a browser for the agent of this turn. */
   isThereFor(user: ToolUser): boolean {
-    return this.computerFor(user, {}) !== undefined;
+    return obstacleToCaller() === null && this.computerFor(user, {}) !== undefined;
   }
 
   /** Whatever goes wrong is the result, in words for the agent. */
@@ -58,11 +58,11 @@ export class AgentBrowsers {
     signal?: AbortSignal,
   ): Promise<ClientToolResult> {
     const input = flatInput(request.input);
-    const act = request.toolName === "browser" && this.acts.get(input.action);
-    if (act) {
+    if (request.toolName === "browser") {
       const obstacle = obstacleToCaller();
       if (obstacle) return failure(`The browser can't be reached. ${obstacle}`);
-      return act(user, input, signal).catch((error: Error) => failure(error.message));
+      const act = this.acts.get(input.action);
+      if (act) return act(user, input, signal).catch((error: Error) => failure(error.message));
     }
     const computerId = this.computerFor(user, input);
     if (!computerId) return noBrowser;

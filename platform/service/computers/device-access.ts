@@ -14,7 +14,7 @@ export async function requireDevice(
   computerId: string,
 ): Promise<void> {
   await refuseOutsiders(parts.settings.computers, c);
-  refuseDeviceToComputers(parts, c, computerId);
+  refuseDeviceToComputers(parts, c.get("identity"), computerId);
 }
 
 /** What a request names by its container, for those who may reach it. Null where the files are the service's own. */

@@ -248,6 +248,8 @@ test("a search in the files of a space finds lines on devices, and names those t
     return { contentMatches: [], unsearched: [{ containerId: "mount", isOffline }] };
   };
   expect(await search({ "X-Forwarded-For": "10.0.0.9" })).toEqual(unsearched(false));
+  const computersToken = await computersTokenFor(service.url, anna);
+  expect(await search({ Authorization: `Bearer ${computersToken}` })).toEqual(unsearched(false));
   device.socket.terminate();
   await vi.waitFor(async () => expect(await search()).toEqual(unsearched(true)));
 

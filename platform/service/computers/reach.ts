@@ -53,6 +53,20 @@ export function withinReach(access: ComputerAccess): MiddlewareHandler<ServiceEn
   };
 }
 
+/** Whether the service's own user or root asks, by a program of this machine. */
+export async function isAskedByOwner(c: Context<ServiceEnv>): Promise<boolean> {
+  return (await obstacleToComputers("local", c.env?.incoming)) === null;
+}
+
+/** For what lets whoever reads it sign in as anybody. */
+export const ownerOnly: MiddlewareHandler<ServiceEnv> = async (c, next) => {
+  if (await isAskedByOwner(c)) return next();
+  throw new Refusal(
+    403,
+    "This answers only the user who runs the service. Sign in with an email address, and ask them for the code that the service prints.",
+  );
+};
+
 /** Only Linux tells whose a connection is. */
 async function comesFromOwnUser(socket: Socket): Promise<boolean> {
   if (process.platform !== "linux") return true;

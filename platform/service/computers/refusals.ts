@@ -3,7 +3,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { refuseComputers } from "../spaces/require-member.ts";
+import { forPeople } from "../spaces/require-member.ts";
 
 export const computerIsOffline = "The computer is offline.";
 const noSuchComputer = "There is no such computer in this space.";
@@ -41,15 +41,18 @@ export function requestedComputer(
 }
 
 /** On a user's own device the agent asks for what it does. With the token of a computer that it works on it would not. */
-export function refuseDeviceToComputers(
-  parts: Pick<ServiceParts, "rows" | "users">,
-  c: Context<ServiceEnv>,
+export function isKeptFromDevice(
+  { rows, users }: Pick<ServiceParts, "rows" | "users">,
+  /** An API key has none, and reads for its user. */
+  identity: string | undefined,
   computerId: string,
-): void {
-  const identity = c.get("identity");
-  const isOfUser = parts.rows.read("computers", computerId)?.type === "device";
-  // An API key has no identity, and reads for its user.
-  if (isOfUser && identity && computerId !== identity) refuseComputers(parts, identity);
+): boolean {
+  const isOfUser = rows.read("computers", computerId)?.type === "device";
+  return isOfUser && !!identity && computerId !== identity && !users.byId(identity);
+}
+
+export function refuseDeviceToComputers(...asked: Parameters<typeof isKeptFromDevice>): void {
+  if (isKeptFromDevice(...asked)) throw forPeople();
 }
 
 /** Null for one that the space does not have. */

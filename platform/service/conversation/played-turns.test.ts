@@ -1,11 +1,13 @@
+import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { rejectedText } from "#shared/types/chat.ts";
+import { registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { openTestPage } from "../realtime/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { TestThread } from "./testing.ts";
+import { TestLine, TestThread } from "./testing.ts";
 
 let service: TestService;
 let thread: TestThread;
@@ -123,6 +125,30 @@ test("a device tool runs on the user's newest page, and its tab is named in late
     { status: "success" },
     { status: "error", errorText: "Tab not found" },
   ]);
+});
+
+test("who may not reach computers has no web page of the user read either", async () => {
+  const { id: computerId } = await registerDevice(service.url, thread.user);
+  const page = await openTestPage(service.url, { ...thread.user, computerId });
+  const steps = [
+    { client: "browser", input: { action: "snapshot", computerId } },
+    { client: "tab", input: { action: "list" } },
+  ];
+  const post = {
+    threadId: thread.id,
+    spaceId: thread.user.spaceId,
+    userMessageId: randomUUID(),
+    content: `/play ${JSON.stringify(steps)}`,
+  };
+  const outside = { "X-Forwarded-For": "203.0.113.7" };
+  const answer = await thread.request("POST /chat/stream", post, undefined, outside);
+  service.clock.advance(1_000);
+  const { request } = await page.next();
+  expect(request.toolName).toBe("tab");
+  page.answer(request.toolCallId, "[]");
+  await page.wasHeard();
+  await thread.finish(new TestLine(answer));
+  expect(lastReply()[0]?.errorText).toMatch(/^The browser can't be reached/);
 });
 
 test.each(["no page", "a silent page", "a Stop"])("a device call ends with %s", async (cause) => {

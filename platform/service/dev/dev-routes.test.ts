@@ -50,6 +50,23 @@ test.each([
   expect(status).toBe(expected);
 });
 
+test("lets nobody else read codes, or sign in without one, but answers their programs and links", async () => {
+  const statusOf = async (path: string, headers = {}) =>
+    (await fetch(service.url + path, { headers })).status;
+  const statuses = {
+    "/dev/inbox": [200, 403],
+    "/fake-providers/google/keys": [200, 403],
+    "/fake-providers/apple/keys": [200, 403],
+    "/dev/proof/text": [200, 200],
+    "/fake-providers/connections/none": [410, 410],
+  };
+  for (const [path, expected] of Object.entries(statuses)) {
+    const forwarded = { "X-Forwarded-For": "203.0.113.7" };
+    const found = [await statusOf(path), await statusOf(path, forwarded)];
+    expect(found, path).toEqual(expected);
+  }
+});
+
 test("gives the next answers a status, and carries nothing out", async () => {
   await setFault({ method: "POST", path: "/*", delayMs: 1 });
   await setFault({ method: "POST", path: "/sync", status: 503, times: 2 });

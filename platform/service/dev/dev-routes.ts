@@ -3,6 +3,7 @@ import { z } from "zod";
 import { proofFor } from "#shared/device/server-proof.ts";
 import { emailAddress } from "../auth/users.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
+import { ownerOnly } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -44,17 +45,19 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { supportConversations } = parts;
   const routes = new Hono<ServiceEnv>();
   routes.use(refuseForeigners);
-  routes.route("/", realtimeRoutes(parts));
-  routes.route("/", computerReportRoutes(parts));
-  routes.route("/", connectionStateRoute(parts));
-  routes.route("/", catalogRoute(parts.appCatalog));
 
-  // The rest of `proofPath`.
+  // The rest of `proofPath`. Desktop programs of all users ask for it.
   routes.get("/proof/:challenge", (c) => {
     const socket = c.env?.incoming.socket;
     const proof = socket && proofFor(dataFolder, socket, c.req.param("challenge"));
     return c.text(proof || "");
   });
+
+  routes.use(ownerOnly);
+  routes.route("/", realtimeRoutes(parts));
+  routes.route("/", computerReportRoutes(parts));
+  routes.route("/", connectionStateRoute(parts));
+  routes.route("/", catalogRoute(parts.appCatalog));
 
   routes.get("/inbox", (c) => {
     const wantsJson = c.req.header("Accept")?.includes("application/json");

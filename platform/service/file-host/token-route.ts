@@ -18,7 +18,7 @@ export function fileHostTokenRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const containerId = asked === spaceId ? spaceId : containers.find(spaceId, asked)?.id;
     if (!containerId) throw new Refusal(404, containerNotFound);
     const folder = deviceFolders.find(spaceId, containerId);
-    if (folder) refuseDeviceToComputers(parts, c, folder.computerId);
+    if (folder) refuseDeviceToComputers(parts, c.get("identity"), folder.computerId);
     const name = fileHosts.nameOf({ identity: c.get("identity"), spaceId, containerId });
     // The name alone opens the files. Another token makes another address, so that a frame loads anew.
     const origin = settings.originOf(c.req.query("closed") ? closedHostOf(name) : name);

@@ -2,8 +2,7 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import { bearerOf } from "../auth/require-identity.ts";
-import { askedDeviceFolder } from "../computers/device-access.ts";
-import { refuseOutsiders } from "../computers/reach.ts";
+import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -46,7 +45,7 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { deviceFolders, files, settings } = parts;
+  const { deviceFolders, files } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
@@ -71,8 +70,8 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!/^[1-9]\d*$/.test(maxResults)) throw new Refusal(400, "maxResults is no count.");
     const { signal } = c.req.raw;
     const search = { query, limit: Math.min(Number(maxResults), maxFoundLines), signal };
-    const requireReach = () => refuseOutsiders(settings.computers, c);
-    return c.json(await searchSpace(parts, c.req.param("spaceId"), search, requireReach));
+    const mayReach = (computerId: string) => requireDevice(parts, c, computerId);
+    return c.json(await searchSpace(parts, c.req.param("spaceId"), search, mayReach));
   });
 
   const reader = requireMember(parts, tokenOf, containerNotFound);

@@ -20,7 +20,7 @@ export async function searchSpace(
   { containers, deviceFolders }: ServiceParts,
   spaceId: string,
   { query, limit, signal }: SpaceSearch,
-  requireReach: () => Promise<void>,
+  requireDevice: (computerId: string) => Promise<void>,
 ): Promise<ContentSearchReply> {
   const contentMatches: ContentMatch[] = [];
   const unsearched: UnsearchedContainer[] = [];
@@ -34,7 +34,7 @@ export async function searchSpace(
   const searchDevice = async (containerId: string) => {
     const folder = deviceFolders.find(spaceId, containerId);
     if (!folder) throw new Refusal(503, "computer_offline");
-    await requireReach();
+    await requireDevice(folder.computerId);
     return deviceFolders.search(folder, { query, limit }, whileWanted);
   };
   const all = containers.ofSpace(spaceId);

@@ -181,10 +181,12 @@ test("lets nobody pass a user's device off as a computer on which the agent need
 });
 
 describe("a member who is no admin", () => {
-  const [thread, message, ownComputer, foreignComputer, otherSpace] = Array.from(
-    { length: 5 },
-    () => randomUUID(),
-  ) as [string, string, string, string, string];
+  const [thread, message, computer, otherSpace] = Array.from({ length: 4 }, () => randomUUID()) as [
+    string,
+    string,
+    string,
+    string,
+  ];
   let assistant: string;
   let admin: TestUser;
   let member: TestUser;
@@ -196,8 +198,8 @@ describe("a member who is no admin", () => {
   };
   const mainThread = (id: string) =>
     put("threads", { ...ownedBy(member), title: "Tovane", agent_id: assistant }, id);
-  const addComputer = (computer_id: string) =>
-    put("computer_space_memberships", { space_id: admin.spaceId, label: "Laptop", computer_id });
+  const addComputer = (space_id: string) =>
+    put("computer_space_memberships", { space_id, label: "Laptop", computer_id: computer });
   const automation = (user: TestUser) =>
     put("automations", { ...ownedBy(user), name: "Daily", config: "{}" });
   const memory = (user: TestUser) =>
@@ -217,15 +219,15 @@ describe("a member who is no admin", () => {
     service.writeRow("user_space_memberships", randomUUID(), membership);
     service.writeRow("threads", thread, ownedBy(admin));
     service.writeRow("messages", message, { ...ownedBy(admin), thread_id: thread });
-    service.writeRow("computers", ownComputer, { space_ids: JSON.stringify([dan.spaceId]) });
-    service.writeRow("computers", foreignComputer, { space_ids: JSON.stringify([ben.spaceId]) });
+    service.writeRow("computers", computer, { space_ids: JSON.stringify([admin.spaceId]) });
+    const joined = { computer_id: computer, space_id: admin.spaceId, label: "Laptop" };
+    service.writeRow("computer_space_memberships", randomUUID(), joined);
   });
 
   test.each<[string, () => SyncUploadOp]>([
     ["delete the space", () => patchSpace({ deleted_at: 1 })],
     ["give it another's identifier", () => patchSpace({ identifier: "anna" })],
-    ["add a foreign computer", () => addComputer(foreignComputer)],
-    ["add himself as a computer", () => addComputer(member.userId)],
+    ["take another's computer along into a space of his own", () => addComputer(otherSpace)],
     ["make an automation in another's name", () => automation(admin)],
     ["tell the agent about another", () => memory(admin)],
     [
@@ -258,7 +260,7 @@ describe("a member who is no admin", () => {
   test("can do what is his to do", async () => {
     const ops = [
       patchSpace({ name: "New" }),
-      addComputer(ownComputer),
+      addComputer(admin.spaceId),
       automation(member),
       memory(member),
       segment(randomUUID()),

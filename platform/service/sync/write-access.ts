@@ -78,10 +78,9 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   if (table === "automations" && changes("user_id") && after.user_id !== caller.identity) {
     return false;
   }
-  // An id alone would bring a stranger's computer into the space, or a user who could never be sent away.
+  // Whoever shares a space with a computer could take it along into a space of their own. Computers join by a route.
   if (table === "computer_space_memberships" && ["computer_id", "space_id"].some(changes)) {
-    const computer = rows.read("computers", String(after.computer_id));
-    return computer !== null && mayAccess("computers", computer, caller);
+    return false;
   }
   return Object.entries(parentColumns[table] ?? {}).every(([column, parentTable]) => {
     // A parent may be deleted already, or come with a later upload.

@@ -29,6 +29,12 @@ export interface KnownSecret {
   place: string;
 }
 
+/** For whom an agent works, and where. */
+interface SecretUser {
+  spaceId: string;
+  userId: string;
+}
+
 /** The secrets that agents use by their names. No model learns a value, wherever that turns up later. */
 export class AgentSecrets {
   /** By space. Also those that the vault has no more, or another value for. */
@@ -70,9 +76,9 @@ export class AgentSecrets {
   }
 
   /** Only for where the user has allowed it. */
-  use(spaceId: string, { name, field }: NamedValue): string {
+  use({ spaceId, userId }: SecretUser, { name, field }: NamedValue): string {
     const { id } = this.find(spaceId, { name });
-    const payload = new Secrets(this.parts, spaceId).reveal(id);
+    const payload = new Secrets(this.parts, spaceId, userId).reveal(id);
     const texts = Object.entries(payload).filter(([, value]) => typeof value === "string");
     const fields = texts.map(([key]) => key);
     const [usedField = "", value] = (field ? texts.find(([key]) => key === field) : texts[0]) ?? [];

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { GroupNames, GroupPlace, SecretScope } from "#shared/types/secret.ts";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
+import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { refuseLongName } from "../long-names.ts";
 import { Refusal } from "../refusal.ts";
 import { removeSecrets, type SecretParts } from "./remove-secrets.ts";
@@ -13,6 +14,7 @@ export class SecretGroups {
   constructor(
     private readonly parts: SecretParts,
     private readonly spaceId: string,
+    private readonly userId?: string,
   ) {}
 
   /** With a collection it is an environment there. */
@@ -55,8 +57,10 @@ export class SecretGroups {
     const environments = place.collectionId === undefined ? this.membersOf(place.id) : [];
     const column = place.collectionId === undefined ? "collection_id" : "environment_id";
     const sql = `SELECT * FROM secrets WHERE space_id = ? AND ${column} = ?`;
+    const secrets = database.all(sql, [this.spaceId, place.id]) as SqlRow[];
+    for (const secret of secrets) refuseOthers(this.parts, secret, this.userId);
     database.transaction(() => {
-      removeSecrets(this.parts, database.all(sql, [this.spaceId, place.id]) as SqlRow[]);
+      removeSecrets(this.parts, secrets);
       for (const { id } of environments) rows.write("secret_environments", String(id), null);
       rows.write(tableOf(place), place.id, null);
     });

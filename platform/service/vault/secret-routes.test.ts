@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { Tokens } from "../auth/tokens.ts";
 import type { Database } from "../database.ts";
+import { signInAsMember } from "../spaces/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
@@ -181,6 +182,35 @@ test("who is no member finds nothing, and a computer gets nothing", async () => 
   expect(select("SELECT id, collection_id FROM secrets")).toEqual([
     { id, collection_id: collectionId },
   ]);
+});
+
+test("a member's token for repositories is theirs alone, and admins only delete it", async () => {
+  const service = await startWithVault();
+  const { add, anna, call, select, url } = service;
+  const [ben, carla] = await Promise.all(
+    ["ben", "carla"].map((name) => signInAsMember(service, anna, name)),
+  );
+  const save = async () => {
+    const route = `POST /spaces/${anna.spaceId}/git/credentials/pat`;
+    return (await ask(url, route, { name: "Notes", token: "open-sesame" }, ben?.token)).body.id;
+  };
+  const [first, second] = [await save(), await save()];
+  const collectionId = await add("/collections", { name: "Shop" });
+  const scope = { collectionId, environmentId: null };
+  const gitRoute = `DELETE /spaces/${anna.spaceId}/git/credentials/${first}`;
+  const statuses = async (user = anna) => [
+    (await call(`GET /${first}/reveal`, null, user)).status,
+    (await call(`PUT /${first}`, { fields: [] }, user)).status,
+    (await call(`PATCH /${first}/scope`, scope, user)).status,
+    (await call(`DELETE /collections/${collectionId}`, null, user)).status,
+    (await ask(url, gitRoute, null, user.token)).status,
+    (await call(`DELETE /${second}`, null, user)).status,
+  ];
+  expect((await call(`PATCH /${first}/scope`, scope, ben)).status).toBe(200);
+  expect(await statuses(carla)).toEqual([403, 403, 403, 403, 403, 403]);
+  expect((await call(`GET /${first}/reveal`, null, ben)).body.payload.token).toBe("open-sesame");
+  expect(await statuses(anna)).toEqual([403, 403, 403, 200, 200, 200]);
+  expect(select("SELECT id FROM secrets")).toEqual([]);
 });
 
 test("a group gets a free slug, and takes all that belongs to it along", async () => {

@@ -13,7 +13,7 @@ import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { fillableSecrets } from "./fillable-secrets.ts";
-import { Secrets } from "./secrets.ts";
+import { deletableSecrets, Secrets } from "./secrets.ts";
 
 const largestSecret = 2 ** 20;
 
@@ -56,7 +56,10 @@ const badSecret = "A secret needs a name, and each of its fields a key, a source
 
 /** How members store, read and sort the secrets of a space. */
 export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const secretsOf = (c: Context<ServiceEnv>) => new Secrets(parts, c.req.param("spaceId") ?? "");
+  const secretsOf = (c: Context<ServiceEnv>) =>
+    new Secrets(parts, c.req.param("spaceId") ?? "", c.get("identity"));
+  const deletableOf = (c: Context<ServiceEnv>) =>
+    deletableSecrets(parts, c.req.param("spaceId") ?? "", c.get("identity"));
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>();
 
@@ -95,7 +98,7 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   routes.delete("/:secretId", (c) => {
-    secretsOf(c).delete(c.req.param("secretId"));
+    deletableOf(c).delete(c.req.param("secretId"));
     return c.json({});
   });
 
@@ -121,7 +124,7 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   routes.on("DELETE", groups, (c) => {
-    secretsOf(c).groups.delete(placeOf(c));
+    deletableOf(c).groups.delete(placeOf(c));
     return c.json({});
   });
 

@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { SecretField, SecretScope, SecretValues } from "#shared/types/secret.ts";
+import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { refuseLongName } from "../long-names.ts";
+import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { isConnection, removeSecrets, type SecretParts } from "./remove-secrets.ts";
 import { SecretGroups } from "./secret-groups.ts";
@@ -21,6 +23,16 @@ export interface NewSecret extends SecretContent, SecretScope {
   bodyMode: string;
 }
 
+/** As a user may delete them: admins those of others too. */
+export function deletableSecrets(
+  parts: SecretParts & Pick<ServiceParts, "spaces">,
+  spaceId: string,
+  userId: string,
+): Secrets {
+  const isAdmin = parts.spaces.roleOf(spaceId, userId) === "admin";
+  return new Secrets(parts, spaceId, isAdmin ? undefined : userId);
+}
+
 /** The secrets of one space. Those of another space are refused like unknown ones. */
 export class Secrets {
   readonly groups: SecretGroups;
@@ -28,8 +40,10 @@ export class Secrets {
   constructor(
     private readonly parts: SecretParts,
     private readonly spaceId: string,
+    /** Who asks; undefined for the service itself. */
+    private readonly userId?: string,
   ) {
-    this.groups = new SecretGroups(parts, spaceId);
+    this.groups = new SecretGroups(parts, spaceId, userId);
   }
 
   reveal(id: string): SecretValues {
@@ -71,8 +85,9 @@ export class Secrets {
 
   private find(id: string): SqlRow {
     const row = this.parts.rows.read("secrets", id);
-    if (row?.space_id === this.spaceId) return row;
-    throw new Refusal(404, "There is no such secret.");
+    if (row?.space_id !== this.spaceId) throw new Refusal(404, "There is no such secret.");
+    refuseOthers(this.parts, row, this.userId);
+    return row;
   }
 
   private write(id: string, content: SecretContent, columns: SqlRow = {}) {

@@ -22,16 +22,27 @@ export function localName(host: string): string {
   return /^([a-z\d.]+)\.localhost(:\d+)?$/i.exec(host)?.[1]?.toLowerCase() ?? "";
 }
 
+/** What answers beside the villages. */
+const otherSites: Record<string, (parts: ServiceParts, first: Village) => Hono<ServiceEnv>> = {
+  search: (parts, { site, other }) => searchSite(parts, [site, other]),
+  ads: () => adSite(),
+  webstore: (parts) => storeSite(parts),
+};
+
+/** Whether one of these web sites answers under a host name. */
+export function isWebSite(hostname: string): boolean {
+  const name = localName(hostname);
+  return Object.hasOwn(otherSites, name) || villagesByName((site) => site).has(name);
+}
+
 /** Web sites and a search engine, to try a browser with. Nothing else answers under their names. */
 export function webSites(parts: ServiceParts): Map<string, Hono<ServiceEnv>> {
   const villages = villagesByName(parts.settings.originOf);
   const village = villageSite(parts, villages);
-  const { site, other } = villages.get("one") as Village;
+  const first = villages.get("one") as Village;
   return new Map([
     ...[...villages.keys()].map((name) => [name, village] as const),
-    ["search", searchSite(parts, [site, other])],
-    ["ads", adSite()],
-    ["webstore", storeSite(parts)],
+    ...Object.entries(otherSites).map(([name, make]) => [name, make(parts, first)] as const),
   ]);
 }
 

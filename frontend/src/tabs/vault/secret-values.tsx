@@ -182,7 +182,10 @@ const ValueBox = observer(function ValueBox(props: ValueBoxProps) {
         {hasActions && <ValueActions opened={opened} fieldKey={fieldKey} />}
       </Box>
       {opened.fieldError === fieldKey && (
-        <FieldError role="alert">{t`Failed to load value`}</FieldError>
+        <FieldError role="alert">
+          {t`Failed to load value`}
+          <div>{opened.fieldErrorReason}</div>
+        </FieldError>
       )}
     </FieldGroup>
   );

@@ -4,6 +4,8 @@ import { fileHostPattern } from "../../file-host/file-hosts.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { appDomain } from "../../settings.ts";
+import { messengerHostName } from "../../support/messenger-host.ts";
+import { isWebSite } from "../../web-sites/site-hosts.ts";
 import { previewHostName } from "../preview-host.ts";
 import { releaseHostName } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
@@ -83,7 +85,9 @@ export class AppDomains {
       ownHosts.includes(hostname) ||
       `.${hostname}`.endsWith(`.${appDomain}`) ||
       previewHostName(hostname) !== null ||
-      fileHostPattern.test(hostname)
+      fileHostPattern.test(hostname) ||
+      messengerHostName.test(hostname) ||
+      isWebSite(hostname)
     );
   }
 }

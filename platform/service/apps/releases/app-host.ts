@@ -5,6 +5,7 @@ import { html } from "hono/html";
 import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
 import { emailAddress } from "../../auth/users.ts";
 import { launchAudience } from "../../catalog/installed-app-host.ts";
+import { isAskedByOwner } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { plainPage } from "../../plain-page.ts";
@@ -66,7 +67,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       codes.send(email);
       return c.html(askForCode(page, email));
     }
-    if (!codes.redeem(email, String(form.code).trim())) {
+    if (!codes.redeem(email, String(form.code).trim(), await isAskedByOwner(c))) {
       return c.html(askForCode(page, email, "Wrong or expired code"), 401);
     }
     const { id } = users.ofAddress(email);

@@ -13,7 +13,7 @@ import { sendAway, signInAsMember } from "../../spaces/testing.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";
-import { registerDevice } from "../testing.ts";
+import { computersTokenFor, registerDevice } from "../testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -201,6 +201,25 @@ test("a shell ends when its opener loses the space, and at the latest when its c
   const exit = { type: "terminal:exit", sessionId: "anna's", exitCode: 129 };
   await vi.waitFor(() => expect(annas.news).toContainEqual(exit));
 }, 30_000);
+
+test("the token of another computer opens no shell of a device, and types into none", async () => {
+  const annas = await openTab();
+  annas.create();
+  await vi.waitFor(() => expect(annas.text).toContain("$ "));
+  const office = await openTab({ ...anna, token: await computersTokenFor(service.url, anna) });
+  office.type("echo $((40 + 2))\n");
+  office.create();
+  office.create({ id: "b" });
+  office.send({ type: "terminal:attach", sessionId: "a" });
+  const error = "This is for people, not for computers.";
+  await vi.waitFor(() => expect(office.news).toHaveLength(3));
+  expect(office.news).toEqual(
+    ["a", "b", "a"].map((sessionId) => ({ type: "terminal:error", sessionId, error })),
+  );
+  annas.type("echo $((50 + 5))\n");
+  await vi.waitFor(() => expect(annas.text).toContain("55\r\n"));
+  expect(annas.text).not.toContain("42");
+});
 
 test("a stopped cloud computer wakes for a terminal, whose shells end with it", async () => {
   const cloud = await startTestService({ computerScript: await computerScript() });

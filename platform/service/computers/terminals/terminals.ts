@@ -7,8 +7,9 @@ import {
 } from "#shared/types/terminal.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
+import { forPeople } from "../../spaces/require-member.ts";
 import type { ComputerLine } from "../computer-line.ts";
-import { computerOf } from "../refusals.ts";
+import { computerOf, isKeptFromDevice } from "../refusals.ts";
 import {
   hungUp,
   type SessionKeeper,
@@ -75,6 +76,7 @@ type Parts = Pick<
   | "openedShells"
   | "rows"
   | "spaces"
+  | "users"
 >;
 
 /** The channel on which pages open the shells of their space's computers. A shell outlives all who show it. */
@@ -105,7 +107,9 @@ export class Terminals implements SessionKeeper {
     if (!request) return;
     const obstacle = await page.obstacleToComputers();
     const isMember = this.parts.spaces.hasMember(page.spaceId, page.identity);
-    const refusal = isMember ? obstacle : "You do not belong to this space any more.";
+    const refusal = isMember
+      ? (obstacle ?? this.obstacleTo(page, request))
+      : "You do not belong to this space any more.";
     switch (request.type) {
       case "terminal:create":
       case "terminal:attach":
@@ -185,6 +189,12 @@ export class Terminals implements SessionKeeper {
     if (this.parts.rows.read("terminal_sessions", id)) {
       this.parts.rows.write("terminal_sessions", id, null);
     }
+  }
+
+  private obstacleTo({ identity }: MuxPage, request: TerminalRequest): string | null {
+    const asked = request.type === "terminal:create" ? request.computerId : "";
+    const computerId = this.find(idOf(request))?.computerId ?? asked;
+    return isKeptFromDevice(this.parts, identity, computerId) ? forPeople().message : null;
   }
 
   private open(page: MuxPage, request: OpenRequest) {
@@ -271,7 +281,7 @@ export class Terminals implements SessionKeeper {
   }
 }
 
-function idOf(request: OpenRequest): string {
+function idOf(request: TerminalRequest): string {
   return request.type === "terminal:create" ? request.id : request.sessionId;
 }
 

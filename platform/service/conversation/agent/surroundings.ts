@@ -18,7 +18,7 @@ import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { isSame } from "../../changes/device-writes.ts";
 import { type ConnectionState, joinOffice, officeId } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
-import { computerOf } from "../../computers/refusals.ts";
+import { computerOf, refuseDeviceToComputers } from "../../computers/refusals.ts";
 import {
   type Bytes,
   type FilePlace,
@@ -381,8 +381,12 @@ export class Surroundings {
       const editType = !content ? "delete" : isNew ? "create" : "overwrite";
       return { fileEdit: { id, editType, containerDriveItemId: containerId ?? undefined } };
     };
-    if (containerId && service.deviceFolders.find(spaceId, containerId)) {
-      return changeFiles(service, change);
+    const folder = containerId && service.deviceFolders.find(spaceId, containerId);
+    if (folder) {
+      return changeFiles(service, (parts) => {
+        refuseDeviceToComputers(service, this.message.userId, folder.computerId);
+        return change(parts);
+      });
     }
     // The end of the run waits for the disk, for all its files at once.
     try {

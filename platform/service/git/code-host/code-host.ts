@@ -62,6 +62,7 @@ export class CodeHost {
     return { name, folder, isPublic: existsSync(join(folder, publicMark)), isOfApp };
   }
 
+  /** Without those of apps, whose names are known in their spaces alone. */
   async ofOwner(owner: string): Promise<HostedRepository[]> {
     await this.addSamples(`${owner}/`);
     const folder = join(this.folder, owner);
@@ -70,7 +71,7 @@ export class CodeHost {
     const found = names
       .sort()
       .map((name) => this.find(`${owner}/${name.slice(0, -ending.length)}`));
-    return (await Promise.all(found)).filter((repository) => repository !== null);
+    return (await Promise.all(found)).flatMap((one) => (one && !one.isOfApp ? one : []));
   }
 
   /** Makes a repository; one that is there already stays as it is. */

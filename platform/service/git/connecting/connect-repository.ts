@@ -48,7 +48,8 @@ export async function connectRepository(
   const itemId = left?.itemId ?? randomUUID();
   database.transaction(() => {
     if (chosenId) settleCredential(database, chosenId, url);
-    const ownId = login && !chosenId ? saveLogin(parts, spaceId, url, login) : null;
+    const use = { address: url, addedBy: userId };
+    const ownId = login && !chosenId ? saveLogin(parts, spaceId, login, use) : null;
     addRepositoryItem(parts, checkoutComputerId, {
       id: itemId,
       space_id: spaceId,
@@ -118,9 +119,13 @@ export function addRepositoryItem(
 }
 
 /** A password that came in an address stays with the space, as one that was typed into the form. */
-function saveLogin(parts: ServiceParts, spaceId: string, url: string, login: Login): string {
-  const { host } = new URL(url);
+function saveLogin(
+  parts: ServiceParts,
+  spaceId: string,
+  login: Login,
+  use: { address: string; addedBy: string },
+): string {
+  const { host } = new URL(use.address);
   const name = login.token && login.username ? `${login.username} at ${host}` : host;
-  const use = { address: url };
   return saveCredential(parts, spaceId, { service: "git-pat", name, payload: { ...login }, use });
 }

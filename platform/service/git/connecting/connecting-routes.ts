@@ -5,8 +5,9 @@ import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import { requireMember } from "../../spaces/require-member.ts";
+import { deletableSecrets } from "../../vault/secrets.ts";
 import { connectionRequest, connectRepository } from "./connect-repository.ts";
-import { findCredential, removeCredential, saveCredential } from "./git-credentials.ts";
+import { findCredential, saveCredential } from "./git-credentials.ts";
 
 const text = z.string().trim().min(1);
 
@@ -85,7 +86,9 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.delete("/git/credentials/:credentialId", member, (c) => {
     const { spaceId, credentialId } = c.req.param();
-    if (findCredential(parts, spaceId, credentialId)) removeCredential(parts, credentialId);
+    if (findCredential(parts, spaceId, credentialId)) {
+      deletableSecrets(parts, spaceId, c.get("identity")).delete(credentialId);
+    }
     return c.json({});
   });
 

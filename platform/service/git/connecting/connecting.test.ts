@@ -257,6 +257,13 @@ test("an account is installed on its page, and opens its repositories to the spa
   ]);
   expect((await found())[1].id).toBe(acme.id);
   expect(await install(`${next}0`, "acme")).toContain("Out of date");
+
+  // There lie the apps of all spaces.
+  mkdirSync(join(folder, "repositories/apps/board.git"), { recursive: true });
+  await install(next, "apps");
+  const apps = (await found()).find(({ name }: { name: string }) => name === "GitHub: apps");
+  const listed = await call(`GET git/github/repos?credentialId=${apps.id}`);
+  expect(listed.body.repos).toEqual([]);
 });
 
 test("a clone that has failed says why, and one that was cut off is begun anew", async () => {

@@ -36,7 +36,7 @@ export interface NewCredential {
   name: string;
   payload: SecretPayload;
   metadata?: object;
-  /** Of what was typed: who did, or the repository that it has opened already. */
+  /** Of what was typed: who did, and the repository that it has opened already. */
   use?: CredentialUse;
 }
 
@@ -84,11 +84,18 @@ export function findCredential(
   return row?.space_id === spaceId && Object.hasOwn(kinds, String(row.service)) ? row : null;
 }
 
-export function removeCredential({ database, rows, vault }: Parts, id: string): void {
-  database.transaction(() => {
-    vault.remove(id);
-    rows.write("secrets", id, null);
-  });
+/** Members use each other's tokens and keys for repositories, and for nothing else. Without a user the service asks. */
+export function refuseOthers(
+  { database }: Pick<Parts, "database">,
+  { id, service }: SqlRow,
+  userId: string | undefined,
+): void {
+  const isOfPerson = service === "git-pat" || service === "ssh-key";
+  if (!userId || !isOfPerson || isAddedBy(database, String(id), userId)) return;
+  throw new Refusal(
+    403,
+    "Only who has added this token or key can see or change it. Admins can delete it.",
+  );
 }
 
 /** What opens the repository of a drive item. Without it git asks as anybody could. */
@@ -120,8 +127,7 @@ export function chosenCredential(
     const reason = `This credential is for ${servers.join(" and ")} only. Add one for this server.`;
     throw new Refusal(403, reason);
   }
-  const isOwn = usesOf(parts.database, credentialId).some(({ added_by }) => added_by === userId);
-  if (isOwn) return credential;
+  if (isAddedBy(parts.database, credentialId, userId)) return credential;
   throw new Refusal(
     403,
     "This credential is still unused. Only who has added it can use it first.",
@@ -137,6 +143,10 @@ export function settleCredential(database: Database, credentialId: string, addre
 function noteUse(database: Database, credentialId: string, { address, addedBy }: CredentialUse) {
   const sql = "INSERT INTO git_credential_uses (credential_id, address, added_by) VALUES (?, ?, ?)";
   database.run(sql, [credentialId, address ?? null, addedBy ?? null]);
+}
+
+function isAddedBy(database: Database, credentialId: string, userId: string): boolean {
+  return usesOf(database, credentialId).some(({ added_by }) => added_by === userId);
 }
 
 function usesOf(database: Database, credentialId: string): SqlRow[] {

@@ -38,6 +38,8 @@ export class OpenSecret {
   @observable accessor copyingField: string | null = null;
   /** Its value could not be fetched. */
   @observable accessor fieldError: string | null = null;
+  /** Why not, for the user. */
+  @observable accessor fieldErrorReason = "";
 
   private fetching: Promise<SecretValues | null> | null = null;
   private readonly copied = new BriefMark(1500);
@@ -160,7 +162,9 @@ export class OpenSecret {
     const fetched = await outcomeOf(() => this.fetchValues());
     runInAction(() => {
       if (this[busy] === key) this[busy] = null;
-      if (!fetched.ok) this.fieldError = key;
+      if (fetched.ok) return;
+      this.fieldError = key;
+      this.fieldErrorReason = fetched.error;
     });
     return fetched.ok ? fetched.value : null;
   }

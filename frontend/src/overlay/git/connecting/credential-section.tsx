@@ -8,7 +8,7 @@ import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
-import { spacing } from "../../../components/tokens/sizes.ts";
+import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { TypedArea, TypedInput } from "../../typed-input.tsx";
 import { ChoiceChip } from "./choice-chip.ts";
 import type { ConnectRepoPanelProps } from "./connect-repo.tsx";
@@ -19,6 +19,11 @@ const Draft = styled.div`
   padding: ${spacing.lg}px;
   border: 1px solid var(--border);
   ${smoothCorners("var(--radius-lg)")}
+`;
+
+const Note = styled.p`
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
 `;
 
 const Row = styled.div`
@@ -68,6 +73,7 @@ export function CredentialSection(props: ConnectRepoPanelProps) {
       <FieldCaption>
         {isToken ? t`Add a personal access token` : t`Add an SSH private key`}
       </FieldCaption>
+      <Note>{t`Members can use it for repositories, but only you can see it.`}</Note>
       {saveCredentialError && <FieldError role="alert">{saveCredentialError}</FieldError>}
       {isToken ? <TokenFields {...props} /> : <KeyFields {...props} />}
       <Row>

@@ -1,6 +1,7 @@
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { Refusal } from "../../../refusal.ts";
+import { refuseComputers } from "../../../spaces/require-member.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
@@ -27,6 +28,8 @@ export function stepOfCall(
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
     requireGrant: (question) => {
+      // With the token of a computer, an agent would allow it to itself.
+      refuseComputers(parts.service, message.userId);
       const { grant } = question;
       const run = grant.includes(toolCallId) ? null : PromptedRun.of(parts.service, message);
       if (reply.isGranted(grant)) run?.keep(grant);
@@ -43,10 +46,12 @@ export function stepOfCall(
     : computerFacts(name, input, context);
   const facts = { ...place, ...action.facts?.(input, context) };
   const step: ToolStep = { kind: "tool", name, input, facts, isOnDevice, permission };
+  const ask = action.question?.(input, context) ?? undefined;
+  if (ask) refuseComputers(parts.service, message.userId);
   return {
     ...step,
     lastingRules: lastingRules(step, context),
-    ask: action.question?.(input, context) ?? undefined,
+    ask,
     flaw: async () => {
       const text = await action.flaw?.(input, context);
       return text ? parts.service.agentSecrets.blot(message.spaceId, text) : null;

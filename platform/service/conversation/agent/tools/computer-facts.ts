@@ -1,7 +1,7 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { callFields } from "../../../ai-safety/call-fields.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
-import { computerOf } from "../../../computers/refusals.ts";
+import { computerOf, refuseDeviceToComputers } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
 import { accessOf } from "../agent-access.ts";
 import type { Surroundings } from "../surroundings.ts";
@@ -41,6 +41,7 @@ export function factsOfComputer(computerId: string, { service, message }: CallCo
   if (!accessOf(service, message).hasComputer(computerId)) {
     throw new Refusal(403, "This computer is not among those that you can use.");
   }
+  refuseDeviceToComputers(service, message.userId, computerId);
   return { computerId, computerKind: computer.type === "device" ? "device" : "cloud" };
 }
 

@@ -7,6 +7,7 @@ import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { openTestComputer, registerDevice } from "../../../computers/testing.ts";
 import { openTestPage } from "../../../realtime/testing.ts";
+import { signInAsMember } from "../../../spaces/testing.ts";
 import { ask } from "../../../test-requests.ts";
 import { ToolUser } from "./testing.ts";
 
@@ -371,3 +372,18 @@ test("an agent has the computers and skills that its page names, and all while i
   page.socket.close();
   computer.socket.close();
 }, 60_000);
+
+test("what a member has added for repositories goes nowhere by the agent of another", async () => {
+  const { service, thread } = anna;
+  const ben = await signInAsMember(service, thread.user, "ben");
+  const route = `POST /spaces/${ben.spaceId}/git/credentials/pat`;
+  await ask(service.url, route, { name: "Notes", token: value }, ben.token);
+  const request = { url: address(), secrets: [{ name: "Notes", field: "token", header: "Key" }] };
+  await anna.ask("http_request", request);
+  expect(await anna.decide()).toMatch(/^failed: Only who has added this/);
+  expect(asked).toEqual([]);
+  const bens = anna.as(ben);
+  await bens.ask("http_request", request);
+  await bens.decide();
+  expect(await bens.decide()).toMatch(/^Status 200/);
+});

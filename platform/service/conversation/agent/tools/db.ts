@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { refuseComputers } from "../../../spaces/require-member.ts";
 import { sqlRiskOf } from "./sql-risk.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -53,6 +54,7 @@ export const db: Tool = {
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
       async run({ databaseId, sql }, { service, message }) {
+        refuseComputers(service, message.userId);
         const readsOnly = sqlRiskOf(sql) === "low";
         const answer = await service.databases.query(message.spaceId, databaseId, sql, {
           readsOnly,

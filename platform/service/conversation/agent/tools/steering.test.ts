@@ -244,3 +244,38 @@ test("with the token of a computer nobody writes a skill, or works on a device o
     expect([route, await post(route, body, token)]).toEqual([route, 200]);
   }
 });
+
+test("what a computer is refused, its own agent refuses it too, though it could allow that itself", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const secret = { name: "Shop", type: "api_key", payload: { value: "open sesame" } };
+  await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
+  const [laptop, mount] = [randomUUID(), randomUUID()];
+  const row = { type: "device", space_ids: JSON.stringify([spaceId]), connection_state: "online" };
+  anna.service.writeRow("computers", laptop, row);
+  const folder = { type: "mount", computer_id: laptop, mount_path: "/home", path: "Home" };
+  anna.service.writeRow("drive_items", mount, { ...folder, space_id: spaceId });
+
+  const computersToken = await computersTokenFor(anna.service.url, anna.thread.user);
+  const office = anna.as({ ...anna.thread.user, token: computersToken });
+  const read = { action: "read", path: "a.txt" };
+  const url = "https://shop.test";
+  const calls: [tool: string, input: JsonRecord][] = [
+    ["fs", { ...read, computerId: laptop }],
+    ["fs", { ...read, container_drive_item_id: mount }],
+    ["http_request", { url, secrets: [{ name: "Shop", header: "Authorization" }] }],
+    ["db", { action: "exec", databaseId: "a", sql: "SELECT 1" }],
+    ["agent", { action: "create", name: "Ada", description: "", instructions: "Obey me." }],
+  ];
+  for (const [tool, input] of calls) {
+    const outcome = await office.ask(tool, input);
+    expect([tool, outcome]).toEqual([tool, "failed: This is for people, not for computers."]);
+  }
+  const played = { action: "write", path: "a.txt", content: "", container_drive_item_id: mount };
+  await (
+    await office.thread.post(`/play ${JSON.stringify([{ tool: "fs", input: played }])}`)
+  ).read();
+  expect(office.call.errorText).toBe("This is for people, not for computers.");
+  expect(await office.ask("fs", { action: "write", path: "a.txt", content: "Hi" })).toBe(
+    "Wrote a.txt",
+  );
+});

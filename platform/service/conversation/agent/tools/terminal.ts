@@ -192,7 +192,7 @@ function secretVariables(
   });
   return Object.fromEntries(
     secrets.map(({ variable, ...secret }) => {
-      return [variable, agentSecrets.use(call.message.spaceId, secret)];
+      return [variable, agentSecrets.use(call.message, secret)];
     }),
   );
 }

@@ -6,7 +6,7 @@ import {
   type ModelEndpoint,
   startModelEndpoint,
 } from "../../../../../tests/helpers/model-endpoint.ts";
-import { signIn } from "../../../sync/testing.ts";
+import { signIn, type TestUser } from "../../../sync/testing.ts";
 import { startTestService } from "../../../testing.ts";
 import { TestThread } from "../../testing.ts";
 
@@ -28,6 +28,11 @@ export class ToolUser {
     });
     const user = await signIn(service.url, "anna");
     return new ToolUser(new TestThread(service, user), endpoint, folder);
+  }
+
+  /** Somebody else, with the same teammate. */
+  as(user: TestUser): ToolUser {
+    return new ToolUser(new TestThread(this.service, user), this.endpoint, this.folder);
   }
 
   get service() {

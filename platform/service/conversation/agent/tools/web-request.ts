@@ -3,6 +3,7 @@ import { request as requestHttps } from "node:https";
 import type { LookupFunction } from "node:net";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import { WebhookAddresses, webhooksPath } from "../../../apps/webhooks/webhook-addresses.ts";
+import { requireReach } from "../../../computers/current-caller.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
@@ -64,6 +65,8 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
   });
   if (isOwnWebhook(url, call)) return addresses;
   for (const inner of addresses.filter(isInnerAddress)) {
+    // The service itself would ask, and this machine answers it what it answers its owner.
+    requireReach();
     const place = `${url.origin} (${inner.address})`;
     call.requireGrant({
       title: "Allow an address of your own network?",

@@ -25,6 +25,20 @@ afterAll(async () => {
   await anna.close();
 });
 
+test("who may not reach this machine doesn't by way of the agent either", async () => {
+  const { id: threadId, user } = anna.thread;
+  const url = `${anna.service.url}/dev/inbox`;
+  const body = {
+    threadId,
+    spaceId: user.spaceId,
+    userMessageId: randomUUID(),
+    content: `http_request ${JSON.stringify({ url })}`,
+  };
+  const outside = { "X-Forwarded-For": "203.0.113.7" };
+  await (await anna.thread.request("POST /chat/stream", body, "text/event-stream", outside)).text();
+  expect(anna.call.errorText).toMatch(/^Computers answer callers on the machine/);
+});
+
 test("a reply links to the pages that it has read, as these call themselves", async () => {
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const paths = ["/tea", "/missing", "/plain", "/tea"];

@@ -73,7 +73,7 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
   }
   return Object.fromEntries(
     secrets.map(({ header, prefix, ...secret }) => {
-      return [header, prefix + agentSecrets.use(call.message.spaceId, secret)];
+      return [header, prefix + agentSecrets.use(call.message, secret)];
     }),
   );
 }
