@@ -529,4 +529,10 @@ export const schemaSteps: Record<string, string> = {
       hash TEXT NOT NULL,
       PRIMARY KEY (thread_id, file)
     ) STRICT, WITHOUT ROWID;`,
+
+  // Published apps once had one home for all. Those that are named here still wait for their own, and the empty text
+  // stands for apps that are gone.
+  apps_sharing_home: `
+    CREATE TABLE apps_sharing_home (item_id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+    INSERT INTO apps_sharing_home SELECT item_id FROM published_apps UNION SELECT '';`,
 };

@@ -6,8 +6,8 @@ export interface CheckedOutApp {
   folder: string;
   /** The parts that are to run. All others end. */
   components: WantedComponent[];
-  /** Its files stay as they are, and its page is for users. */
-  isReleased?: boolean;
+  /** Of a released app: its files stay as they are, and its page is for users. Others have the home of their computer. */
+  home?: string;
 }
 
 export interface WantedComponent {
@@ -99,7 +99,7 @@ export type AppConfigReading = { ok: true; config: unknown } | { ok: false; erro
 export interface AppMethods {
   /** All apps with a checkout there. The answer comes when all that had to end has ended. */
   "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
-  "apps.readConfig": { params: { folder: string }; result: AppConfigReading };
+  "apps.readConfig": { params: { folder: string; home?: string }; result: AppConfigReading };
   /** Has the parts that run follow their files at once. Answers the errors in these, by the ids of the parts. */
   "apps.catchUp": { params: { appId: string }; result: Record<string, string> };
   /** Builds a part for its release. Nothing of it runs by that. */

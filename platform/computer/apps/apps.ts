@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { AppBuild, AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
-import { agentEnvironment } from "../shells/environment.ts";
+import { agentEnvironment, type Environment } from "../shells/environment.ts";
 import { AppLog } from "./app-log.ts";
 import { buildForRelease, buildPage, buildProgram, readRelease } from "./build.ts";
 import { CheckedOutApp } from "./checked-out-app.ts";
@@ -28,7 +28,7 @@ const wantedApps = z.object({
       appId: z.string(),
       folder: z.string(),
       components: z.array(component),
-      isReleased: z.boolean().default(false),
+      home: z.string().optional(),
     }),
   ),
 });
@@ -43,12 +43,11 @@ export class Apps {
   /** Whoever has named the apps hears of them. */
   private caller: Caller | null = null;
   private lastChange: Promise<unknown> = Promise.resolve();
-  private readonly environment: NodeJS.ProcessEnv;
 
-  constructor(home: string, { COMPUTER_RUN }: Record<string, string>) {
-    // Also on a user's device, whose own environment may hold secrets.
-    this.environment = { ...agentEnvironment(home), ...(COMPUTER_RUN && { COMPUTER_RUN }) };
-  }
+  constructor(
+    private readonly home: string,
+    private readonly environment: Environment,
+  ) {}
 
   methods(): Methods {
     return {
@@ -59,8 +58,9 @@ export class Apps {
         this.lastChange = change.catch(() => {});
         return change;
       }),
-      "apps.readConfig": method(z.object({ folder: z.string() }), ({ folder }) =>
-        readConfig(folder, this.environment),
+      "apps.readConfig": method(
+        z.object({ folder: z.string(), home: z.string().optional() }),
+        ({ folder, home }) => readConfig(folder, this.environmentIn(home)),
       ),
       "apps.catchUp": method(z.object({ appId: z.string() }), async ({ appId }) => {
         await this.lastChange;
@@ -106,21 +106,23 @@ export class Apps {
     }
     await Promise.all(
       apps.map((wanted) => {
-        const { appId, components, folder, isReleased } = wanted;
+        const { appId, components, folder, home } = wanted;
         const known = this.apps.get(appId);
-        if (!isReleased && (isNews || !known)) {
+        if (!home && (isNews || !known)) {
           this.tell({ type: "app.config-changed", appId });
           this.tell({ type: "app.files-changed", appId });
         }
-        const app = known ?? this.open(appId, folder, isReleased);
+        const app = known ?? this.open(appId, folder, home);
         this.apps.set(appId, app);
         return app.set(components);
       }),
     );
   }
 
-  private open(appId: string, folder: string, isReleased: boolean): RunningApp {
-    const { environment, tell } = this;
+  private open(appId: string, folder: string, home: string | undefined): RunningApp {
+    const { tell } = this;
+    const isReleased = home !== undefined;
+    const environment = this.environmentIn(home);
     const open = (wanted: WantedComponent): Component => {
       const isPage = wanted.type === "ui";
       const buildAnew = () => (isPage ? buildPage : buildProgram)(folder, wanted.path);
@@ -136,6 +138,12 @@ export class Apps {
       return isPage ? new PageComponent(parts) : new ProcessComponent(parts, this.logs);
     };
     return isReleased ? new RunningApp(folder, open) : new CheckedOutApp(appId, folder, tell, open);
+  }
+
+  /** Also on a user's device, whose own environment may hold secrets. */
+  private environmentIn(home = this.home): Environment {
+    const { COMPUTER_RUN } = this.environment;
+    return { ...agentEnvironment(home), ...(COMPUTER_RUN && { COMPUTER_RUN }) };
   }
 
   private readonly tell = (event: AppEvent) => this.caller?.send(event);
