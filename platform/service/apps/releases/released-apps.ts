@@ -14,6 +14,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
 import { type AppComponent, wantedComponent } from "../app-config.ts";
+import { errorIn, ProcessFailures } from "./process-failures.ts";
 import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
@@ -32,7 +33,15 @@ const pageEveryMs = 100;
 
 type Parts = Pick<
   ServiceParts,
-  "appRuns" | "clock" | "database" | "publishedApps" | "releaseFolders" | "releaseProgram" | "rows"
+  | "appRuns"
+  | "clock"
+  | "connectedComputers"
+  | "database"
+  | "publishedApps"
+  | "releaseFolders"
+  | "releaseProgram"
+  | "rows"
+  | "spaces"
 >;
 
 /** What users get, or are about to get, of an app. */
@@ -64,9 +73,11 @@ export class ReleasedApps {
   private isClosed = false;
 
   private readonly rows: ProductionRows;
+  private readonly failures: ProcessFailures;
 
   constructor(private readonly parts: Parts) {
     this.rows = new ProductionRows(parts);
+    this.failures = new ProcessFailures(parts);
   }
 
   start(): void {
@@ -287,7 +298,8 @@ export class ReleasedApps {
   private hear(event: AppEvent) {
     if (this.isClosed) return;
     if (event.type === "app.run") {
-      const row = this.rowOf(event.run.componentId);
+      const { row } = this.livePart(event.run.componentId) ?? {};
+      if (row) this.failures.noteRun(row, event.run);
       if (row) this.parts.appRuns.write(row, event.run);
       if (event.run.finishedAt !== undefined) this.forgetRun(event.run.id);
       else this.runs.set(event.run.id, String(row?.drive_item_id));
@@ -295,16 +307,20 @@ export class ReleasedApps {
     if (event.type !== "app.state") return;
     const { componentId, error, state } = event;
     this.states.set(componentId, { state, error });
-    const row = this.rowOf(componentId);
-    if (row?.attempt_started_at === event.attempt) this.rows.note(row, { state, error });
+    const { component, row } = this.livePart(componentId) ?? {};
+    if (component && row?.attempt_started_at === event.attempt) {
+      if (error) this.failures.noteCrash(row, error);
+      this.rows.note(row, { state, error });
+    }
     this.events.emit("change");
   }
 
-  /** Of a part that is live, by the id that the program knows it by. */
-  private rowOf(id: string): SqlRow | null {
+  /** By the id that the program knows it by. */
+  private livePart(id: string): { component: AppComponent; row: SqlRow } | null {
     for (const { components, itemId, jobId } of this.parts.publishedApps.all) {
       const component = jobId && components.find((part) => partId(jobId, part) === id);
-      if (component) return this.rows.find(itemId, component);
+      const row = component ? this.rows.find(itemId, component) : null;
+      if (component && row) return { component, row };
     }
     return null;
   }
@@ -321,6 +337,5 @@ function wantedPart(jobId: string, component: AppComponent, attempt: number) {
 
 /** The error of which a program has died comes first, as that is all that many see. */
 function wordsOf({ last_log_lines = "", message }: AppRuntimeError): string {
-  const reason = last_log_lines.split("\n").find((line) => /^\w*(Error|Exception)\b.*:/.test(line));
-  return [reason, last_log_lines.trim(), message].filter(Boolean).join("\n");
+  return [errorIn(last_log_lines), last_log_lines.trim(), message].filter(Boolean).join("\n");
 }
