@@ -108,8 +108,11 @@ export interface AppMethods {
     result: AppBuild;
   };
   "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
-  /** Has a triggered process run, with the request of a webhook at its input. False while too many runs wait already. */
-  "apps.run": { params: { componentId: string; input?: string }; result: boolean };
+  /**
+   * Has a triggered process run, with the request of a webhook at its input, or because it is due. False while too many
+   * runs wait already.
+   */
+  "apps.run": { params: { componentId: string; input?: string; isDue?: boolean }; result: boolean };
   /** Sends a log in pieces, each the base64 of a list of lines: that of a part, or of a run that has not ended. */
   "apps.log": { params: { sourceId: string; follow: boolean }; result: null };
 }

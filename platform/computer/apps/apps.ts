@@ -35,6 +35,8 @@ const wantedApps = z.object({
 
 const named = z.object({ componentId: z.string() });
 
+const wantedRun = named.extend({ input: z.string().optional(), isDue: z.boolean().optional() });
+
 /** The apps on this computer that the service knows. What runs of them ends with this program. */
 export class Apps {
   private readonly apps = new Map<string, RunningApp>();
@@ -78,11 +80,12 @@ export class Apps {
         if (page instanceof PageComponent) return page.answer(path);
         throw new Error("This preview does not run.");
       }),
-      "apps.run": method(named.extend({ input: z.string().optional() }), (params) => {
-        const process = this.find(params.componentId);
+      "apps.run": method(wantedRun, ({ componentId, input, isDue }) => {
+        const process = this.find(componentId);
         if (!(process instanceof ProcessComponent)) throw new Error("This preview does not run.");
         if (process.runs.isFull) return false;
-        void process.runs.begin(params.input === undefined ? "manual" : "webhook", params.input);
+        const trigger = input === undefined ? "manual" : "webhook";
+        void process.runs.begin(isDue ? "schedule" : trigger, input);
         return true;
       }),
       "apps.log": method(

@@ -55,6 +55,12 @@ export class AppRuns {
     return before?.status === "error";
   }
 
+  /** When the last run of an app began; 0 if it had none. */
+  lastStart(appId: string): number {
+    const sql = "SELECT max(started_at) AS time FROM process_runs WHERE drive_item_id = ?";
+    return Number(this.parts.database.all(sql, [appId])[0]?.time);
+  }
+
   /** The newest first, as clients show them. */
   list(appId: string, limit: number, computerId: string | null) {
     const sql = `SELECT id, status, started_at AS startedAt, duration, triggered_by AS triggeredBy

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
+import { nextRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type {
@@ -13,7 +14,7 @@ import { clearFolder } from "../../files/clear-folder.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
-import { type AppComponent, wantedComponent } from "../app-config.ts";
+import { type AppComponent, schedulesOf, wantedComponent } from "../app-config.ts";
 import { errorIn, ProcessFailures } from "./process-failures.ts";
 import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
@@ -310,9 +311,28 @@ export class ReleasedApps {
     const { component, row } = this.livePart(componentId) ?? {};
     if (component && row?.attempt_started_at === event.attempt) {
       if (error) this.failures.noteCrash(row, error);
+      if (state === "running" && this.isOverdue(component, row)) {
+        const run = { componentId, isDue: true };
+        void this.parts.releaseProgram.current?.call("apps.run", run).catch(() => {});
+      }
       this.rows.note(row, { state, error });
     }
     this.events.emit("change");
+  }
+
+  /** Whether a time of this part has passed while no service ran. */
+  private isOverdue(component: AppComponent, row: SqlRow): boolean {
+    const { appRuns, clock } = this.parts;
+    const schedules = schedulesOf(component);
+    if (schedules.length === 0) return false;
+    const { attempt_started_at, drive_item_id, observed_at } = row;
+    const lastRun = appRuns.lastStart(String(drive_item_id));
+    // Whatever was due before that was run in time.
+    const seenAt = Math.max(Number(attempt_started_at), Number(observed_at), lastRun);
+    return schedules.some((schedule) => {
+      const dueAt = nextRunTime(schedule, seenAt);
+      return dueAt !== null && dueAt <= clock.now();
+    });
   }
 
   /** By the id that the program knows it by. */

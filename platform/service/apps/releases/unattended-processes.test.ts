@@ -1,9 +1,12 @@
-import { writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "vitest";
 import { openTestComputer, registerDevice } from "../../computers/testing.ts";
 import { patiently, startReleasing } from "./testing.ts";
 
+/** Both run at once. */
 const long = 120_000;
 
 test.concurrent(
@@ -49,6 +52,33 @@ test.concurrent(
     const first = crashedAt();
     await expect.poll(crashedAt, patiently).toBeGreaterThan(first);
     expect(told()).toEqual([...failures, "Sync has failed: TypeError: Lost"]);
+  },
+  long,
+);
+
+test.concurrent(
+  "a process whose time has passed while no service ran catches up, once",
+  async (context) => {
+    const { expect } = context;
+    const folder = mkdtempSync(join(tmpdir(), "releases-"));
+    context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
+    const { edit, publish, restart, save, select, service } = await startReleasing(context, {
+      file: join(folder, "service.db"),
+    });
+    edit("tovane.config.ts", "0 8 * * 1-5", "0 8 * * *");
+    await save();
+    await publish();
+    const state = "SELECT id, observed_state FROM app_runtimes WHERE component_name = 'Report'";
+    const [report] = select(state);
+    const dayBefore = service.clock.time - 86_400_000;
+    const times = { attempt_started_at: dayBefore, observed_at: dayBefore };
+    service.writeRow("app_runtimes", String(report?.id), times);
+    const runs = () => select("SELECT triggered_by, status FROM process_runs");
+    expect(runs()).toEqual([]);
+    for (let count = 0; count < 2; count++) {
+      await restart();
+      await expect.poll(runs, patiently).toEqual([{ triggered_by: "schedule", status: "success" }]);
+    }
   },
   long,
 );
