@@ -9,6 +9,7 @@ import { NewApps } from "./apps/new-apps.ts";
 import { OpenPages } from "./apps/open-pages.ts";
 import { AppDomains } from "./apps/releases/app-domains.ts";
 import { PublishedApps } from "./apps/releases/published-apps.ts";
+import { ReleaseFolders } from "./apps/releases/release-folders.ts";
 import { ReleaseProgram } from "./apps/releases/release-program.ts";
 import { ReleasedApps } from "./apps/releases/released-apps.ts";
 import { Releases } from "./apps/releases/releases.ts";
@@ -152,6 +153,7 @@ export interface ServiceParts extends ServiceBasis {
   playedAnswers: Map<string, PlayedAnswers>;
   policies: SpacePolicies;
   publishedApps: PublishedApps;
+  releaseFolders: ReleaseFolders;
   releaseProgram: ReleaseProgram;
   releasedApps: ReleasedApps;
   releases: Releases;
@@ -250,13 +252,17 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const appRuns = new AppRuns({ clock, connectedComputers, database, rows });
   const publishedApps = new PublishedApps({ clock, database, rows });
-  const releaseProgram = new ReleaseProgram(basis);
+  const releaseFolders = new ReleaseFolders({ ...basis, staged });
+  const releaseProgram = new ReleaseProgram({ ...basis, releaseFolders });
   const releasedApps = new ReleasedApps({
     ...basis,
     appRuns,
+    connectedComputers,
     publishedApps,
+    releaseFolders,
     releaseProgram,
     rows,
+    spaces,
   });
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);
@@ -354,6 +360,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     playedAnswers: new Map(),
     policies: new SpacePolicies(database, rows),
     publishedApps,
+    releaseFolders,
     releaseProgram,
     releasedApps,
     releases: new Releases({
@@ -362,6 +369,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       checkouts,
       publishedApps,
       releasedApps,
+      releaseFolders,
       releaseProgram,
       rows,
     }),

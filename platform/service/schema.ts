@@ -540,4 +540,10 @@ export const schemaSteps: Record<string, string> = {
     CREATE TABLE wrong_codes (email TEXT NOT NULL, tried_at INTEGER NOT NULL) STRICT;
     CREATE INDEX wrong_codes_by_email ON wrong_codes (email);
     CREATE INDEX wrong_codes_by_time ON wrong_codes (tried_at);`,
+
+  // Published apps once had one home for all. Those that are named here still wait for their own, and the empty text
+  // stands for apps that are gone.
+  apps_sharing_home: `
+    CREATE TABLE apps_sharing_home (item_id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
+    INSERT INTO apps_sharing_home SELECT item_id FROM published_apps UNION SELECT '';`,
 };

@@ -6,8 +6,8 @@ export interface CheckedOutApp {
   folder: string;
   /** The parts that are to run. All others end. */
   components: WantedComponent[];
-  /** Its files stay as they are, and its page is for users. */
-  isReleased?: boolean;
+  /** Of a released app: its files stay as they are, and its page is for users. Others have the home of their computer. */
+  home?: string;
 }
 
 export interface WantedComponent {
@@ -99,7 +99,7 @@ export type AppConfigReading = { ok: true; config: unknown } | { ok: false; erro
 export interface AppMethods {
   /** All apps with a checkout there. The answer comes when all that had to end has ended. */
   "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
-  "apps.readConfig": { params: { folder: string }; result: AppConfigReading };
+  "apps.readConfig": { params: { folder: string; home?: string }; result: AppConfigReading };
   /** Has the parts that run follow their files at once. Answers the errors in these, by the ids of the parts. */
   "apps.catchUp": { params: { appId: string }; result: Record<string, string> };
   /** Builds a part for its release. Nothing of it runs by that. */
@@ -108,8 +108,11 @@ export interface AppMethods {
     result: AppBuild;
   };
   "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
-  /** Has a triggered process run, with the request of a webhook at its input. False while too many runs wait already. */
-  "apps.run": { params: { componentId: string; input?: string }; result: boolean };
+  /**
+   * Has a triggered process run, with the request of a webhook at its input, or because it is due. False while too many
+   * runs wait already.
+   */
+  "apps.run": { params: { componentId: string; input?: string; isDue?: boolean }; result: boolean };
   /** Sends a log in pieces, each the base64 of a list of lines: that of a part, or of a run that has not ended. */
   "apps.log": { params: { sourceId: string; follow: boolean }; result: null };
 }

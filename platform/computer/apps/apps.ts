@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { AppBuild, AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
-import { agentEnvironment } from "../shells/environment.ts";
+import { agentEnvironment, type Environment } from "../shells/environment.ts";
 import { AppLog } from "./app-log.ts";
 import { buildForRelease, buildPage, buildProgram, readRelease } from "./build.ts";
 import { CheckedOutApp } from "./checked-out-app.ts";
@@ -28,12 +28,14 @@ const wantedApps = z.object({
       appId: z.string(),
       folder: z.string(),
       components: z.array(component),
-      isReleased: z.boolean().default(false),
+      home: z.string().optional(),
     }),
   ),
 });
 
 const named = z.object({ componentId: z.string() });
+
+const wantedRun = named.extend({ input: z.string().optional(), isDue: z.boolean().optional() });
 
 /** The apps on this computer that the service knows. What runs of them ends with this program. */
 export class Apps {
@@ -43,12 +45,11 @@ export class Apps {
   /** Whoever has named the apps hears of them. */
   private caller: Caller | null = null;
   private lastChange: Promise<unknown> = Promise.resolve();
-  private readonly environment: NodeJS.ProcessEnv;
 
-  constructor(home: string, { COMPUTER_RUN }: Record<string, string>) {
-    // Also on a user's device, whose own environment may hold secrets.
-    this.environment = { ...agentEnvironment(home), ...(COMPUTER_RUN && { COMPUTER_RUN }) };
-  }
+  constructor(
+    private readonly home: string,
+    private readonly environment: Environment,
+  ) {}
 
   methods(): Methods {
     return {
@@ -59,8 +60,9 @@ export class Apps {
         this.lastChange = change.catch(() => {});
         return change;
       }),
-      "apps.readConfig": method(z.object({ folder: z.string() }), ({ folder }) =>
-        readConfig(folder, this.environment),
+      "apps.readConfig": method(
+        z.object({ folder: z.string(), home: z.string().optional() }),
+        ({ folder, home }) => readConfig(folder, this.environmentIn(home)),
       ),
       "apps.catchUp": method(z.object({ appId: z.string() }), async ({ appId }) => {
         await this.lastChange;
@@ -78,11 +80,12 @@ export class Apps {
         if (page instanceof PageComponent) return page.answer(path);
         throw new Error("This preview does not run.");
       }),
-      "apps.run": method(named.extend({ input: z.string().optional() }), (params) => {
-        const process = this.find(params.componentId);
+      "apps.run": method(wantedRun, ({ componentId, input, isDue }) => {
+        const process = this.find(componentId);
         if (!(process instanceof ProcessComponent)) throw new Error("This preview does not run.");
         if (process.runs.isFull) return false;
-        void process.runs.begin(params.input === undefined ? "manual" : "webhook", params.input);
+        const trigger = input === undefined ? "manual" : "webhook";
+        void process.runs.begin(isDue ? "schedule" : trigger, input);
         return true;
       }),
       "apps.log": method(
@@ -106,21 +109,23 @@ export class Apps {
     }
     await Promise.all(
       apps.map((wanted) => {
-        const { appId, components, folder, isReleased } = wanted;
+        const { appId, components, folder, home } = wanted;
         const known = this.apps.get(appId);
-        if (!isReleased && (isNews || !known)) {
+        if (!home && (isNews || !known)) {
           this.tell({ type: "app.config-changed", appId });
           this.tell({ type: "app.files-changed", appId });
         }
-        const app = known ?? this.open(appId, folder, isReleased);
+        const app = known ?? this.open(appId, folder, home);
         this.apps.set(appId, app);
         return app.set(components);
       }),
     );
   }
 
-  private open(appId: string, folder: string, isReleased: boolean): RunningApp {
-    const { environment, tell } = this;
+  private open(appId: string, folder: string, home: string | undefined): RunningApp {
+    const { tell } = this;
+    const isReleased = home !== undefined;
+    const environment = this.environmentIn(home);
     const open = (wanted: WantedComponent): Component => {
       const isPage = wanted.type === "ui";
       const buildAnew = () => (isPage ? buildPage : buildProgram)(folder, wanted.path);
@@ -136,6 +141,12 @@ export class Apps {
       return isPage ? new PageComponent(parts) : new ProcessComponent(parts, this.logs);
     };
     return isReleased ? new RunningApp(folder, open) : new CheckedOutApp(appId, folder, tell, open);
+  }
+
+  /** Also on a user's device, whose own environment may hold secrets. */
+  private environmentIn(home = this.home): Environment {
+    const { COMPUTER_RUN } = this.environment;
+    return { ...agentEnvironment(home), ...(COMPUTER_RUN && { COMPUTER_RUN }) };
   }
 
   private readonly tell = (event: AppEvent) => this.caller?.send(event);

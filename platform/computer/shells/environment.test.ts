@@ -11,7 +11,10 @@ test("commands get what is the user's, and nothing of the program that has start
     COMPUTER_TOKEN: "secret",
   };
   const { PATH, LANG, EDITOR } = env;
-  expect(agentEnvironment("/disk", env)).toEqual({ PATH, LANG, HOME: "/disk" });
+  expect(agentEnvironment("/disks/one", env)).toEqual({
+    ...{ PATH, LANG, HOME: "/disks/one" },
+    GIT_CEILING_DIRECTORIES: "/disks",
+  });
   expect(deviceEnvironment(env)).toEqual({ PATH, LANG, EDITOR });
   const byNpm = { ...env, npm_lifecycle_event: "desktop" };
   expect(deviceEnvironment(byNpm)).toEqual({ PATH: "/usr/bin", LANG, EDITOR });

@@ -1,3 +1,5 @@
+import { dirname } from "node:path";
+
 /** All that the agent's computers get of the service's environment, which may hold what is for the service alone. */
 const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", "LOGNAME", "SHELL"];
 
@@ -7,9 +9,13 @@ const ownSettings =
 
 export type Environment = Record<string, string>;
 
-/** What the commands of one of the agent's computers find, with a home of its own. */
+/**
+ * What the commands of one of the agent's computers find, with a home of its own. Git looks for no repository above that:
+ * it would act on the one in which the data folder may lie.
+ */
 export function agentEnvironment(home: string, from = process.env): Environment {
-  return { ...pick(from, (name) => passedOn.includes(name)), HOME: home };
+  const own = { HOME: home, GIT_CEILING_DIRECTORIES: dirname(home) };
+  return { ...pick(from, (name) => passedOn.includes(name)), ...own };
 }
 
 /** What the commands on a user's device find: their own environment. */

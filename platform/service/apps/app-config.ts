@@ -57,16 +57,21 @@ export function webhooksOf({ triggers = [] }: AppComponent): z.infer<typeof trig
   return triggers.filter(({ kind }) => kind === "webhook");
 }
 
+/** When a process is due, each as five fields. */
+export function schedulesOf({ triggers = [] }: AppComponent): string[] {
+  return triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []);
+}
+
 /** A part of an app, as its computer is to run it. */
 export function wantedComponent(part: AppComponent, id: string, attempt: number): WantedComponent {
-  const { name, path, processMode, triggers = [], type } = part;
+  const { name, path, processMode, type } = part;
   return {
     id,
     name,
     type,
     path,
     isTriggered: isTriggered(part),
-    schedules: triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []),
+    schedules: schedulesOf(part),
     isPersistent: processMode === "persistent",
     attempt,
   };

@@ -41,7 +41,24 @@ export class AppRuns {
       status: isOver ? (exitCode === 0 ? "success" : "error") : "running",
       triggered_by: triggeredBy,
       output: lines ? JSON.stringify(lines) : null,
+      // By this the runs of one part are known.
+      fly_machine_id: component.id ?? null,
     });
+  }
+
+  /** Whether the last other run of a part that has ended by itself went wrong. */
+  hasFailedBefore({ drive_item_id, id }: SqlRow, runId: string): boolean {
+    const sql = `SELECT status FROM process_runs
+      WHERE drive_item_id = ? AND fly_machine_id = ? AND id <> ? AND status IN ('error', 'success')
+      ORDER BY started_at DESC LIMIT 1`;
+    const [before] = this.parts.database.all(sql, [String(drive_item_id), String(id), runId]);
+    return before?.status === "error";
+  }
+
+  /** When the last run of an app began; 0 if it had none. */
+  lastStart(appId: string): number {
+    const sql = "SELECT max(started_at) AS time FROM process_runs WHERE drive_item_id = ?";
+    return Number(this.parts.database.all(sql, [appId])[0]?.time);
   }
 
   /** The newest first, as clients show them. */

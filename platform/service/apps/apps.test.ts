@@ -26,6 +26,8 @@ test(
   async (context) => {
     const { anna, app, ask, edit, item, open, readLog, rowOf, start, stateOf } =
       await startWithApp(context);
+    const howItIsMade = readFileSync(join(`${item()?.checkout_path}`, "skills/board/SKILL.md"));
+    expect(`${howItIsMade}`).toContain(`"collects-good-ideas-${app.id.slice(0, 4)}.json"`);
     expect(app.name).toBe("collects good ideas");
     expect(item()).toMatchObject({ type: "app", branch: "main", uncommitted_count: 0 });
     expect(JSON.parse(String(item()?.app_config)).components).toHaveLength(3);
@@ -282,6 +284,8 @@ test.concurrent(
     const changed = (data: object, id = app.id, op = "PATCH") =>
       ["/sync", { ops: [{ table: "drive_items", op, id, data }] }] as const;
     const newApp = { space_id: spaceId, name: "Mine", path: "Mine", parent_path: "", type: "app" };
+    const { checkout_computer_id, checkout_path } = item() ?? {};
+    const place = { checkout_computer_id, checkout_path: join(`${checkout_path}`, "../.config") };
     const file = { path: "components/sync/main.ts", content: "// Mine" };
     const step = { tool: "fs", input: { action: "write", containerId: app.id, ...file } };
     const message = {
@@ -294,9 +298,11 @@ test.concurrent(
       [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
       [`/apps/${app.id}/publish`, {}],
       ["/sync", { ops: [wanted] }],
-      changed({ checkout_path: `${item()?.checkout_path}/components` }),
+      changed({ checkout_path: `${checkout_path}/components` }),
       changed({ repo_url: "http://127.0.0.1/mine.git" }),
       changed(newApp, randomUUID(), "PUT"),
+      // Files could be written into any folder of the computer then.
+      changed({ ...newApp, ...place, type: "storage" }, randomUUID(), "PUT"),
       [`/spaces/${spaceId}/containers/${app.id}/write`, file],
       ["/chat/stream", message],
       [`/spaces/${spaceId}/git/${app.id}/pull`, {}],

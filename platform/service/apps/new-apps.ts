@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { computersAreOff } from "../computers/reach.ts";
 import { appRepository } from "../git/code-host/code-host.ts";
 import { addRepositoryItem } from "../git/connecting/connect-repository.ts";
@@ -40,7 +41,13 @@ export class NewApps {
       const repository = appRepository(id);
       const author = "Tovane <agent@tovane.example>";
       const message = "Begin the app\n";
-      const first = { branch: "main", author, message, time: clock.now(), files: readTemplate() };
+      const first = {
+        branch: "main",
+        author,
+        message,
+        time: clock.now(),
+        files: readTemplate(id, name),
+      };
       await codeHost.create({ name: repository, isPublic: true, commits: [first] });
       addRepositoryItem(this.parts, computerId, {
         id,
@@ -70,15 +77,20 @@ export class NewApps {
   }
 }
 
-/** The texts of its files, by their paths. */
-function readTemplate(): Record<string, string> {
+/**
+ * The texts of its files, by their paths. Where processes keep their data is named after the app: the drafts of a space
+ * share a home, and others there may have had the same name.
+ */
+function readTemplate(appId: string, appName: string): Record<string, string> {
+  const dataFile = `${slugifyAppName(appName) || "app"}-${appId.slice(0, 4)}.json`;
   const entries = readdirSync(templateFolder, { recursive: true, withFileTypes: true });
   return Object.fromEntries(
     entries
       .filter((entry) => entry.isFile())
       .map(({ parentPath, name }) => {
         const file = join(parentPath, name);
-        return [file.slice(templateFolder.length + 1), readFileSync(file, "utf8")];
+        const text = readFileSync(file, "utf8").replaceAll("board.json", dataFile);
+        return [file.slice(templateFolder.length + 1), text];
       }),
   );
 }

@@ -14,6 +14,7 @@ const serviceIndexes: Partial<Record<TableName, string[]>> = {
   drive_items: ["space_id, path"],
   files: [rootPages],
   messages: [rootPages],
+  process_runs: ["drive_item_id, started_at"],
   segments: [rootPages],
   settings: ["user_id"],
   threads: [

@@ -1,10 +1,8 @@
-import { join } from "node:path";
 import type { TableName } from "#shared/sync/schema.ts";
 import { clearFolder } from "../../files/clear-folder.ts";
-import { folderName } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 
-type Parts = Pick<ServiceParts, "database" | "releaseProgram" | "releasedApps" | "rows">;
+type Parts = Pick<ServiceParts, "database" | "releasedApps" | "releaseFolders" | "rows">;
 
 const ownTables = ["app_domains", "app_runtimes", "deploy_jobs", "process_runs"] as const;
 
@@ -32,15 +30,14 @@ export class LeftReleases {
   }
 
   private async remove(itemId: string, appId: string) {
-    const { database, releaseProgram, releasedApps, rows } = this.parts;
+    const { database, releasedApps, releaseFolders, rows } = this.parts;
     database.transaction(() => {
       for (const table of ownTables) this.removeRows(table, itemId);
       rows.write("apps", appId, null);
       database.run("DELETE FROM published_apps WHERE item_id = ?", [itemId]);
     });
     await releasedApps.follow();
-    const folder = join(releaseProgram.folder, folderName(itemId));
-    await clearFolder(folder).catch((error: Error) => {
+    await clearFolder(releaseFolders.ofApp(itemId)).catch((error: Error) => {
       console.error(`The files of a deleted app can't be removed: ${error.message}`);
     });
   }

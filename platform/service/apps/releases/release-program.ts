@@ -1,7 +1,5 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { mkdirSync } from "node:fs";
-import { resolve } from "node:path";
 import type { ComputerToService } from "#shared/types/computer-line.ts";
 import { ComputerLine } from "../../computers/computer-line.ts";
 import { KeptProgram } from "../../kept-program.ts";
@@ -9,23 +7,25 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
 
-type Parts = Pick<ServiceParts, "clock" | "computerScript" | "dataFolder" | "settings">;
+type Parts = Pick<ServiceParts, "clock" | "computerScript" | "releaseFolders" | "settings">;
 
 const patienceMs = 15_000;
 
 /** The program in which released apps run. It is no computer, but speaks as one. */
 export class ReleaseProgram {
-  readonly folder: string;
   private line: ComputerLine | null = null;
   private readonly program: KeptProgram | null;
   private readonly events = new EventEmitter().setMaxListeners(0);
 
   constructor(private readonly parts: Parts) {
-    const { clock, computerScript, dataFolder, settings } = parts;
-    this.folder = resolve(dataFolder, "releases");
+    const { clock, computerScript, releaseFolders, settings } = parts;
+    const prepare = async (script: string) => {
+      await releaseFolders.handOutHomes();
+      return () => this.spawn(script);
+    };
     this.program =
       computerScript && settings.computers !== "off"
-        ? new KeptProgram(async () => () => this.spawn(computerScript), clock)
+        ? new KeptProgram(() => prepare(computerScript), clock)
         : null;
   }
 
@@ -66,9 +66,9 @@ export class ReleaseProgram {
   }
 
   private spawn(script: string) {
-    mkdirSync(this.folder, { recursive: true });
+    const { root } = this.parts.releaseFolders;
     // It ends with the channel, however the service ends.
-    const child = spawn(process.execPath, [script, "--releases", "--home", this.folder], {
+    const child = spawn(process.execPath, [script, "--releases", "--home", root], {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
       detached: true,
     });

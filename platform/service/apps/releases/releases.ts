@@ -26,6 +26,7 @@ type Parts = Pick<
   | "database"
   | "publishedApps"
   | "releasedApps"
+  | "releaseFolders"
   | "releaseProgram"
   | "rows"
 >;
@@ -110,7 +111,8 @@ export class Releases {
   }
 
   private async release(job: SqlRow, jobId: string, log: ReleaseLog): Promise<void> {
-    const { checkouts, clock, database, releasedApps, releaseProgram } = this.parts;
+    const { checkouts, clock, database } = this.parts;
+    const { releasedApps, releaseFolders, releaseProgram } = this.parts;
     const itemId = String(job.drive_item_id);
     const commit = String(job.published_commit_hash);
     const prepared = releasedApps.prepare(itemId, jobId);
@@ -122,7 +124,8 @@ export class Releases {
       const address = { spaceId: String(job.space_id), itemId, userId: "" };
       await checkouts.exportCommit(address, commit, folder);
       const line = await releaseProgram.reach();
-      const reading = checkConfig(await line.call("apps.readConfig", { folder }));
+      const home = releaseFolders.homeOf(itemId);
+      const reading = checkConfig(await line.call("apps.readConfig", { folder, home }));
       if (reading.ok) return reading.config;
       throw new Refusal(422, `tovane.config.ts can't be read in this commit. ${reading.error}`);
     });

@@ -155,10 +155,14 @@ export class Clones {
   }
 }
 
-/** A place in a folder that nothing has, by this name or one like it. */
-export function freePlace(folder: string, name: string): string {
+/**
+ * A place on the disk of a computer that nothing has, by this name or one like it. Programs there would take a
+ * ".config" for the settings of their user, and run what lies in "node_modules".
+ */
+export function freePlace(disk: string, name: string): string {
+  const harmless = name.replace(/^\.*(node_modules$)?/i, "") || "repository";
   return join(
-    folder,
-    firstFreeName(name, (name) => existsSync(join(folder, name))),
+    disk,
+    firstFreeName(harmless, (name) => existsSync(join(disk, name))),
   );
 }

@@ -101,6 +101,14 @@ test("a repository comes into the drive, beside what has its name already, and i
     (await connect(addressOf("acme/empty"), { path: "website" })).body.id,
   );
   expect(second).toMatchObject({ name: "website 2", branch: "main", commit_hash: null });
+
+  // Programs on the computer would take what lies in these for their user's own.
+  const folders = { ".github": "github", ".config": "config", node_modules: "repository" };
+  for (const [name, place] of Object.entries(folders)) {
+    const { body } = await connect(addressOf("acme/empty"), { path: name });
+    const checkout_path = join(disk, place);
+    expect(await cloned(body.id)).toMatchObject({ name, sync_error: null, checkout_path });
+  }
   expect(readdirSync(join(folder, "unfinished"))).toEqual([]);
 });
 

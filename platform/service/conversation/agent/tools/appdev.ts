@@ -79,11 +79,13 @@ export const appdev: Tool = {
       run: ({ appId }, call) => releaseText(appId, call),
     }),
     visibility: action({
-      about: "opens the published app to everybody, or to members only",
+      about: "opens the published app to everybody, or to everybody who signs in",
       input: { appId, isPublic: z.boolean() },
       async run({ appId, isPublic }, call) {
         await call.ask(`PATCH /apps/${encodeURIComponent(appId)}/visibility`, { isPublic });
-        return isPublic ? "Everybody can open it now." : "Only members can open it now.";
+        return isPublic
+          ? "Everybody can open it now, without signing in."
+          : "Everybody who signs in can open it now.";
       },
     }),
   },

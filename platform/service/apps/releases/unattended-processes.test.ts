@@ -1,0 +1,84 @@
+import { mkdtempSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "vitest";
+import { openTestComputer, registerDevice } from "../../computers/testing.ts";
+import { patiently, startReleasing } from "./testing.ts";
+
+/** Both run at once. */
+const long = 120_000;
+
+test.concurrent(
+  "who has published an app hears when a process of it begins to fail",
+  async (context) => {
+    const { expect } = context;
+    const { anna, ask, edit, item, publish, save, select, url } = await startReleasing(context);
+    const { id: computerId, machineToken: token } = await registerDevice(url(), anna);
+    const { received, socket } = await openTestComputer(url(), { computerId, token });
+    context.onTestFinished(() => socket.close());
+    const told = () =>
+      received.flatMap((one) => {
+        return one.type === "rpc" && one.method === "computer.notify"
+          ? [(one.params as { body: string }).body]
+          : [];
+      });
+    const signal = join(String(item()?.checkout_path), "../end");
+    const untilSignal = `import { existsSync } from "node:fs";
+      setInterval(() => { if (existsSync("${signal}")) throw new TypeError("Lost"); }, 20);`;
+    edit("components/sync/main.ts", /^.*$/s, untilSignal);
+    const asCalled = `import { readFileSync } from "node:fs";
+      const { body } = JSON.parse(readFileSync(0, "utf8"));
+      if (body) throw new Error(body);`;
+    edit("components/report/main.ts", /^.*$/s, asCalled);
+    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', 'kind: "webhook"');
+    await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
+    await save();
+    await publish();
+
+    const address = (await ask("GET /apps/:app/process/Report/webhook")).body.url;
+    const ended = () => select("SELECT 1 FROM process_runs WHERE finished_at NOT NULL").length;
+    for (const [before, body] of ["No mail", "Still none", "", "None again"].entries()) {
+      await fetch(address, { method: "POST", body });
+      await expect.poll(ended, patiently).toBe(before + 1);
+    }
+    const failures = ["Report has failed: Error: No mail", "Report has failed: Error: None again"];
+    await expect.poll(told, patiently).toEqual(failures);
+
+    writeFileSync(signal, "");
+    const log = "SELECT error_detail FROM app_runtimes WHERE component_name = 'Sync'";
+    const crashedAt = () => JSON.parse(String(select(log)[0]?.error_detail))?.crashed_at;
+    await expect.poll(crashedAt, patiently).toBeGreaterThan(0);
+    const first = crashedAt();
+    await expect.poll(crashedAt, patiently).toBeGreaterThan(first);
+    expect(told()).toEqual([...failures, "Sync has failed: TypeError: Lost"]);
+  },
+  long,
+);
+
+test.concurrent(
+  "a process whose time has passed while no service ran catches up, once",
+  async (context) => {
+    const { expect } = context;
+    const folder = mkdtempSync(join(tmpdir(), "releases-"));
+    context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
+    const { edit, publish, restart, save, select, service } = await startReleasing(context, {
+      file: join(folder, "service.db"),
+    });
+    edit("tovane.config.ts", "0 8 * * 1-5", "0 8 * * *");
+    await save();
+    await publish();
+    const state = "SELECT id, observed_state FROM app_runtimes WHERE component_name = 'Report'";
+    const [report] = select(state);
+    const dayBefore = service.clock.time - 86_400_000;
+    const times = { attempt_started_at: dayBefore, observed_at: dayBefore };
+    service.writeRow("app_runtimes", String(report?.id), times);
+    const runs = () => select("SELECT triggered_by, status FROM process_runs");
+    expect(runs()).toEqual([]);
+    for (let count = 0; count < 2; count++) {
+      await restart();
+      await expect.poll(runs, patiently).toEqual([{ triggered_by: "schedule", status: "success" }]);
+    }
+  },
+  long,
+);
