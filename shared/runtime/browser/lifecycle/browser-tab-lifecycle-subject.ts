@@ -17,6 +17,9 @@ const recentlyAudibleWindowMs = 60_000;
 /** After that a page shows as far as it has come. */
 const longestCoverMs = 2000;
 
+/** A page that is silent at one question, and still so much later, hangs. */
+const hangMs = 10_000;
+
 /** Of a page that has told nothing yet. */
 const unknownPageKB = 100_000;
 
@@ -40,6 +43,8 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private isTypingKept = false;
   /** Until it is looked at again, or moves on. */
   private hasObjected = false;
+  /** Since when it has answered no question. */
+  private silentSince: number | null = null;
   private readonly stopListening: Disposer;
 
   constructor(
@@ -70,8 +75,11 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   /** Of some pages only they themselves know that something is not stored yet. */
   override async objectsToGo(): Promise<boolean> {
-    this.hasObjected = await this.browser.asksBeforeLeaving(this.id, true);
-    return this.hasObjected;
+    const asks = await this.browser.asksBeforeLeaving(this.id, true);
+    this.hasObjected = asks === true;
+    this.silentSince = asks === null ? (this.silentSince ?? Date.now()) : null;
+    const isBusy = this.silentSince !== null && Date.now() - this.silentSince < hangMs;
+    return this.hasObjected || isBusy;
   }
 
   override async refreshSignals(): Promise<void> {

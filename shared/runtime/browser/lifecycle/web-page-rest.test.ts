@@ -116,3 +116,14 @@ test("a page that has something to lose stays until it is looked at, or moves on
   await lifecycle.tick();
   expect(reasons()).toEqual(["unsaved-changes"]);
 });
+
+test("a page that is too busy to answer stays, and one that hangs goes", async () => {
+  const { answers, id, lifecycle } = await openPages();
+  lifecycle.setConfig({ ...lifecycle.activeConfig, discardIdleMs: 0 });
+  answers.set("page.asksBeforeLeaving", null);
+  await lifecycle.tick();
+  expect(lifecycle.getSubject(id)?.state).toBe("live");
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 30_000);
+  await lifecycle.tick();
+  expect(lifecycle.getSubject(id)?.state).toBe("suspended");
+});
