@@ -43,7 +43,7 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
 
   const { panes } = runtime;
   const tab = showForAgent(panes, () =>
-    panes.navigation.openResource({ config, target: paneOf(input) }),
+    panes.navigation.openResource({ config, target: paneOf(input), keepPreview: true }),
   );
   if (tab.type === "app") return waitForAppPreview(tab);
   if (tab.type === "file") {
