@@ -51,11 +51,7 @@ test("a tool that throws is answered, and leaves its tab free", async () => {
 
 test("a hidden app is shown for its picture only when it gives none, and all its tabs close together", async () => {
   const capture = { uri: "data:image/JPEG;base64,AAAA", width: 4, height: 3 };
-  const takeScreenshot = vi
-    .fn()
-    .mockResolvedValueOnce(capture)
-    .mockResolvedValueOnce(null)
-    .mockResolvedValue(capture);
+  const takeScreenshot = vi.fn().mockResolvedValueOnce(capture);
   const { runtime, run } = device();
   Object.assign(runtime.tabs, { takeScreenshot });
   vi.spyOn(runtime.drive.data, "whenRead").mockResolvedValue();
@@ -74,9 +70,15 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   const { files } = await run({ screenshot: { tabId: app.tabId } });
   expect(files).toMatchObject([{ data: "AAAA", ext: "jpg", mimeType: "image/jpeg", width: 4 }]);
   expect(shownId()).toBe(logs.tabId);
-  expect([(await run({ screenshot: { tabId: app.tabId } })).isError, shownId()]).toEqual([
-    false,
-    app.tabId,
+  const seen: unknown[] = [];
+  takeScreenshot.mockImplementation(async () => {
+    seen.push(shownId());
+    return seen.length > 1 ? capture : null;
+  });
+  expect((await run({ screenshot: { tabId: app.tabId } })).isError).toBe(false);
+  expect([...seen, shownId(), runtime.panes.activePaneId]).toEqual([
+    ...[logs.tabId, app.tabId],
+    ...[logs.tabId, "chat"],
   ]);
   expect(JSON.parse((await run({ close: { appId: "a" } })).content).closed.sort()).toEqual(
     [app.tabId, logs.tabId].sort(),
