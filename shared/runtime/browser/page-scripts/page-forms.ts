@@ -215,12 +215,14 @@ export function createPageForms() {
       enter(field, kept + field.value.slice(first.length));
   };
   /**
-   * Resolves once the page is as it was, or false when it is another one. Some pages make their fields late, and are short
-   * until then. Whatever the user does meanwhile goes first.
+   * Resolves once the page is as it was, or false when it is another one, such as a sign-in at the same address. Some pages
+   * make their fields late, and are short until then. Whatever the user does meanwhile goes first.
    */
   const giveBack = async ({ url, fields, focused, scrollY: wantedY }: KeptPage) => {
     if (location.href !== url) return false;
     const waiting = new Set(fields);
+    const sizeOf = ({ value }: KeptField) => JSON.stringify(value).length;
+    const [longest] = fields.toSorted((a, b) => sizeOf(b) - sizeOf(a));
     const stepMs = 100;
     let isLeftAlone = true;
     const listening = new AbortController();
@@ -231,6 +233,7 @@ export function createPageForms() {
       addEventListener(type, noteUser, { capture: true, signal: listening.signal });
     for (let step = 0; step < 100; step++) {
       if (step > 0) await new Promise((resolve) => setTimeout(resolve, stepMs));
+      if (location.href !== url) break;
       if (document.readyState === "loading") continue;
       for (const field of waiting) {
         const [element, other] = document.querySelectorAll<HTMLElement>(field.selector);
@@ -247,9 +250,10 @@ export function createPageForms() {
       if (isThere && waiting.size === 0) break;
     }
     listening.abort();
-    const lastField = focused && isLeftAlone && document.querySelector<HTMLElement>(focused);
+    const isHere = isLeftAlone && location.href === url;
+    const lastField = focused && isHere && document.querySelector<HTMLElement>(focused);
     if (lastField) lastField.focus({ preventScroll: true });
-    return true;
+    return !longest || !waiting.has(longest);
   };
 
   return { giveBack, hasInput, holdsUnkeptText, keep, noteTyping, watchLetters };
