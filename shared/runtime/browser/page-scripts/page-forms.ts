@@ -84,13 +84,38 @@ export function createPageForms() {
   const noteDrawn = () => {
     lettersElsewhere.areThere = true;
   };
+  /** What is pasted or dropped, where the page itself puts it in: no other event tells of that. */
+  const notePlaced = (event: Event, data: DataTransfer | null) => {
+    const [place] = event.composedPath();
+    const field =
+      place instanceof Element &&
+      place.closest("input, textarea, [contenteditable]:not([contenteditable=false])");
+    const isText = data?.types.includes("text/plain");
+    // An editor of code takes it out of its field again.
+    if (field && isField(field)) noteLetter(event);
+    setTimeout(() => {
+      if (!event.defaultPrevented) return;
+      if (field) noteTyping(field);
+      else if (isText) noteDrawn();
+    });
+  };
   const watchLetters = (signal?: AbortSignal) => {
     const on = <Type extends keyof DocumentEventMap>(
       type: Type,
       listener: (event: DocumentEventMap[Type]) => void,
     ) => document.addEventListener(type, listener, { signal, capture: true });
     let isOnCanvas = false;
+    let isMoving = false;
     on("beforeinput", noteLetter);
+    on("paste", (event) => notePlaced(event, event.clipboardData));
+    // Cards and rows that are put in another order are no text.
+    on("dragstart", () => {
+      isMoving = true;
+    });
+    on("dragend", () => {
+      isMoving = false;
+    });
+    on("drop", (event) => isMoving || notePlaced(event, event.dataTransfer));
     on("pointerdown", (event) => {
       const { clientX: x, clientY: y } = event;
       const [pressed] = event.composedPath();

@@ -87,12 +87,16 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   };
   world.__tovaneTellTyped = tellTyped;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
+  const tellSoon = () => {
+    clearTimeout(typingTimer);
+    typingTimer = setTimeout(tellTyped, typingPauseMs);
+  };
   on(["input", "change"], ({ target }) => {
     forms.noteTyping(target);
     readForms();
-    clearTimeout(typingTimer);
-    typingTimer = setTimeout(tellTyped, typingPauseMs);
+    tellSoon();
   });
+  on(["paste", "drop"], tellSoon);
   forms.watchLetters(signal);
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
     if (field.value !== field.defaultValue) forms.noteTyping(field);
