@@ -95,6 +95,32 @@ test("asking twice closes no tab with unsaved edits", async () => {
   expect(answers.map(({ isError }) => isError)).toEqual([true, true]);
 });
 
+test("a page is told as closed once it has said that nothing would be lost", async () => {
+  const { runtime, run } = device();
+  const config = { type: "browser", browserTabId: "p", url: "https://a.test/" } as const;
+  const { id: tabId } = runtime.panes.navigation.openResource({ config });
+  expect(JSON.parse((await run({ close: { tabId } })).content)).toEqual({
+    ok: true,
+    closed: [tabId],
+  });
+});
+
+test("nothing takes the place of what the user writes in", async () => {
+  const { runtime, run } = device();
+  const { panes } = runtime;
+  const [hidden, shown] = ["vault", "skills"].map((type) =>
+    panes.navigation.openResource({ config: { type } as never }),
+  );
+  vi.stubGlobal("document", { hasFocus: () => true, activeElement: { matches: () => true } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const activate = () => run({ activate: { tabId: hidden?.id } });
+  expect((await activate()).content).toContain("`terminal` `read`");
+  expect(panes.work.activeTab).toBe(shown);
+  panes.setActivePane("chat");
+  expect((await activate()).isError).toBe(false);
+  expect([panes.work.activeTab, panes.activePaneId]).toEqual([hidden, "chat"]);
+});
+
 test("gives up on a preview after 45 s", async () => {
   vi.useFakeTimers();
   const view = { loadStatus: "loading", currentUrl: null, lastError: null };
