@@ -50,6 +50,11 @@ const pages: Record<string, string> = {
     localStorage.visit = 1;
     onbeforeunload = (event) => { if (document.querySelector("input").value) event.preventDefault() };
   </script>`,
+  "/advertised": `<input style="position: fixed; inset: 0 0 auto"><iframe></iframe><script>
+    onbeforeunload = (event) => event.preventDefault();
+    document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
+  </script>`,
+  "/busy": "<script>setTimeout(() => { while (performance.now() < 15_000); })</script>",
 };
 
 const startChromium = () =>
@@ -515,7 +520,7 @@ describe.each([
   );
 
   testOfContent(
-    "a page says whether typed text would be lost, unless it stands still",
+    "a page says whether typed text would be lost, and one that stands still can go",
     async () => {
       const id = await openTab(stage.addressOf("/form"));
       const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id)));
@@ -532,7 +537,19 @@ describe.each([
       expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text!");
       expect(await asks()).toBe(true);
       void engine.page.runScript(contextOf(id), { script: "for (;;);", world: "page" });
-      expect(await asks()).toBe(false);
+      expect(await asks()).toBeNull();
+      expect(await valueIn(engine.lifecycle.discardTab(contextOf(id)))).toBeUndefined();
+      await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
+
+  testOfContent(
+    "what a page embeds may stand still, and the page is asked all the same",
+    async () => {
+      const id = await openTab(stage.addressOf("/advertised"));
+      await valueIn(engine.page.click(contextOf(id), { x: 20, y: 10 }));
+      await eventually(async () => expect(await pageOf(id).frames()).toHaveLength(1));
+      expect(await valueIn(engine.page.asksBeforeLeaving(contextOf(id)))).toBe(true);
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
     },
   );

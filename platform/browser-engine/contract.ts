@@ -145,9 +145,12 @@ export interface PageOperations {
   exitFullscreen(context: OperationContext): Answer;
   /**
    * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
-   * fields, and loses what it has drawn itself.
+   * fields, and loses what it has drawn itself. Null for one that has not answered in time, and is not known to hang.
    */
-  asksBeforeLeaving(context: OperationContext, input?: { comesBack?: boolean }): Answer<boolean>;
+  asksBeforeLeaving(
+    context: OperationContext,
+    input?: { comesBack?: boolean },
+  ): Answer<boolean | null>;
 }
 
 export interface Capture {

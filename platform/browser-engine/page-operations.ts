@@ -6,8 +6,11 @@ import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { createInput, frameOf } from "./input.ts";
 
-/** A page that stands still can't say whether it would lose something. */
-const questionMs = 1000;
+/** A page that stands still for so long can't say whether it would lose something. */
+const questionMs = 3000;
+
+/** An advertisement may be busy for as long as it shows. */
+const embeddedQuestionMs = 1000;
 
 const embeddedMs = 3000;
 
@@ -53,8 +56,8 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
         if (view) await runInPage(view.page, scriptOf(leaveFullscreen));
       }),
     asksBeforeLeaving: (context, { comesBack = false } = {}) =>
-      tabs.run(context, async ({ view }) => {
-        if (!view || view.page.isCrashed()) return false;
+      tabs.run(context, async ({ isHanging, view }) => {
+        if (!view || view.page.isCrashed() || isHanging) return false;
         return asksInTime(view.page, comesBack);
       }),
   };
@@ -66,17 +69,23 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
   return frame?.executeJavaScript(script);
 }
 
-async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolean> {
+/** The first document that would lose something settles it. Null when the page's own one does not answer. */
+async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolean | null> {
+  const script = scriptOf(wouldLoseText, comesBack);
   const ask = async () => {
-    const frames = await page.frames();
-    const script = scriptOf(wouldLoseText, comesBack);
-    const answers = await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
-    return answers.includes(true);
+    const [own, ...embedded] = await page.frames();
+    const answers = embedded.map((frame) =>
+      atMost(embeddedQuestionMs, frame.executeJavaScript(script)),
+    );
+    if (own) answers.push(own.executeJavaScript(script));
+    const agreed = answers.map(async (answer) => {
+      if (!(await answer)) throw new Error("Nothing would be lost");
+      return true;
+    });
+    return Promise.any(agreed);
   };
-  return (
-    (await atMost(
-      questionMs,
-      ask().catch(() => false),
-    )) ?? false
+  return atMost(
+    questionMs,
+    ask().catch(() => false),
   );
 }

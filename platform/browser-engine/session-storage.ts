@@ -15,7 +15,7 @@ export class SessionStorage {
 
   /** Of the documents that the page shows. */
   async keep(page: WebContents): Promise<void> {
-    const frames = await page.frames();
+    const frames = (await atMost(readingMs, page.frames())) ?? [];
     const read = frames.map((frame) => frame.executeJavaScript(scriptOf(readSession)));
     const answers = read.map((each) =>
       atMost(

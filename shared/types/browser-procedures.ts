@@ -60,7 +60,10 @@ export interface BrowserProcedures {
   "browser.engine.page.openDevTools": OnTab;
   "browser.engine.page.toggleDevTools": OnTab;
   "browser.engine.page.exitFullscreen": OnTab;
-  "browser.engine.page.asksBeforeLeaving": OnTab<{ comesBack?: boolean } | undefined, boolean>;
+  "browser.engine.page.asksBeforeLeaving": OnTab<
+    { comesBack?: boolean } | undefined,
+    boolean | null
+  >;
 
   "browser.engine.capture.screenshot": OnTab<
     { rect?: PanelRect; frameId?: string },

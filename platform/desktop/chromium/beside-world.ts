@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageFrame, Point } from "../contract.ts";
@@ -7,6 +8,9 @@ import { evaluateValue } from "./page-values.ts";
 
 const worldName = "program";
 const binding = "tellProgram";
+
+/** An embedded page that stands still for so long is left out. */
+const embeddedMs = 1000;
 
 /** Where the program's scripts run in a page of strangers. */
 export class BesideWorld {
@@ -71,9 +75,10 @@ export class BesideWorld {
 
   async frames(): Promise<PageFrame[]> {
     const found = await Promise.all(
-      Array.from(this.sessions, async (session) => {
+      Array.from(this.sessions, async (session, position) => {
         // A frame may go meanwhile.
-        const answer = await session.send("Page.getFrameTree").catch(() => null);
+        const asked = session.send("Page.getFrameTree").catch(() => null);
+        const answer = await (position === 0 ? asked : Promise.race([asked, wait(embeddedMs)]));
         return answer ? placesOf(answer.frameTree, session) : [];
       }),
     );

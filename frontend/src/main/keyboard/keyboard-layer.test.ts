@@ -67,6 +67,16 @@ test("the closing key takes the settings first, then the selection, then the tab
   expect(strip()).toBe("");
 });
 
+test("the closing key takes only the tab that is chosen beside selected ones", () => {
+  const { tabs, id, strip, press } = startLayer();
+  for (const letter of "AB") tabs.toggleTabSelection(id(letter));
+  tabs.setActiveTab(id("B"));
+  expect(tabs.selectedTabCount).toBe(2);
+  tabs.setActiveTab(id("C"));
+  press("mod+w");
+  expect(strip()).toBe("AB");
+});
+
 test("the keys for the next tab lead through the strip, also from a chat", () => {
   const { panes, active, press } = startLayer();
   panes.navigation.openResource({ config: { type: "thread", threadId: "t" }, target: "chat" });

@@ -9,13 +9,16 @@ import type { TabSignals } from "../../workspace/tabs/lifecycle/tab-signals.ts";
 import { nextFrameScript } from "../page-scripts/signals-script.ts";
 import type { DocumentName } from "../page-scripts/watch-signals.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
-import { arrivalMs, forgetKeptPage, giveBackPage, keepPage } from "./kept-pages.ts";
+import { arrivalMs, KeptPages } from "./kept-pages.ts";
 
 /** There is a pause between two songs. */
 const recentlyAudibleWindowMs = 60_000;
 
 /** After that a page shows as far as it has come. */
 const longestCoverMs = 2000;
+
+/** A page that is silent at one question, and still so much later, hangs. */
+const hangMs = 10_000;
 
 /** Of a page that has told nothing yet. */
 const unknownPageKB = 100_000;
@@ -32,6 +35,7 @@ interface DocumentReport extends DocumentName {
 export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   readonly kind = "browser";
   readonly hasNativeView = true;
+  private readonly kept: KeptPages;
   private readonly documents = new Map<string, DocumentReport>();
   private native: TabNativeSignals | null = null;
   private heapKB = 0;
@@ -40,6 +44,8 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private isTypingKept = false;
   /** Until it is looked at again, or moves on. */
   private hasObjected = false;
+  /** Since when it has answered no question. */
+  private silentSince: number | null = null;
   private readonly stopListening: Disposer;
 
   constructor(
@@ -48,6 +54,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     private readonly browser: DesktopBrowserStore,
   ) {
     super(runtime, browserTabId);
+    this.kept = new KeptPages(runtime, browserTabId);
     this.stopListening = browser.subscribeToTabMessages(browserTabId, (message) =>
       this.note(message),
     );
@@ -55,6 +62,12 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   override destroy() {
     this.stopListening();
+    this.kept.close();
+  }
+
+  /** It may have been in another window, or unloaded when the program ended. */
+  async giveBack(): Promise<void> {
+    if (this.isKept) await this.kept.giveBack();
   }
 
   override markCrashed() {
@@ -70,8 +83,11 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   /** Of some pages only they themselves know that something is not stored yet. */
   override async objectsToGo(): Promise<boolean> {
-    this.hasObjected = await this.browser.asksBeforeLeaving(this.id, true);
-    return this.hasObjected;
+    const asks = await this.browser.asksBeforeLeaving(this.id, true);
+    this.hasObjected = asks === true;
+    this.silentSince = asks === null ? (this.silentSince ?? Date.now()) : null;
+    const isBusy = this.silentSince !== null && Date.now() - this.silentSince < hangMs;
+    return this.hasObjected || isBusy;
   }
 
   override async refreshSignals(): Promise<void> {
@@ -81,7 +97,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   override async keepTyped() {
     if (!this.isKept || !this.hasInput) return;
-    await keepPage(this.runtime, this.id);
+    await this.kept.keep();
     this.isTypingKept = true;
     // It was sent off meanwhile.
     await this.forgetSentInput();
@@ -116,11 +132,11 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   }
 
   protected async doDiscard(): Promise<boolean> {
-    const { browser, id, isKept, runtime } = this;
+    const { browser, id, isKept, kept } = this;
     this.isTypingKept = false;
-    if (isKept) await keepPage(runtime, id).catch(() => {});
+    if (isKept) await kept.keep().catch(() => {});
     if (this.isRecalled) {
-      if (isKept) await forgetKeptPage(runtime, id);
+      await kept.forget();
       return false;
     }
     await browser.discardView(id);
@@ -130,12 +146,12 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   /** Until the page has painted as it was, its last picture stands in its place. */
   protected async doRestore(from: "suspended" | "crashed"): Promise<void> {
-    const { browser, id, runtime } = this;
+    const { browser, id } = this;
     await browser.coverView(id, true);
     let isBack = Promise.resolve();
     try {
       await this.openAgain(from);
-      isBack = giveBackPage(runtime, id).catch(() => {});
+      isBack = this.giveBack().catch(() => {});
       const hasPainted = isBack.then(() => browser.executeJS(id, nextFrameScript));
       await waitAtMost(longestCoverMs, hasPainted).catch(() => {});
     } finally {
@@ -169,7 +185,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     if (this.hasInput) this.isTypingKept = this.isKept;
     if (this.hasInput || !this.isTypingKept) return;
     this.isTypingKept = false;
-    await forgetKeptPage(this.runtime, this.id);
+    await this.kept.forget();
   }
 
   private get isAudible(): boolean {

@@ -1,10 +1,15 @@
-import { when } from "mobx";
-import { deleteKeptPage, selectKeptPage, writeKeptPage } from "../../../sync/queries/kept-pages.ts";
+import { observable, reaction, runInAction, when } from "mobx";
+import {
+  deleteKeptPage,
+  selectKeptPages,
+  writeKeptPage,
+} from "../../../sync/queries/kept-pages.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { KeptPage } from "../page-scripts/page-forms.ts";
-import { giveBackScript, keepPageScript } from "../page-scripts/signals-script.ts";
+import { giveBackScript, keepPageScript, tellTypedScript } from "../page-scripts/signals-script.ts";
 
 const keptPageCapKB = 100;
 
@@ -27,25 +32,13 @@ async function readPage(
   return answer.isLate ? null : (answer.value as KeptPage);
 }
 
-/** For a page that is about to leave its window. Of one that is not loaded, or hangs, it is what was kept last. */
+/** For a page that is about to leave its window. What was kept of others, or of one that hangs, is found there too. */
 export async function packPage(
-  runtime: Pick<AppRuntime, "browser" | "db">,
+  runtime: Pick<AppRuntime, "browser">,
   browserTabId: string,
 ): Promise<KeptPage | null> {
-  const isLive = runtime.browser.hasLiveView(browserTabId);
-  const page = isLive && (await readPage(runtime, browserTabId, packingMs).catch(() => null));
-  return page || findKeptPage(runtime, browserTabId);
-}
-
-/** Notes that for when the page is opened again. */
-export async function keepPage(
-  runtime: Pick<AppRuntime, "browser" | "db">,
-  browserTabId: string,
-): Promise<KeptPage | null> {
-  const page = await readPage(runtime, browserTabId);
-  const kept = page && capKeptPage(page);
-  if (kept) await storePage(runtime, browserTabId, kept);
-  return kept;
+  if (!runtime.browser.hasLiveView(browserTabId)) return null;
+  return readPage(runtime, browserTabId, packingMs).catch(() => null);
 }
 
 /** Has a page that comes from another window be as it was there. Of a private one nothing is stored. */
@@ -58,76 +51,112 @@ export async function takeOverPage(
   if (!page) return;
   if (!page.incognito) await storePage(runtime, browserTabId, kept);
   await when(() => page.isLive);
-  if (page.incognito) await enterKept(runtime, browserTabId, kept);
-  else await giveBackPage(runtime, browserTabId);
+  const pages = new KeptPages(runtime, browserTabId);
+  await pages.giveBack(page.incognito ? [kept] : undefined);
+  pages.close();
+}
+
+/**
+ * What the user had entered in the pages of a tab, each at its own address. It waits there until it is in its page again,
+ * however the tab comes to that: a site may want a sign-in first, or there is no network yet.
+ */
+export class KeptPages {
+  private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
+  /** Where the text is kept that is being typed. */
+  private url: string | null = null;
+  private entering = Promise.resolve();
+  private stopFollowing: Disposer = () => {};
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly browserTabId: string,
+  ) {}
+
+  close() {
+    this.stopFollowing();
+  }
+
+  /** Notes what the page holds now. A sign-in may stand at the address of what waits there. */
+  async keep(): Promise<void> {
+    const { browserTabId, runtime } = this;
+    const page = await readPage(runtime, browserTabId);
+    if (!page) return;
+    const selectors = new Set(page.fields.map(({ selector }) => selector));
+    const earlier = this.waiting.get(page.url)?.fields ?? [];
+    const missing = earlier.filter(({ selector }) => !selectors.has(selector));
+    if (this.url !== page.url) await this.forget();
+    this.url = page.url;
+    await storePage(runtime, browserTabId, { ...page, fields: [...page.fields, ...missing] });
+  }
+
+  /** What was typed has been sent off. */
+  async forget(): Promise<void> {
+    const { browserTabId, runtime, url } = this;
+    this.url = null;
+    if (url === null) return;
+    const earlier = this.waiting.get(url);
+    if (earlier) await storePage(runtime, browserTabId, earlier);
+    else await writeAll(runtime.db, deleteKeptPage(browserTabId, url));
+  }
+
+  /** From now on, each arrival at an address puts in what waits there. Resolves with the first one, or when none comes. */
+  async giveBack(kept?: KeptPage[]): Promise<void> {
+    const { browserTabId, runtime, waiting } = this;
+    const page = runtime.browser.viewTabs.get(browserTabId);
+    if (!page) return;
+    this.close();
+    this.url = null;
+    const found = kept ?? (await findKeptPages(runtime, browserTabId));
+    runInAction(() => waiting.replace(found.map((each) => [each.url, each])));
+    if (found.length === 0) return;
+    this.stopFollowing = reaction(
+      () => page.isLive && !page.failure && page.navigationGeneration,
+      (hasCome) => {
+        if (hasCome !== false) this.entering = this.entering.then(() => this.enter());
+      },
+      { fireImmediately: true },
+    );
+    // What shows at first may be an empty document, or the way there.
+    const isSettled = () => waiting.size < found.length || page.failure !== null;
+    await when(isSettled, { timeout: arrivalMs }).catch(() => {});
+    await this.entering;
+  }
+
+  private async enter(): Promise<void> {
+    const { browserTabId, runtime, waiting } = this;
+    const run = (script: string) => runtime.browser.executeJS(browserTabId, script);
+    for (const kept of [...waiting.values()]) {
+      if ((await run(giveBackScript(kept)).catch(() => false)) !== true) continue;
+      runInAction(() => waiting.delete(kept.url));
+      this.url ??= kept.url;
+      // It may crash again before that is kept anew.
+      if ((await run(tellTypedScript).catch(() => true)) === false) await this.forget();
+      return;
+    }
+  }
 }
 
 async function storePage(
   { db }: Pick<AppRuntime, "db">,
   browserTabId: string,
-  { url, scrollY: scroll_y, focused: active_element_selector, fields }: KeptPage,
+  page: KeptPage,
 ): Promise<void> {
+  const { url, scrollY: scroll_y, focused: active_element_selector, fields } = capKeptPage(page);
   const row = { url, scroll_y, active_element_selector, form_values: JSON.stringify(fields) };
   await writeAll(db, writeKeptPage(browserTabId, row, Date.now()));
 }
 
-/**
- * Once, and only to the address that it came from. Resolves when the page is as it was. That may crash again before it has
- * told of its fields, so what is in them stays kept.
- */
-export async function giveBackPage(runtime: AppRuntime, browserTabId: string): Promise<void> {
-  const kept = await findKeptPage(runtime, browserTabId);
-  if (!kept || !(await enterKept(runtime, browserTabId, kept))) return;
-  const page = await readPage(runtime, browserTabId);
-  if (page?.fields.length === 0) await forgetKeptPage(runtime, browserTabId);
-}
-
-async function findKeptPage(
+async function findKeptPages(
   { db }: Pick<AppRuntime, "db">,
   browserTabId: string,
-): Promise<KeptPage | null> {
-  const [row] = await db.getAll(...selectKeptPage(browserTabId));
-  if (!row) return null;
-  return {
+): Promise<KeptPage[]> {
+  const rows = await db.getAll(...selectKeptPages(browserTabId));
+  return rows.map((row) => ({
     url: String(row.url),
     scrollY: Number(row.scroll_y),
     fields: JSON.parse(String(row.form_values)),
     focused: row.active_element_selector as string | null,
-  };
-}
-
-/** False when it is to be tried again the next time. */
-async function enterKept(
-  { browser }: AppRuntime,
-  browserTabId: string,
-  kept: KeptPage,
-): Promise<boolean> {
-  const page = browser.viewTabs.get(browserTabId);
-  if (!page) return false;
-  const script = giveBackScript(kept);
-  const giveUpAt = Date.now() + arrivalMs;
-  // What shows at first may be an empty document, or the way there.
-  for (;;) {
-    const { navigationGeneration } = page;
-    if ((await browser.executeJS(browserTabId, script).catch(() => false)) === true) return true;
-    const hasChanged = () =>
-      page.navigationGeneration !== navigationGeneration || page.failure !== null;
-    const timeout = Math.max(0, giveUpAt - Date.now());
-    const isLate = await when(hasChanged, { timeout }).then(
-      () => false,
-      () => true,
-    );
-    // Without a network it waits for the next time.
-    if (page.failure) return false;
-    if (isLate) return true;
-  }
-}
-
-export async function forgetKeptPage(
-  { db }: Pick<AppRuntime, "db">,
-  browserTabId: string,
-): Promise<void> {
-  await writeAll(db, deleteKeptPage(browserTabId));
+  }));
 }
 
 /** What is largest is left out first, so that as many fields as possible stay. */

@@ -5,7 +5,6 @@ import type { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lif
 import { tellTypedScript } from "../page-scripts/signals-script.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
 import { BrowserTabLifecycleSubject } from "./browser-tab-lifecycle-subject.ts";
-import { giveBackPage } from "./kept-pages.ts";
 
 /** Keeps a subject for each web page of the window, from when it is first opened until its tab closes. */
 export function followWebPages(runtime: AppRuntime, lifecycle: TabLifecycleManager): Disposer {
@@ -26,10 +25,12 @@ export function followWebPages(runtime: AppRuntime, lifecycle: TabLifecycleManag
           if (isLive && subject.state === "suspended") void lifecycle.maybeRestore(id);
         } else if (isLive) {
           ownIds.add(id);
-          lifecycle.registerSubject(new BrowserTabLifecycleSubject(runtime, id, browser));
+          const page = new BrowserTabLifecycleSubject(runtime, id, browser);
+          lifecycle.registerSubject(page);
           if (isCrashed) lifecycle.noteCrash(id, true);
-          // It may have been in another window, or unloaded when the program ended.
-          giveBackPage(runtime, id)
+          // Something may have been typed there before this client came.
+          page
+            .giveBack()
             .then(() => browser.executeJS(id, tellTypedScript))
             .catch(() => {});
         }

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
 import { startBrowser } from "../testing.ts";
+import { KeptPages } from "./kept-pages.ts";
 
 /** Two pages, of which the second one shows. */
 async function openPages() {
@@ -77,6 +78,39 @@ test("what was typed is kept while it is typed, and no longer than it is there",
   await vi.waitFor(() => expect(written.at(-1)).toContain("DELETE"));
 });
 
+test("what was entered waits behind a sign-in, also one at the same address", async () => {
+  const { browser, id, page, runtime, tell } = await openPages();
+  const url = "https://a.test/";
+  const text = { selector: "#text", value: "It went out at noon" };
+  const row = { url, scroll_y: 0, form_values: JSON.stringify([text]) };
+  vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
+  const written: string[] = [];
+  vi.spyOn(runtime.db, "writeTransaction").mockImplementation(async (write) => {
+    const execute = async (_: string, values: unknown[] = []) => {
+      written.push(JSON.stringify(values));
+      return { rowsAffected: 1 };
+    };
+    return write({ execute } as never);
+  });
+  const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(false);
+  const kept = new KeptPages(runtime, id);
+  onTestFinished(() => kept.close());
+  const isBack = kept.giveBack();
+  await vi.waitFor(() => expect(scripts).toHaveBeenCalledOnce());
+  const name = { selector: "#name", value: "anna" };
+  scripts.mockResolvedValueOnce({ url, scrollY: 0, fields: [name], focused: null });
+  await kept.keep();
+  expect(written.at(-1)).toContain(JSON.stringify(JSON.stringify([name, text])).slice(1, -1));
+  // It was sent.
+  await kept.forget();
+  expect(written.at(-1)).not.toContain("anna");
+  expect(written.at(-1)).toContain("noon");
+  scripts.mockResolvedValue(true);
+  tell("onNavigated", { tabId: id, url, navigationGeneration: page.navigationGeneration + 1 });
+  await isBack;
+  expect(scripts.mock.calls.at(-2)?.[1]).toContain("noon");
+});
+
 test.each([
   ["has crashed", "onRendererCrashed", "crashed"],
   ["hangs", "onHangingChanged", "live"],
@@ -115,4 +149,15 @@ test("a page that has something to lose stays until it is looked at, or moves on
   Object.assign(sample, { hasPartner: true });
   await lifecycle.tick();
   expect(reasons()).toEqual(["unsaved-changes"]);
+});
+
+test("a page that is too busy to answer stays, and one that hangs goes", async () => {
+  const { answers, id, lifecycle } = await openPages();
+  lifecycle.setConfig({ ...lifecycle.activeConfig, discardIdleMs: 0 });
+  answers.set("page.asksBeforeLeaving", null);
+  await lifecycle.tick();
+  expect(lifecycle.getSubject(id)?.state).toBe("live");
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 30_000);
+  await lifecycle.tick();
+  expect(lifecycle.getSubject(id)?.state).toBe("suspended");
 });

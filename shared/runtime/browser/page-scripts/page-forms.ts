@@ -84,13 +84,38 @@ export function createPageForms() {
   const noteDrawn = () => {
     lettersElsewhere.areThere = true;
   };
+  /** What is pasted or dropped, where the page itself puts it in: no other event tells of that. */
+  const notePlaced = (event: Event, data: DataTransfer | null) => {
+    const [place] = event.composedPath();
+    const field =
+      place instanceof Element &&
+      place.closest("input, textarea, [contenteditable]:not([contenteditable=false])");
+    const isText = data?.types.includes("text/plain");
+    // An editor of code takes it out of its field again.
+    if (field && isField(field)) noteLetter(event);
+    setTimeout(() => {
+      if (!event.defaultPrevented) return;
+      if (field) noteTyping(field);
+      else if (isText) noteDrawn();
+    });
+  };
   const watchLetters = (signal?: AbortSignal) => {
     const on = <Type extends keyof DocumentEventMap>(
       type: Type,
       listener: (event: DocumentEventMap[Type]) => void,
     ) => document.addEventListener(type, listener, { signal, capture: true });
     let isOnCanvas = false;
+    let isMoving = false;
     on("beforeinput", noteLetter);
+    on("paste", (event) => notePlaced(event, event.clipboardData));
+    // Cards and rows that are put in another order are no text.
+    on("dragstart", () => {
+      isMoving = true;
+    });
+    on("dragend", () => {
+      isMoving = false;
+    });
+    on("drop", (event) => isMoving || notePlaced(event, event.dataTransfer));
     on("pointerdown", (event) => {
       const { clientX: x, clientY: y } = event;
       const [pressed] = event.composedPath();
@@ -215,12 +240,14 @@ export function createPageForms() {
       enter(field, kept + field.value.slice(first.length));
   };
   /**
-   * Resolves once the page is as it was, or false when it is another one. Some pages make their fields late, and are short
-   * until then. Whatever the user does meanwhile goes first.
+   * Resolves once the page is as it was, or false when it is another one, such as a sign-in at the same address. Some pages
+   * make their fields late, and are short until then. Whatever the user does meanwhile goes first.
    */
   const giveBack = async ({ url, fields, focused, scrollY: wantedY }: KeptPage) => {
     if (location.href !== url) return false;
     const waiting = new Set(fields);
+    const sizeOf = ({ value }: KeptField) => JSON.stringify(value).length;
+    const [longest] = fields.toSorted((a, b) => sizeOf(b) - sizeOf(a));
     const stepMs = 100;
     let isLeftAlone = true;
     const listening = new AbortController();
@@ -231,6 +258,7 @@ export function createPageForms() {
       addEventListener(type, noteUser, { capture: true, signal: listening.signal });
     for (let step = 0; step < 100; step++) {
       if (step > 0) await new Promise((resolve) => setTimeout(resolve, stepMs));
+      if (location.href !== url) break;
       if (document.readyState === "loading") continue;
       for (const field of waiting) {
         const [element, other] = document.querySelectorAll<HTMLElement>(field.selector);
@@ -247,9 +275,10 @@ export function createPageForms() {
       if (isThere && waiting.size === 0) break;
     }
     listening.abort();
-    const lastField = focused && isLeftAlone && document.querySelector<HTMLElement>(focused);
+    const isHere = isLeftAlone && location.href === url;
+    const lastField = focused && isHere && document.querySelector<HTMLElement>(focused);
     if (lastField) lastField.focus({ preventScroll: true });
-    return true;
+    return !longest || !waiting.has(longest);
   };
 
   return { giveBack, hasInput, holdsUnkeptText, keep, noteTyping, watchLetters };

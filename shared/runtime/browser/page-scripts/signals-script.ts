@@ -7,7 +7,7 @@ export function buildSignalsScript(platform: string): string {
   return scriptFor(watchSignals, platform === "desktop");
 }
 
-/** For a client that comes when something may have been typed already. */
+/** For a client that comes when something may have been typed already. Answers whether there is something. */
 export const tellTypedScript = "globalThis.__tovaneTellTyped?.()";
 
 /** For a page that tells nothing, and of which something may have to be kept all the same. */

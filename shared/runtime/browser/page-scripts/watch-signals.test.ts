@@ -64,6 +64,14 @@ const letter = () => new Event("beforeinput", { bubbles: true, composed: true })
 const showAt = (selector: string) => {
   Object.assign(document, { elementFromPoint: () => document.querySelector(selector) });
 };
+const paste = (place: Element, type = "paste") => {
+  const data = { types: ["text/plain"] };
+  const event = new Event(type, { bubbles: true, composed: true, cancelable: true });
+  Object.assign(event, { clipboardData: data, dataTransfer: data });
+  place.dispatchEvent(event);
+  event.preventDefault();
+  vi.advanceTimersByTime(0);
+};
 const pressAndType = (element: Element) => {
   element.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true, composed: true }));
   element.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
@@ -86,6 +94,8 @@ test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputE
       field.parentElement?.replaceChildren("Anna");
     },
   ],
+  ["out of what was pasted", "<textarea></textarea><pre></pre>", "pre", (field) => paste(field)],
+  ["out of what was dropped on it", "<div></div><input>", "div", (field) => paste(field, "drop")],
 ])(
   "text that the page has written %s counts for as long as the page is there",
   (_, markup, shown, write) => {

@@ -3,7 +3,7 @@ import type { PageForms } from "./page-forms.ts";
 interface SignalsWorld {
   sendTabMessage(type: string, payload: object): void;
   __tovaneSignalsTeardown?(): void;
-  __tovaneTellTyped?(): void;
+  __tovaneTellTyped?(): boolean;
   performance: { memory?: { usedJSHeapSize: number } };
 }
 
@@ -80,17 +80,23 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
   };
   const tellTyped = () => {
+    const hasInput = forms.hasInput();
     // Whoever has not listened before learns by it that something is there.
-    if (forms.hasInput()) world.sendTabMessage("typed", { hasInput: true, document: name });
+    if (hasInput) world.sendTabMessage("typed", { hasInput, document: name });
+    return hasInput;
   };
   world.__tovaneTellTyped = tellTyped;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
+  const tellSoon = () => {
+    clearTimeout(typingTimer);
+    typingTimer = setTimeout(tellTyped, typingPauseMs);
+  };
   on(["input", "change"], ({ target }) => {
     forms.noteTyping(target);
     readForms();
-    clearTimeout(typingTimer);
-    typingTimer = setTimeout(tellTyped, typingPauseMs);
+    tellSoon();
   });
+  on(["paste", "drop"], tellSoon);
   forms.watchLetters(signal);
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
     if (field.value !== field.defaultValue) forms.noteTyping(field);

@@ -1,7 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { deleteKeptPage } from "../../../sync/queries/kept-pages.ts";
+import { deleteKeptPages } from "../../../sync/queries/kept-pages.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { insertSyncedRow, upsertSyncedRow } from "../../ground/db/synced-rows.ts";
@@ -46,7 +46,7 @@ export class BrowserRows {
   async remove(browserTabId: string): Promise<void> {
     this.written.delete(browserTabId);
     const { db } = this.runtime;
-    await writeAll(db, deleteKeptPage(browserTabId)).catch(() => {});
+    await writeAll(db, deleteKeptPages(browserTabId)).catch(() => {});
     await db.delete("browser_tabs", "id = ?", [browserTabId]);
   }
 

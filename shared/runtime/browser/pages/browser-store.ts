@@ -92,8 +92,11 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
-  /** Whether something would be lost with the page. When that is to come back, what can't be kept of it counts too. */
-  async asksBeforeLeaving(_browserTabId: string, _comesBack = false): Promise<boolean> {
+  /**
+   * Whether something would be lost with the page. When that is to come back, what can't be kept of it counts too. Null for
+   * one that is too busy to answer.
+   */
+  async asksBeforeLeaving(_browserTabId: string, _comesBack = false): Promise<boolean | null> {
     return false;
   }
 

@@ -31,9 +31,6 @@ import { PageView } from "./page-view.ts";
 import { SpacePlaces } from "./space-places.ts";
 import { WebPagesStore } from "./web-pages-store.ts";
 
-/** A page that does not answer has nothing to say. */
-const questionMs = 500;
-
 const scriptMs = 30_000;
 
 type PageBridge = BrowserBridge &
@@ -235,12 +232,14 @@ export class DesktopBrowserStore extends WebPagesStore {
     view.act("navigation.reload");
   }
 
-  override async asksBeforeLeaving(browserTabId: string, comesBack = false): Promise<boolean> {
+  override async asksBeforeLeaving(
+    browserTabId: string,
+    comesBack = false,
+  ): Promise<boolean | null> {
     const view = this.views.get(browserTabId);
     if (!view?.page.isLive || view.page.isCrashed || view.page.isBlank) return false;
-    const asking = view.run<boolean>("page.asksBeforeLeaving", { comesBack });
-    const asks = await waitAtMost(questionMs, asking).catch(() => null);
-    return asks !== null && !asks.isLate && asks.value;
+    const asking = view.run<boolean | null>("page.asksBeforeLeaving", { comesBack });
+    return asking.catch(() => false);
   }
 
   override async mayLeave(browserTabId: string, comesBack = false): Promise<boolean> {

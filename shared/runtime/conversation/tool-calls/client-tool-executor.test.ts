@@ -51,11 +51,7 @@ test("a tool that throws is answered, and leaves its tab free", async () => {
 
 test("a hidden app is shown for its picture only when it gives none, and all its tabs close together", async () => {
   const capture = { uri: "data:image/JPEG;base64,AAAA", width: 4, height: 3 };
-  const takeScreenshot = vi
-    .fn()
-    .mockResolvedValueOnce(capture)
-    .mockResolvedValueOnce(null)
-    .mockResolvedValue(capture);
+  const takeScreenshot = vi.fn().mockResolvedValueOnce(capture);
   const { runtime, run } = device();
   Object.assign(runtime.tabs, { takeScreenshot });
   vi.spyOn(runtime.drive.data, "whenRead").mockResolvedValue();
@@ -74,9 +70,15 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   const { files } = await run({ screenshot: { tabId: app.tabId } });
   expect(files).toMatchObject([{ data: "AAAA", ext: "jpg", mimeType: "image/jpeg", width: 4 }]);
   expect(shownId()).toBe(logs.tabId);
-  expect([(await run({ screenshot: { tabId: app.tabId } })).isError, shownId()]).toEqual([
-    false,
-    app.tabId,
+  const seen: unknown[] = [];
+  takeScreenshot.mockImplementation(async () => {
+    seen.push(shownId());
+    return seen.length > 1 ? capture : null;
+  });
+  expect((await run({ screenshot: { tabId: app.tabId } })).isError).toBe(false);
+  expect([...seen, shownId(), runtime.panes.activePaneId]).toEqual([
+    ...[logs.tabId, app.tabId],
+    ...[logs.tabId, "chat"],
   ]);
   expect(JSON.parse((await run({ close: { appId: "a" } })).content).closed.sort()).toEqual(
     [app.tabId, logs.tabId].sort(),
@@ -91,6 +93,32 @@ test("asking twice closes no tab with unsaved edits", async () => {
   const { id: tabId } = tab;
   const answers = [await run({ close: { tabId } }), await run({ close: { tabId } })];
   expect(answers.map(({ isError }) => isError)).toEqual([true, true]);
+});
+
+test("a page is told as closed once it has said that nothing would be lost", async () => {
+  const { runtime, run } = device();
+  const config = { type: "browser", browserTabId: "p", url: "https://a.test/" } as const;
+  const { id: tabId } = runtime.panes.navigation.openResource({ config });
+  expect(JSON.parse((await run({ close: { tabId } })).content)).toEqual({
+    ok: true,
+    closed: [tabId],
+  });
+});
+
+test("nothing takes the place of what the user writes in", async () => {
+  const { runtime, run } = device();
+  const { panes } = runtime;
+  const [hidden, shown] = ["vault", "skills"].map((type) =>
+    panes.navigation.openResource({ config: { type } as never }),
+  );
+  vi.stubGlobal("document", { hasFocus: () => true, activeElement: { matches: () => true } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const activate = () => run({ activate: { tabId: hidden?.id } });
+  expect((await activate()).content).toContain("`terminal` `read`");
+  expect(panes.work.activeTab).toBe(shown);
+  panes.setActivePane("chat");
+  expect((await activate()).isError).toBe(false);
+  expect([panes.work.activeTab, panes.activePaneId]).toEqual([hidden, "chat"]);
 });
 
 test("gives up on a preview after 45 s", async () => {

@@ -97,6 +97,8 @@ export class FileContent {
 
   /** The user has changed the text earlier, and it has not been loaded since. */
   @observable accessor hasKeptEdit: boolean;
+  /** Somebody has written here since it was opened, saved or not. */
+  isWorkedOn = false;
   /** While it is written, the text counts as saved. */
   @observable private accessor textBeingSaved: string | null = null;
   private written: { source: TextSource; text: string } = { source: "", text: "" };
@@ -375,6 +377,7 @@ export class FileContent {
 
   /** What the user types. */
   @action setText(text: TextSource) {
+    this.isWorkedOn = true;
     this.source = text;
   }
 

@@ -301,7 +301,11 @@ export class TabsStore {
   /** Makes a tab the active one and tells nobody. Only the active thread watches anything. */
   @action select(tab: OpenTab) {
     this.pushToHistory(tab.id);
-    if (this.activeTabId !== tab.id) this.activeThreadTab?.content?.suspend();
+    if (this.activeTabId !== tab.id) {
+      this.activeThreadTab?.content?.suspend();
+      // Else the key that closes a tab would take the selected ones.
+      if (!this.selectedTabIds.has(tab.id)) this.clearTabSelection();
+    }
     this.activeTabId = tab.id;
     if (this.dormantTabIds.delete(tab.id) && tab.type === "file") refreshFileTab(tab, this.runtime);
     this.threadContents.wakeActive();

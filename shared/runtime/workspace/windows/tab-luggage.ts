@@ -82,7 +82,8 @@ async function reasonToStayOf(
   { appViews, browser, session }: AppRuntime,
   tab: OpenTab,
 ): Promise<string | null> {
-  if (tab.type === "browser" && (await browser.asksBeforeLeaving(tab.browserTabId, true))) {
+  const isSafe = async (id: string) => (await browser.asksBeforeLeaving(id, true)) === false;
+  if (tab.type === "browser" && !(await isSafe(tab.browserTabId))) {
     return t`This page may lose what you have typed. The menu of its tab moves it all the same.`;
   }
   if (

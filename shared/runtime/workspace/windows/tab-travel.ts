@@ -80,8 +80,8 @@ export class TabTravel {
   private restoreView() {
     const { before, list } = this;
     if (!before) return;
-    for (const id of before.selectedTabIds) list.selectedTabIds.add(id);
     if (before.activeTabId) list.setActiveTab(before.activeTabId);
+    for (const id of before.selectedTabIds) list.selectedTabIds.add(id);
   }
 }
 

@@ -29,9 +29,13 @@ test("what is typed after a quick drop is for the tab, also while that has yet t
 
   document.body.innerHTML = "<div data-region=tabs><b></b></div>";
   const chip = document.querySelector("b") as HTMLElement;
-  const leave = new PointerEvent("pointermove", { clientX: 500, clientY: 500 });
-  Object.defineProperty(leave, "target", { value: chip });
-  expect(new TearOff(bridge as TabsBridge, tabs).takeOver(drag, { tabs: [tab] }, leave)).toBe(true);
+  const tearOff = new TearOff(bridge as TabsBridge, tabs);
+  const moveTo = (clientY: number) => {
+    const move = new PointerEvent("pointermove", { clientY });
+    Object.defineProperty(move, "target", { value: chip });
+    return tearOff.takeOver(drag, { tabs: [tab] }, move);
+  };
+  expect([moveTo(40), moveTo(41)]).toEqual([false, true]);
   await vi.waitFor(() => expect(startDrag).toHaveBeenCalled());
   expect(borrowedKeyboard.isUndecided).toBe(false);
   window.dispatchEvent(new PointerEvent("pointerup"));

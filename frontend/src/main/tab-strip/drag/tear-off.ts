@@ -14,6 +14,9 @@ type Ending = { kind: "drop"; screenX: number; screenY: number } | { kind: "canc
 
 const longestOpenMs = 10_000;
 
+/** Who moves a tab along the bar leaves it a little above or below. */
+const slackPx = 40;
+
 /** By then the tab that shows next has the focus. */
 const focusMs = 50;
 
@@ -159,5 +162,6 @@ async function untilShown() {
 }
 
 function isInside({ left, right, top, bottom }: DOMRect, { clientX, clientY }: PointerEvent) {
-  return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+  const isInHeight = clientY >= top - slackPx && clientY <= bottom + slackPx;
+  return clientX >= left && clientX <= right && isInHeight;
 }

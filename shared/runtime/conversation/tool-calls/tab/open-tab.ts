@@ -5,13 +5,13 @@ import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { TabConfig } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { AppTab } from "../../../apps/app-tab/app-tab.ts";
-import type { PaneId } from "../../../workspace/panes/open-defaults.ts";
-import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
+import { type PaneId, paneForTabType } from "../../../workspace/panes/open-defaults.ts";
 import {
   fileTabOpenError,
   parseTabOpenInput,
 } from "../../../workspace/tabs/config/tab-config-schemas.ts";
 import { jsonToolResult, toolError } from "../client-tool.ts";
+import { refuseWhereWritten, showForAgent } from "./show-for-agent.ts";
 import { completeTabOpenInput } from "./tab-open-input.ts";
 
 const previewLimitMs = 45_000;
@@ -42,8 +42,11 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
   if (!runtime.canOpenTab(type)) return toolError(`Error: this client cannot open "${type}" tabs.`);
 
   const { panes } = runtime;
+  const target = paneOf(input) ?? paneForTabType(config);
+  const refusal = refuseWhereWritten(panes, target);
+  if (refusal) return refusal;
   const tab = showForAgent(panes, () =>
-    panes.navigation.openResource({ config, target: paneOf(input) }),
+    panes.navigation.openResource({ config, target, keepPreview: true }),
   );
   if (tab.type === "app") return waitForAppPreview(tab);
   if (tab.type === "file") {
@@ -68,6 +71,8 @@ async function showLiveResource(
     );
   }
   const target = paneOf(input) ?? "work";
+  const refusal = refuseWhereWritten(panes, target);
+  if (refusal) return refusal;
   // A tab that the agent has just opened is in no row of this device yet.
   const page = type === "browser" ? await browser.findTabForAgent(resourceId) : null;
   const { url, title } = page ?? {};
@@ -82,14 +87,6 @@ async function showLiveResource(
   return toolError(
     `Error: ${type} resource ${resourceId} not found (it may have ended). Call ${listCall} to list live resources.`,
   );
-}
-
-/** The user's keys stay where they were: "Allow" has one, and the agent may ask for that next. */
-export function showForAgent<Value>(panes: PaneStore, show: () => Value): Value {
-  const { activePaneId } = panes;
-  const shown = show();
-  panes.setActivePane(activePaneId);
-  return shown;
 }
 
 function paneOf({ pane }: JsonRecord): PaneId | undefined {

@@ -1,26 +1,28 @@
 import type { ClientToolResult, ToolResultFile } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import type { Pane } from "../../../workspace/panes/pane.ts";
+import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
 import type { TabSnapshot } from "../../../workspace/tabs/switcher/tab-snapshot-cache.ts";
 import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
 import { isKeptFromAgent } from "../../thread/context/tab-context.ts";
 import { toolError } from "../client-tool.ts";
+import { refuseWhereWritten, showForAgent } from "./show-for-agent.ts";
 
 export async function captureTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {
   const { panes, tabs } = runtime;
-  const tab = panes.getTabStoreByTabId(id)?.getTab(id);
-  if (!tab || isKeptFromAgent(tab)) return toolError(`Tab ${id} not found`);
+  const pane = panes.getPaneForTabId(id);
+  const tab = pane?.tabs.getTab(id);
+  if (!pane || !tab || isKeptFromAgent(tab)) return toolError(`Tab ${id} not found`);
   if (!tabs.takeScreenshot) return toolError("Tab screenshot is not available on this client.");
 
-  const isShown = () => panes.tabStores.some(({ activeTabId }) => activeTabId === id);
-  const take = () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab), true);
-  const notShown = toolError(`Tab ${id} could not be shown for capture`);
+  const take = async () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab), true);
+  const isShown = pane.visible && pane.tabs.activeTabId === id;
   // A native view can be captured while it is hidden; all else is cut out of the window.
-  const hasOwnView = isWebContentTabType(tab.type);
-  if (!hasOwnView && !isShown() && !panes.activateTabById(id)) return notShown;
-  let capture = await take();
-  if (!capture && !isShown()) {
-    if (!panes.activateTabById(id)) return notShown;
-    capture = await take();
+  let capture = isShown || isWebContentTabType(tab.type) ? await take() : null;
+  if (!capture && !isShown) {
+    const refusal = refuseWhereWritten(panes, pane.id);
+    if (refusal) return refusal;
+    capture = await whileShown(id, panes, pane, take);
   }
   if (!capture) {
     return toolError(
@@ -35,6 +37,27 @@ export async function captureTab(id: string, runtime: AppRuntime): Promise<Clien
     isError: false,
     files: [file],
   };
+}
+
+/** What was in front before comes back, unless the user has gone on there meanwhile. */
+async function whileShown<Value>(
+  id: string,
+  panes: PaneStore,
+  pane: Pane,
+  work: () => Promise<Value>,
+): Promise<Value> {
+  const { activePaneId } = panes;
+  const { visible, tabs } = pane;
+  const { activeTabId } = tabs;
+  showForAgent(panes, () => panes.activateTabById(id));
+  try {
+    return await work();
+  } finally {
+    if (tabs.activeTabId === id && panes.activePaneId === activePaneId) {
+      if (activeTabId) tabs.setActiveTab(activeTabId);
+      if (!visible) pane.setVisible(false);
+    }
+  }
 }
 
 async function screenshotToToolFile({

@@ -1,15 +1,21 @@
+import { when } from "mobx";
 import { textOf } from "../../../../json.ts";
 import { labelText } from "../../../../tools/label-text.ts";
 import type { JsonRecord } from "../../../../types/chat.ts";
 import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
 import { type ClientToolHandler, jsonToolResult, toolError } from "../client-tool.ts";
-import { openTab, showForAgent } from "./open-tab.ts";
+import { openTab } from "./open-tab.ts";
+import { refuseWhereWritten, showForAgent } from "./show-for-agent.ts";
 import { captureTab } from "./tab-screenshot.ts";
 
 const idRequired = "Error: tabId or appId is required";
 const screenshotIdRequired =
   "Error: tabId is required. Copy the Tovane tab id (`tab-...`) from open tabs / window context. Do not use desktop.screen_capture to see a Tovane tab.";
+
+/** A web page or an app says first whether it would lose something. If so, the user decides. */
+const answerMs = 5000;
 
 /** The agent's hands on the tabs of this page. */
 export const runTabTool: ClientToolHandler = async ({ input }, runtime) => {
@@ -24,10 +30,7 @@ export const runTabTool: ClientToolHandler = async ({ input }, runtime) => {
     case "close":
       return id ? closeTabs(ids, runtime) : noTab(idRequired);
     case "activate":
-      if (!id) return noTab(idRequired);
-      if (!showForAgent(panes, () => panes.activateTabById(id)))
-        return toolError(`Tab ${id} not found`);
-      return { content: `Activated tab ${id}`, isError: false };
+      return id ? activateTab(id, panes) : noTab(idRequired);
     case "list":
       return jsonToolResult(panes.listPanes());
     case "screenshot":
@@ -47,13 +50,26 @@ function tabIdsOf(input: JsonRecord, { panes }: AppRuntime): string[] {
     .map(({ id }) => id);
 }
 
-function closeTabs(ids: readonly string[], { panes }: AppRuntime): ClientToolResult {
+function activateTab(id: string, panes: PaneStore): ClientToolResult {
+  const pane = panes.getPaneForTabId(id);
+  if (!pane) return toolError(`Tab ${id} not found`);
+  const refusal = pane.tabs.activeTabId === id ? null : refuseWhereWritten(panes, pane.id);
+  if (refusal) return refusal;
+  showForAgent(panes, () => panes.activateTabById(id));
+  return { content: `Activated tab ${id}`, isError: false };
+}
+
+async function closeTabs(ids: readonly string[], { panes }: AppRuntime): Promise<ClientToolResult> {
   // A tab with something to lose asks the user, and would take a second request for the answer.
-  const isAsking = (id: string) => {
-    const tab = panes.getTabStoreByTabId(id)?.getTab(id);
-    return tab && "pendingClose" in tab && tab.pendingClose;
+  const mayClose = (id: string) => {
+    const list = panes.getTabStoreByTabId(id);
+    const tab = list?.getTab(id);
+    return list?.canCloseTab(id) && !(tab && "pendingClose" in tab && tab.pendingClose);
   };
-  const closed = ids.filter((id) => !isAsking(id) && panes.closeTabById(id));
+  const closing = ids.filter(mayClose);
+  for (const id of closing) panes.closeTabById(id);
+  await when(() => !closing.some(mayClose), { timeout: answerMs }).catch(() => {});
+  const closed = closing.filter((id) => !panes.getPaneForTabId(id));
   const ok = closed.length > 0;
   return jsonToolResult({ ok, closed }, { isError: !ok });
 }

@@ -15,16 +15,18 @@ function withRows(rows: SqlRow[] = []) {
   return { ...page, navigation: page.panes.navigation, handedOn, told };
 }
 
-test("what opens next takes the place of a file or an app, unless that holds edits", () => {
+test("a file takes the place of the last one, unless somebody has written there", () => {
   const { navigation, titles } = withRows();
   navigation.openResource({ config: fileConfig("a") });
   const { content } = navigation.openResource({ config: { ...fileConfig("b"), text: "saved" } });
   expect(titles()).toEqual(["b"]);
   content.setText("edited");
+  content.discardChanges();
   navigation.openResource({ config: fileConfig("c") });
   navigation.openResource({ config: { type: "vault" } });
+  expect(titles()).toEqual(["b", "c", "Vault"]);
   navigation.openResource({ config: fileConfig("d") });
-  expect(titles()).toEqual(["b", "Vault", "d"]);
+  expect(titles()).toEqual(["b", "d", "Vault"]);
 });
 
 test("a web page leaves the program while nobody is signed in, who would see its tab", async () => {
@@ -42,9 +44,8 @@ test("an app stays when its logs and files open out of it", () => {
   navigation.openResource({ config: { type: "app", spaceId: "a", ...app } });
   navigation.openResource({ config: log });
   navigation.openResource({ config: { ...fileConfig("a"), containerId: "x" } });
-  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "a"]);
-  navigation.openResource({ config: { type: "vault" } });
-  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "Vault"]);
+  navigation.openResource({ config: fileConfig("b") });
+  expect(titles()).toEqual(["Ideas", "Ideas · Logs", "b"]);
 });
 
 test("a tab that opens in the background shows nothing, and follows an active preview", () => {

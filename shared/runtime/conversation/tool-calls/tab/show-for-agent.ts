@@ -1,0 +1,38 @@
+import { runInAction } from "mobx";
+import type { ClientToolResult } from "../../../../types/realtime.ts";
+import { isPagePlace } from "../../../ground/page/focus.ts";
+import { textFields } from "../../../ground/page/text-fields.ts";
+import type { PaneId } from "../../../workspace/panes/open-defaults.ts";
+import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
+import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
+import { toolError } from "../client-tool.ts";
+
+/** The user's keys stay where they were: "Allow" has one, and the agent may ask for that next. */
+export function showForAgent<Value>(panes: PaneStore, show: () => Value): Value {
+  const { activePaneId } = panes;
+  // At once, or what comes into view would take them in between.
+  return runInAction(() => {
+    const shown = show();
+    panes.setActivePane(activePaneId);
+    return shown;
+  });
+}
+
+/** Null unless somebody writes in that pane, whose next words would go to whatever takes the place of theirs. */
+export function refuseWhereWritten(panes: PaneStore, paneId: PaneId): ClientToolResult | null {
+  if (!isWrittenIn(panes, paneId)) return null;
+  return toolError(
+    "The user is writing where this would show, so nothing was shown. Say where it is, or try again later. What a terminal shows, `terminal` `read` tells too.",
+  );
+}
+
+function isWrittenIn({ activePane }: PaneStore, paneId: PaneId): boolean {
+  const field = globalThis.document?.activeElement;
+  if (activePane.id !== paneId || !field) return false;
+  const hasPage = isWebContentTabType(activePane.activeTab?.type);
+  // The page of a tab has the keyboard when its window's own has not.
+  if (hasPage && (isPagePlace(field) || !document.hasFocus())) return true;
+  if (!field.matches(textFields)) return false;
+  // The message box keeps the keyboard after each message.
+  return paneId === "work" || ((field as HTMLInputElement).value ?? field.textContent) !== "";
+}
