@@ -173,6 +173,8 @@ export interface ChromeTab {
   highlighted: boolean;
   pinned: boolean;
   incognito: boolean;
+  audible: boolean;
+  discarded: boolean;
   status: "loading" | "complete" | "unloaded";
   title: string;
   url: string;

@@ -1,4 +1,4 @@
-import { fromPageUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
+import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { ActionOutcome, ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
@@ -166,7 +166,7 @@ export class ExtensionCalls {
     if (!ask("isEnabled")) return nothing;
     await this.grants.grant(extension, tab);
     const popup = ask("getPopup") as string;
-    if (popup) return { ...nothing, popupUrl: fromPageUrl(new URL(popup, extension.baseUrl).href) };
+    if (popup) return { ...nothing, popupUrl: extension.ownPage(popup) };
     if (hasPanel && (await panelBehaviorOf(extension)).openPanelOnActionClick)
       return { ...nothing, opensPanel: true };
     await extension.started;
@@ -221,8 +221,7 @@ export class ExtensionCalls {
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
         if (!options_page) throw new Error("Could not create an options page.");
-        const url = fromPageUrl(new URL(options_page, extension.baseUrl).href);
-        return this.options.openTab({ url, active: true });
+        return this.options.openTab({ url: extension.ownPage(options_page), active: true });
       }
       case "getContexts":
         return [...extension.contexts]

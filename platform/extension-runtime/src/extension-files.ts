@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { SchemeRequest } from "../../desktop/contract.ts";
+import { localizeStyle } from "./manifest.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
@@ -72,6 +73,7 @@ export async function serveExtension(
   const content = await readPackaged(extension.source.folder, name).catch(() => null);
   if (!content) return missing();
   const type = extname(name).toLowerCase();
+  if (type === ".css") return answer(localizeStyle(content.toString(), extension), type, extension);
   if (!isDocument || !fileTypes[type]?.startsWith("text/html"))
     return answer(content, type, extension);
   return answer(withApi(content.toString()), type, extension);

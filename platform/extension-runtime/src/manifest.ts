@@ -84,6 +84,15 @@ async function readMessages(folder: string, defaultLocale = "", language: string
   return messages;
 }
 
+/** There the extension names its own files, as for icons and fonts, by a message. */
+export function localizeStyle(
+  css: string,
+  { source, baseUrl }: { source: ReadExtension; baseUrl: string },
+): string {
+  const named = css.replaceAll("chrome-extension://__MSG_@@extension_id__/", baseUrl);
+  return localize(named, (name) => localMessage(source, name));
+}
+
 function localize<Value>(value: Value, find: (name: string) => string): Value {
   if (typeof value === "string") {
     return value.replace(/__MSG_([\w@]+)__/g, (text, name) => find(name) || text) as Value;

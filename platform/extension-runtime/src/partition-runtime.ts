@@ -20,7 +20,7 @@ import { runRelay } from "./chrome/port-to-runtime.ts";
 import { commandsOf } from "./commands.ts";
 import { ContentScripts } from "./content-scripts.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
-import { ExtensionContext } from "./extension-context.ts";
+import { answerPlace, ExtensionContext } from "./extension-context.ts";
 import {
   backgroundHost,
   backgroundPath,
@@ -46,6 +46,8 @@ const longestWaitMs = 1000;
 
 /** Whether extensions act on a document, by their ids. One that begins anew leaves alone what it has met before. */
 const actors = new WeakMap<PageDocument, Map<string, Promise<boolean>>>();
+
+let lastStart = 0;
 
 export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntime {
   return new PartitionExtensions(options);
@@ -141,9 +143,11 @@ class PartitionExtensions implements PartitionRuntime {
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
+    // Scripts that it had in open pages before can't be told from new ones in the same world.
+    const start = ++lastStart;
     const openWorld = (name: string, kind: ContextKind, script: string) =>
       this.session.openWorld({
-        name: `${name} ${extension.id}`,
+        name: `${name} ${extension.id} ${start}`,
         script,
         receive: (text, place) => this.take(text, place, extension, kind),
       });
@@ -346,11 +350,12 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
-    // Its scripts in open pages outlast it.
-    if (this.running.get(extension.id) !== extension) return;
-    if (this.ended.has(place)) return;
-    const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const word = JSON.parse(text) as ContextWord;
+    // Its scripts in open pages outlast it.
+    if (this.running.get(extension.id) !== extension || this.ended.has(place)) {
+      return refuseEnded(place, word);
+    }
+    const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const { messages } = this.calls;
     switch (word[0]) {
       case "ready":
@@ -403,6 +408,13 @@ class PartitionExtensions implements PartitionRuntime {
     context.extension.contexts.delete(context);
     this.calls.messages.end(context);
   }
+}
+
+/** As Chrome answers scripts whose extension has ended, or begun anew. */
+function refuseEnded(place: WorldPlace, word: ContextWord) {
+  const message = "Extension context invalidated.";
+  if (word[0] === "call") answerPlace(place, ["failure", word[1], message]);
+  if (word[0] === "port-open") answerPlace(place, ["port-close", word[1], message]);
 }
 
 /** As the user installs an extension, it leaves open pages alone: extensions expect that. */

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
-import { schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
+import { fromPageUrl, schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDocument } from "../../desktop/contract.ts";
 import type { ExtensionMenuItem } from "../contract.ts";
 import { Alarms } from "./alarms.ts";
@@ -86,13 +86,25 @@ export class RunningExtension {
   async begin(scripts: ContentScripts, userScripts: UserScripts) {
     this.scripts = scripts;
     this.userScripts = userScripts;
-    const { menuItems = [], contentScripts = [] } = await this.storage.kept.read();
+    const { menuItems = [], contentScripts = [] } = await this.readKept();
     for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
     for (const script of contentScripts as RegisteredScript[]) {
       this.registeredScripts.set(script.id, script);
     }
     await Promise.all([this.applyScripts(), userScripts.begin(), this.alarms.begin()]);
     this.hasBegun = true;
+  }
+
+  /** Another version registers anew what it needs: scripts of the last one may name files that are gone. */
+  private async readKept() {
+    const { kept } = this.storage;
+    const values = await kept.read();
+    if (values.version === undefined || values.version === this.source.manifest.version)
+      return values;
+    for (const name of ["menuItems", "contentScripts", "userScripts", "alarms"])
+      delete values[name];
+    await kept.save();
+    return values;
   }
 
   async saveScripts() {
@@ -240,6 +252,13 @@ export class RunningExtension {
       return { id, baseUrl: this.baseUrl, manifest: {}, messages: {}, language, kind, namespaces };
     }
     return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
+  }
+
+  /** The address of a page that stands for the extension itself, so it has to be one of its files. */
+  ownPage(path: string): string {
+    const url = new URL(path, this.baseUrl).href;
+    if (!url.startsWith(this.baseUrl)) throw new Error(`"${path}" is no file of the extension.`);
+    return fromPageUrl(url);
   }
 
   listensTo(event: string): boolean {
