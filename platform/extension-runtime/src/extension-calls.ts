@@ -30,7 +30,20 @@ import { TabGrants } from "./tab-grants.ts";
 import { usualAnswers } from "./usual-answers.ts";
 
 /** What nobody has an answer to. */
-const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
+const unanswered = [
+  ...["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest", "tabGroups"],
+  ...["tabCapture", "desktopCapture", "pageCapture", "debugger", "declarativeContent", "system"],
+  ...["readingList", "power", "gcm"],
+];
+
+/** By the roles of their pages. Any other is that of a tab. */
+const contextTypes: Record<string, string> = {
+  extensions: "OFFSCREEN_DOCUMENT",
+  "extension-popup": "POPUP",
+  "extension-panel": "SIDE_PANEL",
+};
+
+type ContextFilter = { incognito?: boolean } & Record<string, unknown[]>;
 
 interface MessageOptions {
   frameId?: number;
@@ -65,7 +78,7 @@ export class ExtensionCalls {
     this.cookies = new Cookies(background, extensions);
     this.identity = new Identity(options.host);
     this.idle = new Idle(options.host.screen, extensions);
-    this.offscreen = new OffscreenPages(background);
+    this.offscreen = new OffscreenPages(background, options.host.system);
     this.notifications = new Notifications(options.host);
     this.grants = new TabGrants(options.tabs, documents);
     this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
@@ -224,14 +237,34 @@ export class ExtensionCalls {
         return this.options.openTab({ url: extension.ownPage(options_page), active: true });
       }
       case "getContexts":
-        return [...extension.contexts]
-          .filter(({ isInSite }) => !isInSite)
-          .map(({ kind, place }) => ({
-            contextType: kind === "worker" ? "BACKGROUND" : "TAB",
-            documentUrl: toPageUrl(place.document.url),
-          }));
+        return this.contextsFor(extension, values[0] as ContextFilter | undefined);
     }
     return this.leave(context, `runtime.${method}`, values);
+  }
+
+  private contextsFor(extension: RunningExtension, filter: ContextFilter = {}) {
+    const all = [...extension.contexts].filter(({ isInSite }) => !isInSite);
+    const described = all.map(({ kind, number, place: { document } }) => {
+      const tab = this.options.tabs.of(document.page);
+      return {
+        contextId: String(number),
+        contextType: kind === "worker" ? "BACKGROUND" : (contextTypes[document.page.role] ?? "TAB"),
+        documentId: document.frameId,
+        documentUrl: toPageUrl(document.url),
+        documentOrigin: new URL(extension.baseUrl).origin,
+        frameId: kind === "worker" ? -1 : frameNumberOf(document),
+        tabId: tab?.id ?? -1,
+        windowId: tab?.windowId ?? -1,
+        incognito: tab?.incognito ?? false,
+      };
+    });
+    const { incognito, ...lists } = filter;
+    return described.filter(
+      (context: Record<string, unknown>) =>
+        (incognito === undefined || context.incognito === incognito) &&
+        // "tabIds" has what may stand in "tabId".
+        Object.entries(lists).every(([name, some]) => some.includes(context[name.slice(0, -1)])),
+    );
   }
 
   private sendToTab(context: ExtensionContext, [tabId, message, options]: unknown[]) {

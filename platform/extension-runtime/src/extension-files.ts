@@ -4,7 +4,7 @@ import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/m
 import type { SchemeRequest } from "../../desktop/contract.ts";
 import { localizeStyle } from "./manifest.ts";
 import { readPackaged } from "./packaged-file.ts";
-import type { ContextKind } from "./protocol.ts";
+import { backgroundHost, type ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 export const fileTypes: Record<string, string> = {
@@ -34,9 +34,6 @@ export const fileTypes: Record<string, string> = {
   ".woff2": "font/woff2",
   ".xml": "text/xml",
 };
-
-/** Of the page that the workers lie in. It is no extension's id. */
-export const backgroundHost = "background";
 
 /** Below it lie the runtime's own scripts. */
 const runtimePath = "/_runtime/";

@@ -22,7 +22,6 @@ import { ContentScripts } from "./content-scripts.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
 import { answerPlace, ExtensionContext } from "./extension-context.ts";
 import {
-  backgroundHost,
   backgroundPath,
   contextScript,
   hasFilesFor,
@@ -34,7 +33,7 @@ import { log } from "./logger.ts";
 import { type ReadExtension, readExtension } from "./manifest.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
-import type { ContextKind, ContextWord } from "./protocol.ts";
+import { backgroundHost, type ContextKind, type ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
 import { closedSites } from "./site-access.ts";
 import { withOrigins } from "./site-policy.ts";

@@ -230,8 +230,12 @@ export class RunningExtension {
   }
 
   has(permission: string): boolean {
+    return this.permissions.includes(permission);
+  }
+
+  private get permissions(): string[] {
     const { permissions = [], optional_permissions = [] } = this.source.manifest;
-    return [...permissions, ...optional_permissions].includes(permission);
+    return [...permissions, ...optional_permissions];
   }
 
   /** Of a namespace or a member of one, be it called or listened to. */
@@ -241,8 +245,9 @@ export class RunningExtension {
     if (members?.every((one) => !isIn(path, one) && !isIn(one, path))) return false;
     const permission = permissionOf[path.split(".", 1)[0] ?? ""];
     if (permission === null || permission === undefined) return permission === null;
-    // The one for request rules has a second form.
-    return this.has(permission) || this.has(`${permission}WithHostAccess`);
+    // The one for request rules has a second form, and that for the system has parts.
+    const forms = [permission, `${permission}WithHostAccess`];
+    return this.permissions.some((one) => forms.includes(one) || one.startsWith(`${permission}.`));
   }
 
   infoFor(kind: ContextKind): ExtensionInfo {

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
+import { schemeUrl } from "#shared/url/scheme-url.ts";
 import { partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
@@ -99,3 +100,92 @@ test("another version finds nothing of the last one in its way, and works in pag
     chrome.scripting.executeScript({ target: { tabId }, func: () => chrome.runtime.sendMessage("hello") }))`;
   expect(await ask(run)).toMatchObject([{ result: "2" }]);
 }, 60_000);
+
+test("a hidden page opens once it is missed, copies, and closes itself", async () => {
+  const copied = vi.spyOn(stage.host.system, "writeClipboard").mockImplementation(() => {});
+  const [folder, id] = stage.write(
+    "hidden",
+    {
+      permissions: ["offscreen", "clipboardWrite", "declarativeContent", "system.cpu", "tabGroups"],
+      background: { service_worker: "worker.js" },
+    },
+    {
+      "page.html": "",
+      // What is missing here must not stop a worker at its first lines.
+      "worker.js": `chrome.tabGroups.onUpdated.addListener(() => {});
+        const { onPageChanged, PageStateMatcher, ShowAction } = chrome.declarativeContent;
+        onPageChanged.removeRules(undefined, () => onPageChanged.addRules([
+          { conditions: [new PageStateMatcher({ css: ["video"] })], actions: [new ShowAction()] },
+        ], () => {}));
+        chrome.runtime.onMessage.addListener(async (text) => {
+          if (text === "cpu") return chrome.system.cpu.getInfo();
+          const hidden = { contextTypes: ["OFFSCREEN_DOCUMENT"], documentUrls: [chrome.runtime.getURL("hidden.html")] };
+          const [found] = await chrome.runtime.getContexts(hidden);
+          if (!found) await chrome.offscreen.createDocument({ url: "hidden.html", reasons: ["CLIPBOARD"], justification: "" });
+          await chrome.runtime.sendMessage({ text });
+          return (await chrome.runtime.getContexts({})).map(({ contextType }) => contextType).sort();
+        });`,
+      "hidden.html": `<textarea></textarea><script src="hidden.js"></script>`,
+      "hidden.js": `chrome.runtime.onMessage.addListener(({ text }) => {
+        const field = document.querySelector("textarea");
+        field.value = text;
+        field.select();
+        document.execCommand("copy");
+        window.close();
+      });`,
+    },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const ask = (text: string) => page.executeJavaScript(`chrome.runtime.sendMessage("${text}")`);
+  await until(async () => expect(await ask("one")).toContain("TAB"));
+  await until(async () => expect(await ask("two")).toEqual(["BACKGROUND", "TAB"]));
+  expect(copied.mock.calls).toEqual([["one"], ["two"]]);
+  await expect(ask("cpu")).rejects.toThrow("chrome.system.cpu.getInfo is not available");
+});
+
+test("an early script finds the root of its page, and comes before the site's first one", async () => {
+  const matches = ["http://*/*"];
+  const early = { matches, js: ["early.js"], css: ["early.css"], run_at: "document_start" };
+  const [folder, id] = stage.write(
+    "early",
+    {
+      permissions: ["scripting", "tabs"],
+      host_permissions: matches,
+      content_scripts: [{ ...early, world: "MAIN" }, early],
+    },
+    {
+      "early.js": `document.documentElement.append(""); globalThis.early = true;`,
+      "early.css": "p { background: url(chrome-extension://__MSG_@@extension_id__/sign.png) }",
+      "page.html": "",
+    },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, address());
+  await until(async () => expect(await page.executeJavaScript("isFirst")).toBe(false));
+  const shown = `getComputedStyle(document.body.appendChild(document.createElement("p"))).backgroundImage`;
+  await until(async () =>
+    expect(await page.executeJavaScript(shown)).toBe(
+      `url("${schemeUrl("chrome-extension", id, "/sign.png")}")`,
+    ),
+  );
+
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const ask = (code: string) => own.executeJavaScript(code);
+  const count = async (query: object) =>
+    ((await ask(`chrome.tabs.query(${JSON.stringify(query)})`)) as unknown[]).length;
+  await until(() => count({}));
+  const all = await count({});
+  expect(await count({ pinned: false, windowId: -2, groupId: -1, discarded: false })).toBe(all);
+  expect(await count({ pinned: true })).toBe(0);
+  expect(await count({ index: 0 })).toBe(1);
+
+  const missing = ["../../../../../../etc/passwd", "../none"].map((file) =>
+    ask(`chrome.tabs.query({ title: "Site" }).then(([{ id: tabId }]) =>
+      chrome.scripting.insertCSS({ target: { tabId }, files: ["${file}"] })).catch(({ message }) => message)`),
+  );
+  expect(await Promise.all(missing)).toEqual([
+    "Could not load file: '../../../../../../etc/passwd'.",
+    "Could not load file: '../none'.",
+  ]);
+});
