@@ -133,9 +133,14 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   async registerLoadedExtension(loaded: LoadedExtension, access: SiteAccess, installedAt: number) {
+    const { storageFolder, sessionValues } = this.options;
+    const version = `${loaded.id} ${loaded.manifest.version}`;
+    const values = sessionValues.get(version) ?? {};
+    sessionValues.set(version, values);
     const extension = new RunningExtension(
       loaded as ReadExtension,
-      this.options.storageFolder,
+      storageFolder,
+      values,
       access,
       installedAt,
       this.closed,
@@ -210,7 +215,11 @@ class PartitionExtensions implements PartitionRuntime {
   /** What runs would write again what has just gone. So all of it ends first, and the pages that are open begin anew. */
   async clearData(extensionId: string, runsAgain: boolean): Promise<string[]> {
     const extension = this.running.get(extensionId);
-    if (!extension) return clearStored(join(this.options.storageFolder, extensionId));
+    const { storageFolder, sessionValues } = this.options;
+    for (const version of [...sessionValues.keys()]) {
+      if (version.startsWith(extensionId)) sessionValues.delete(version);
+    }
+    if (!extension) return clearStored(join(storageFolder, extensionId));
     const contexts = [...extension.contexts];
     for (const { place } of contexts) this.ended.add(place);
     this.unloadExtension(extensionId);

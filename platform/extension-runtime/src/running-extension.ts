@@ -61,6 +61,7 @@ export class RunningExtension {
   constructor(
     readonly source: ReadExtension,
     storageFolder: string,
+    sessionValues: Record<string, unknown>,
     access: SiteAccess,
     /** By its user. */
     readonly installedAt: number,
@@ -68,7 +69,8 @@ export class RunningExtension {
   ) {
     this.sites = new ExtensionSites(source.manifest, access, closed);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
-    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes, isOpen) => {
+    const folder = join(storageFolder, source.id);
+    this.storage = new ExtensionStorage(folder, sessionValues, (area, changes, isOpen) => {
       const mayHear = ({ isInSite }: ExtensionContext) => isOpen || !isInSite;
       this.tell("storage.onChanged", [changes, area], mayHear);
       this.tell(`storage.${area}.onChanged`, [changes], mayHear);
