@@ -34,8 +34,15 @@ export interface DesktopHost {
   screen: Screen;
   images: Images;
   savedFiles: SavedFiles;
+  streamedAnswers: StreamedAnswers;
   /** Null for a program that is not updated. */
   updates: UpdateFeed | null;
+}
+
+/** For what is too large for the DevTools protocol, or still being written. */
+export interface StreamedAnswers {
+  /** The address to which one request can be led on for it. */
+  offer(answer: Response): string;
 }
 
 /** Listeners run in the order they were added; `on` returns the removal of its listener. */

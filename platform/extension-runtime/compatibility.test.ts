@@ -10,7 +10,10 @@ import { partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
-const site = createServer((_, response) => {
+const site = createServer(({ url, headers }, response) => {
+  if (url === "/origin") return void response.end(headers.origin);
+  // It never ends.
+  if (url === "/words") return void response.write("First");
   response.writeHead(200, { "Content-Type": "text/html" });
   response.end("<!doctype html><title>Site</title><script>isFirst = !window.early</script>");
 });
@@ -142,6 +145,22 @@ test("a hidden page opens once it is missed, copies, and closes itself", async (
   await until(async () => expect(await ask("two")).toEqual(["BACKGROUND", "TAB"]));
   expect(copied.mock.calls).toEqual([["one"], ["two"]]);
   await expect(ask("cpu")).rejects.toThrow("chrome.system.cpu.getInfo is not available");
+});
+
+test("an extension's server knows it, and is heard while it still writes", async () => {
+  const [folder, id] = stage.write(
+    "asker",
+    { host_permissions: ["http://*/*"] },
+    { "page.html": "" },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  await until(async () => expect(await page.executeJavaScript("!!chrome.runtime.id")).toBe(true));
+  const ask = (path: string, read: string) =>
+    page.executeJavaScript(`fetch("${address()}${path}").then((answer) => ${read})`);
+  expect(await ask("origin", "answer.text()")).toBe(`chrome-extension://${id}`);
+  const first = `answer.body.pipeThrough(new TextDecoderStream()).getReader().read()`;
+  expect(await ask("words", first)).toEqual({ done: false, value: "First" });
 });
 
 test("an early script finds the root of its page, and comes before the site's first one", async () => {

@@ -346,7 +346,13 @@ class PartitionExtensions implements PartitionRuntime {
   /** An extension's page in a tab asks other hosts too. */
   private async takeRequests(page: WebContents) {
     const requests =
-      this.requests.get(page) ?? new OwnRequests(page, this.running, this.options.isOwnServer);
+      this.requests.get(page) ??
+      new OwnRequests(
+        page,
+        this.running,
+        this.options.isOwnServer,
+        this.options.host.streamedAnswers,
+      );
     this.requests.set(page, requests);
     const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
     await Promise.race([requests.begin(), late]);
