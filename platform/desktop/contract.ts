@@ -771,10 +771,10 @@ export interface Session {
 }
 
 /** Of a document that is open already, all is told that has been. */
-export type DocumentListener = (
-  document: PageDocument,
-  stage: "begun" | "parsed" | "loaded" | "gone",
-) => void;
+export type DocumentListener = (document: PageDocument, stage: DocumentStage) => void;
+
+/** Between them a script may give a document another address, or lead to another place in it. */
+export type DocumentStage = "begun" | "parsed" | "loaded" | "movedOn" | "movedWithin" | "gone";
 
 /** What a frame shows, that of the page itself or an embedded one. */
 export interface PageDocument {

@@ -163,6 +163,31 @@ test("an extension's server knows it, and is heard while it still writes", async
   expect(await ask("words", first)).toEqual({ done: false, value: "First" });
 });
 
+test("an extension follows pages that change by script, and hears only of those that it asks for", async () => {
+  const permissions = ["webNavigation", "tabs"];
+  const [folder, id] = stage.write("follower", { permissions }, { "page.html": "" });
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  await until(() =>
+    own.executeJavaScript(`{
+      globalThis.seen = [];
+      const { onHistoryStateUpdated, onReferenceFragmentUpdated } = chrome.webNavigation;
+      const note = ({ url }) => void seen.push(new URL(url).pathname + new URL(url).hash);
+      onHistoryStateUpdated.addListener(note, { url: [{ hostSuffix: ".localhost", pathPrefix: "/film" }] });
+      onReferenceFragmentUpdated.addListener(note);
+    }`),
+  );
+  const page = await stage.open(partition, address());
+  await until(async () => expect(await page.executeJavaScript("isFirst")).toBe(true));
+  await page.executeJavaScript(
+    `for (const path of ["/mail/1", "/film/1", "/film/2"]) history.pushState(null, "", path);
+    location.hash = "end"`,
+  );
+  await until(async () =>
+    expect(await own.executeJavaScript("seen")).toEqual(["/film/1", "/film/2", "/film/2#end"]),
+  );
+});
+
 test("an early script finds the root of its page, and comes before the site's first one", async () => {
   const matches = ["http://*/*"];
   const early = { matches, js: ["early.js"], css: ["early.css"], run_at: "document_start" };

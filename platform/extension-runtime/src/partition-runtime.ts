@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import type {
+  DocumentStage,
   PageDocument,
   SchemeRequest,
   Session,
@@ -272,7 +273,7 @@ class PartitionExtensions implements PartitionRuntime {
     });
   }
 
-  private follow(document: PageDocument, stage: "begun" | "parsed" | "loaded" | "gone") {
+  private follow(document: PageDocument, stage: DocumentStage) {
     if (stage === "gone") {
       this.documents.remove(document);
       for (const context of this.contexts.values()) {
@@ -298,10 +299,10 @@ class PartitionExtensions implements PartitionRuntime {
       }
       if (stage === "begun") extension.talkingSites?.meet(document);
       this.calls.frames.tell(extension, document, stage, tab.id);
-      if (stage === "loaded" || !extension.hasBegun) continue;
+      if (!extension.hasBegun) continue;
       if (stage === "begun" && document.wasOpen) void this.catchUp(extension, document, false);
       else if (stage === "begun") void this.meet(extension, document, tab.id, false);
-      else void this.finish(extension, document, tab.id);
+      else if (stage === "parsed") void this.finish(extension, document, tab.id);
     }
   }
 
