@@ -17,11 +17,13 @@ const site = createServer(({ url, headers }, response) => {
   response.writeHead(200, { "Content-Type": "text/html" });
   response.end("<!doctype html><title>Site</title><script>isFirst = !window.early</script>");
 });
-const address = () => `http://one.localhost:${(site.address() as AddressInfo).port}/`;
+const address = (name = "one") =>
+  `http://${name}.localhost:${(site.address() as AddressInfo).port}/`;
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  stage = await startExtensionStage();
+  // Whatever extensions ask the user is allowed.
+  stage = await startExtensionStage({ forwardUnknownApi: async () => true });
 }, 60_000);
 
 afterAll(async () => {
@@ -186,6 +188,35 @@ test("an extension follows pages that change by script, and hears only of those 
   await until(async () =>
     expect(await own.executeJavaScript("seen")).toEqual(["/film/1", "/film/2", "/film/2#end"]),
   );
+});
+
+test("an optional site is closed until the user agrees to it, and others stay so", async () => {
+  const [folder, id] = stage.write(
+    "optional",
+    { permissions: ["scripting", "tabs"], optional_host_permissions: ["*://*/*"] },
+    { "page.html": "" },
+  );
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const ask = (code: string) => own.executeJavaScript(code);
+  await until(async () => expect(await ask("!!chrome.runtime.id")).toBe(true));
+  const names = ["one", "two"];
+  for (const name of names) {
+    const page = await stage.open(partition, address(name));
+    await until(async () => expect(await page.executeJavaScript("isFirst")).toBe(true));
+  }
+  const isLetIn = (name: string) =>
+    ask(`chrome.tabs.query({}).then((tabs) => Promise.all(tabs.map(({ id: tabId }) =>
+      chrome.scripting.executeScript({ target: { tabId }, func: () => location.hostname })
+        .then(([{ result }]) => result === "${name}.localhost", () => false)))).then((all) => all.includes(true))`);
+  const origins = `{ origins: ["http://one.localhost/*"] }`;
+  expect(await Promise.all(names.map(isLetIn))).toEqual([false, false]);
+  expect(await ask(`chrome.permissions.contains(${origins})`)).toBe(false);
+  expect(await ask(`chrome.permissions.request(${origins})`)).toBe(true);
+  expect(await ask(`chrome.permissions.contains(${origins})`)).toBe(true);
+  expect(await Promise.all(names.map(isLetIn))).toEqual([true, false]);
+  await ask(`chrome.permissions.remove(${origins})`);
+  expect(await Promise.all(names.map(isLetIn))).toEqual([false, false]);
 });
 
 test("an early script finds the root of its page, and comes before the site's first one", async () => {

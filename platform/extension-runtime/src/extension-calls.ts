@@ -18,6 +18,7 @@ import { Notifications } from "./notifications.ts";
 import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { callPermissions } from "./optional-hosts.ts";
 import { PageCalls } from "./page-calls.ts";
 import { panelBehaviorOf, setPanelBehavior } from "./panel-behavior.ts";
 import { payloadOf } from "./payload.ts";
@@ -76,7 +77,7 @@ export class ExtensionCalls {
     this.frames = new TabFrames(options.tabs, documents);
     this.pages = new PageCalls(options.tabs, documents);
     this.cookies = new Cookies(background, extensions);
-    this.identity = new Identity(options.host);
+    this.identity = new Identity(options.host, options.partition);
     this.idle = new Idle(options.host.screen, extensions);
     this.offscreen = new OffscreenPages(background, options.host.system);
     this.notifications = new Notifications(options.host);
@@ -122,8 +123,9 @@ export class ExtensionCalls {
       case "cookies":
         return this.cookies.call(extension, method, values);
       case "permissions":
-        if (method !== "request") break;
-        return extension.askUser(() => this.leave(context, type, values));
+        return callPermissions(extension, method, (values[0] ?? {}) as object, (wanted) =>
+          this.leave(context, type, [wanted]),
+        );
       case "identity":
         return this.identity.call(extension, method, values);
       case "idle":

@@ -15,6 +15,7 @@ export interface Manifest {
   permissions?: string[];
   optional_permissions?: string[];
   host_permissions?: string[];
+  optional_host_permissions?: string[];
   background?: { service_worker?: string; type?: string };
   content_scripts?: ContentScript[];
   options_page?: string;

@@ -88,7 +88,8 @@ export class RunningExtension {
   async begin(scripts: ContentScripts, userScripts: UserScripts) {
     this.scripts = scripts;
     this.userScripts = userScripts;
-    const { menuItems = [], contentScripts = [] } = await this.readKept();
+    const { menuItems = [], contentScripts = [], grantedHosts = [] } = await this.readKept();
+    this.sites.grant(grantedHosts as string[]);
     for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
     for (const script of contentScripts as RegisteredScript[]) {
       this.registeredScripts.set(script.id, script);
@@ -122,6 +123,14 @@ export class RunningExtension {
   async setAccess(access: SiteAccess) {
     this.sites.access = access;
     await Promise.all([this.scripts.apply(), this.userScripts.apply()]);
+  }
+
+  /** The user has agreed to them, or the extension has given others back. */
+  async grantHosts(patterns: string[]) {
+    const { kept } = this.storage;
+    (await kept.read()).grantedHosts = patterns;
+    this.sites.grant(patterns);
+    await Promise.all([kept.save(), this.setAccess(this.sites.access)]);
   }
 
   async runScripts(
