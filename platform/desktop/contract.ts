@@ -377,6 +377,8 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly role: string;
   readonly session: Session;
   readonly debugger: PageDebugger;
+  /** Told of each embedded page that gets a process of its own, which waits until it has answered. */
+  onForeignFrame: ((frame: PageDebugger) => Promise<unknown>) | null;
   isDestroyed(): boolean;
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */

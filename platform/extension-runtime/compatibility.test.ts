@@ -165,6 +165,29 @@ test("an extension's server knows it, and is heard while it still writes", async
   expect(await ask("words", first)).toEqual({ done: false, value: "First" });
 });
 
+test("a panel that an extension puts into a page reaches its own server", async () => {
+  const [folder, id] = stage.write(
+    "panel",
+    {
+      host_permissions: ["http://*/*"],
+      web_accessible_resources: [{ resources: ["panel.html"], matches: ["http://*/*"] }],
+      content_scripts: [{ matches: ["http://*/*"], js: ["page.js"] }],
+    },
+    {
+      "page.js": `const frame = document.createElement("iframe");
+        frame.src = chrome.runtime.getURL("panel.html");
+        document.body.append(frame);
+        addEventListener("message", ({ data }) => { document.title = data });`,
+      "panel.html": `<script src="panel.js"></script>`,
+      "panel.js": `fetch("${address("two")}origin").then((answer) => answer.text())
+        .then((text) => parent.postMessage(text, "*"), ({ message }) => parent.postMessage(message, "*"));`,
+    },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, address());
+  await until(() => expect(page.getTitle()).toBe(`chrome-extension://${id}`));
+});
+
 test("an extension follows pages that change by script, and hears only of those that it asks for", async () => {
   const permissions = ["webNavigation", "tabs"];
   const [folder, id] = stage.write("follower", { permissions }, { "page.html": "" });

@@ -6,7 +6,7 @@ import { finished } from "node:stream/promises";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
-import type { StreamedAnswers, WebContents } from "../../desktop/contract.ts";
+import type { PageDebugger, StreamedAnswers } from "../../desktop/contract.ts";
 import { log } from "./logger.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
@@ -23,7 +23,7 @@ export class OwnRequests {
   private stopListening: (() => void) | null = null;
 
   constructor(
-    private readonly page: WebContents,
+    private readonly protocol: PageDebugger,
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
     private readonly isOwnServer: (url: string) => boolean,
     private readonly answers: StreamedAnswers,
@@ -31,9 +31,8 @@ export class OwnRequests {
 
   /** Chromium passes on only the requests of documents that come afterwards. */
   begin(): Promise<void> {
-    const { page } = this;
-    if (!page.debugger.isAttached()) page.debugger.attach();
-    this.stopListening ??= page.debugger.on((method, params) => {
+    if (!this.protocol.isAttached()) this.protocol.attach();
+    this.stopListening ??= this.protocol.on((method, params) => {
       if (method === "Fetch.requestPaused") void this.take(params as Paused);
     });
     return this.send("Fetch.enable", { patterns: [{ urlPattern: "http*://*" }] });
@@ -91,7 +90,7 @@ export class OwnRequests {
 
   private async fetch(request: Protocol.Network.Request, { baseUrl }: RunningExtension) {
     const { url, method, headers } = request;
-    const found = (await this.page.debugger.send("Network.getCookies", {
+    const found = (await this.protocol.send("Network.getCookies", {
       urls: [url],
     })) as Protocol.Network.GetCookiesResponse;
     const cookie = found.cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
@@ -129,7 +128,7 @@ export class OwnRequests {
 
   /** The page may have gone. */
   private async send(method: string, params: object) {
-    await this.page.debugger.send(method, params).catch(() => {});
+    await this.protocol.send(method, params).catch(() => {});
   }
 }
 

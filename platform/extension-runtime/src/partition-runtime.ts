@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import type {
   DocumentStage,
+  PageDebugger,
   PageDocument,
   SchemeRequest,
   Session,
@@ -263,6 +264,8 @@ class PartitionExtensions implements PartitionRuntime {
     const { host } = new URL(request.url);
     const { page, isDocument, isFramed } = request;
     if (page && isDocument && !isFramed) await this.takeRequests(page);
+    // In a site's page it gets a process of its own.
+    else if (page && isDocument) page.onForeignFrame ??= (frame) => begin(this.requestsOf(frame));
     const extension = this.running.get(host);
     if (extension) return serveExtension(extension, request);
     const isBackground = host === backgroundHost;
@@ -346,20 +349,18 @@ class PartitionExtensions implements PartitionRuntime {
 
   /** An extension's page in a tab asks other hosts too. */
   private async takeRequests(page: WebContents) {
-    const requests =
-      this.requests.get(page) ??
-      new OwnRequests(
-        page,
-        this.running,
-        this.options.isOwnServer,
-        this.options.host.streamedAnswers,
-      );
+    const requests = this.requests.get(page) ?? this.requestsOf(page.debugger);
     this.requests.set(page, requests);
-    const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
-    await Promise.race([requests.begin(), late]);
+    await begin(requests);
+  }
+
+  private requestsOf(page: PageDebugger) {
+    const { isOwnServer, host } = this.options;
+    return new OwnRequests(page, this.running, isOwnServer, host.streamedAnswers);
   }
 
   private leaveRequests(page: WebContents) {
+    page.onForeignFrame = null;
     void this.requests.get(page)?.end();
     this.requests.delete(page);
   }
@@ -423,6 +424,11 @@ class PartitionExtensions implements PartitionRuntime {
     context.extension.contexts.delete(context);
     this.calls.messages.end(context);
   }
+}
+
+function begin(requests: OwnRequests): Promise<unknown> {
+  const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
+  return Promise.race([requests.begin(), late]);
 }
 
 /** As Chrome answers scripts whose extension has ended, or begun anew. */
