@@ -813,7 +813,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
 });
 
 test("an extension that can't begin leaves nothing behind", async () => {
-  const extension = write("broken", { content_scripts: [{ matches: [1] }] }, {});
+  const extension = write("broken", { content_scripts: [{ matches: 1 }] }, {});
   await expect(stage.install("broken", ...extension)).rejects.toThrow();
   expect(stage.engine.extensions.partitions).toEqual([]);
 });
