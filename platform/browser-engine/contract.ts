@@ -255,6 +255,8 @@ export interface Extensions {
   install(extension: NewExtension): Answer;
   /** What it has stored stays. */
   uninstall(browserExtensionId: string, partition: string): Answer;
+  /** What extensions there have kept since the program began, and only for that long. */
+  forgetSession(partition: string): void;
   listPartition(partition: string): InstalledExtension[];
   /** Holds from the next document on, and until it is uninstalled. */
   setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess): void;

@@ -15,12 +15,23 @@ const windowId = 1;
 
 export const isIncognito = (partition: string) => partition.startsWith("incognito-");
 
-interface TabQuery {
-  active?: boolean;
-  status?: string;
+interface TabQuery extends Record<string, unknown> {
   url?: string | string[];
   title?: string;
 }
+
+/** What holds for each tab here. */
+const ofAll = {
+  windowType: "normal",
+  currentWindow: true,
+  lastFocusedWindow: true,
+  muted: false,
+  autoDiscardable: true,
+  groupId: -1,
+};
+
+/** By these an extension names the one window too. */
+const windowIds: unknown[] = [windowId, -2];
 
 /** The tabs of a partition, as its extensions know them. */
 export class ExtensionTabs implements RuntimeTabs {
@@ -140,15 +151,17 @@ export class ExtensionTabs implements RuntimeTabs {
   /** The tabs that are open come first, in their order. */
   private all(): ChromeTab[] {
     const activeId = this.hooks.activeTabId(this.partition);
-    const open = this.open.map(({ favicon, status: { loading, ...tab } }) => ({
+    const open = this.open.map(({ view, favicon, status: { loading, ...tab } }) => ({
       ...tab,
       favicon,
+      audible: view?.page.isCurrentlyAudible() ?? false,
       status: loading ? ("loading" as const) : ("complete" as const),
     }));
     const resting = this.resting
       .filter(({ browserTabId }) => !this.tabs.find(browserTabId))
-      .map((tab) => ({ ...tab, status: "unloaded" as const }));
-    return [...open, ...resting].map(({ browserTabId, title, url, favicon, status }, index) => {
+      .map((tab) => ({ ...tab, audible: false, status: "unloaded" as const }));
+    return [...open, ...resting].map((tab, index) => {
+      const { browserTabId, title, url, favicon, audible, status } = tab;
       const active = browserTabId === activeId;
       return {
         id: chromeTabIdFor(browserTabId),
@@ -158,6 +171,8 @@ export class ExtensionTabs implements RuntimeTabs {
         highlighted: active,
         pinned: false,
         incognito: isIncognito(this.partition),
+        audible,
+        discarded: status === "unloaded",
         status,
         title,
         url,
@@ -172,15 +187,21 @@ export class ExtensionTabs implements RuntimeTabs {
     return tab;
   }
 
-  private query({ active, status, url, title }: TabQuery): ChromeTab[] {
+  private query({ url, title, ...wanted }: TabQuery): ChromeTab[] {
     const urls = url === undefined ? null : matchPatterns([url].flat().map(toPageUrl));
     const titles = title === undefined ? null : matchGlob(title);
-    return this.all().filter(
-      (tab) =>
-        (active === undefined || tab.active === active) &&
-        (status === undefined || tab.status === status) &&
+    const conditions = Object.entries(wanted).filter(([, value]) => value !== undefined);
+    return this.all().filter((tab) => {
+      const facts: Record<string, unknown> = {
+        ...ofAll,
+        ...tab,
+        ...(windowIds.includes(wanted.windowId) && { windowId: wanted.windowId }),
+      };
+      return (
+        conditions.every(([name, value]) => facts[name] === value) &&
         (!urls || urls.test(withoutFragment(toPageUrl(tab.url)))) &&
-        (!titles || titles.test(tab.title)),
-    );
+        (!titles || titles.test(tab.title))
+      );
+    });
   }
 }

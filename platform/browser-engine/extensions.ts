@@ -1,5 +1,5 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
-import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
+import type { PartitionRuntime, RuntimeOptions } from "#platform/extension-runtime/contract.ts";
 import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ChromeEvent, SiteAccess } from "#shared/types/extensions.ts";
@@ -32,6 +32,8 @@ interface Partition {
 /** Which extensions each partition has. Their runtime comes with the first of them. */
 export class EngineExtensions implements Extensions {
   private readonly active = new Map<string, Partition>();
+  /** By partition. They outlast their extensions there. */
+  private readonly sessionValues = new Map<string, RuntimeOptions["sessionValues"]>();
 
   constructor(
     private readonly host: DesktopHost,
@@ -103,6 +105,11 @@ export class EngineExtensions implements Extensions {
 
   listPartition(partition: string): InstalledExtension[] {
     return [...(this.active.get(partition)?.installed.values() ?? [])];
+  }
+
+  /** Its user has left. */
+  forgetSession(partition: string) {
+    this.sessionValues.delete(partition);
   }
 
   setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess) {
@@ -200,9 +207,12 @@ export class EngineExtensions implements Extensions {
     const downloads = new ExtensionDownloads(this.host, this.files, isIncognito(partition), () =>
       tabs.inView(),
     );
+    const sessionValues = this.sessionValues.get(partition) ?? new Map();
+    this.sessionValues.set(partition, sessionValues);
     const runtime = createPartitionRuntime({
       host: this.host,
       partition,
+      sessionValues,
       storageFolder: extensions.storageFolder(partition),
       storeHost: extensions.storeHost,
       isOwnServer: extensions.isOwnServer,

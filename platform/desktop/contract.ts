@@ -34,8 +34,15 @@ export interface DesktopHost {
   screen: Screen;
   images: Images;
   savedFiles: SavedFiles;
+  streamedAnswers: StreamedAnswers;
   /** Null for a program that is not updated. */
   updates: UpdateFeed | null;
+}
+
+/** For what is too large for the DevTools protocol, or still being written. */
+export interface StreamedAnswers {
+  /** The address to which one request can be led on for it. */
+  offer(answer: Response): string;
 }
 
 /** Listeners run in the order they were added; `on` returns the removal of its listener. */
@@ -370,6 +377,8 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly role: string;
   readonly session: Session;
   readonly debugger: PageDebugger;
+  /** Told of each embedded page that gets a process of its own, which waits until it has answered. */
+  onForeignFrame: ((frame: PageDebugger) => Promise<unknown>) | null;
   isDestroyed(): boolean;
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */
@@ -762,10 +771,10 @@ export interface Session {
 }
 
 /** Of a document that is open already, all is told that has been. */
-export type DocumentListener = (
-  document: PageDocument,
-  stage: "begun" | "parsed" | "loaded" | "gone",
-) => void;
+export type DocumentListener = (document: PageDocument, stage: DocumentStage) => void;
+
+/** Between them a script may give a document another address, or lead to another place in it. */
+export type DocumentStage = "begun" | "parsed" | "loaded" | "movedOn" | "movedWithin" | "gone";
 
 /** What a frame shows, that of the page itself or an embedded one. */
 export interface PageDocument {

@@ -131,6 +131,8 @@ export interface RuntimeOptions {
   partition: string;
   /** Made when something is stored. */
   storageFolder: string;
+  /** What each version of an extension keeps until the program ends, also while none of it runs. */
+  sessionValues: Map<string, Record<string, unknown>>;
   /** With its port, if it has one of its own. */
   storeHost: string;
   /** Whether the program itself serves there: it trusts what asks it. */
@@ -173,6 +175,8 @@ export interface ChromeTab {
   highlighted: boolean;
   pinned: boolean;
   incognito: boolean;
+  audible: boolean;
+  discarded: boolean;
   status: "loading" | "complete" | "unloaded";
   title: string;
   url: string;

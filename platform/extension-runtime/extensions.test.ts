@@ -813,9 +813,8 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
 });
 
 test("an extension that can't begin leaves nothing behind", async () => {
-  const content_scripts = [{ matches: ["http://*/*"], js: ["none.js"], run_at: "document_start" }];
-  const extension = write("broken", { content_scripts }, {});
-  await expect(stage.install("broken", ...extension)).rejects.toThrow("none.js");
+  const extension = write("broken", { content_scripts: [{ matches: 1 }] }, {});
+  await expect(stage.install("broken", ...extension)).rejects.toThrow();
   expect(stage.engine.extensions.partitions).toEqual([]);
 });
 

@@ -333,6 +333,21 @@ test("an extension whose user has refused asks for more only after a press", asy
   expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
 }, 60_000);
 
+test("a popup is a page of its extension, and no other that would pass for it", async () => {
+  const [folder, id] = stage.write("posing", { action: {} }, ownPage);
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf(partition);
+  const open = async (popup: string) => {
+    await run(`chrome.action.setPopup({ popup: "${popup}" })`);
+    return stage.engine.extensions.handleActionClick(partition, folder, { browserTabId });
+  };
+  expect(await open("page.html")).toMatchObject({
+    value: { popupUrl: `chrome-extension://${id}/page.html` },
+  });
+  expect(await open(addressOf("/"))).toMatchObject({ ok: false });
+}, 60_000);
+
 test("rules of an extension change nothing that the store or another extension asks for", async () => {
   const rule = { id: 1, action: { type: "block" }, condition: { urlFilter: "/x" } };
   const [folder, id] = stage.write(

@@ -40,13 +40,14 @@ export function registerAccountsIpc(shell: Shell) {
 
   change("accounts:add", ({ account, token }) => accounts.add(account, token));
   /** The next one to work there would find them as they were left. */
-  const endPages = (shellWindow: ShellWindow) => {
+  const endPages = (shellWindow: ShellWindow, userId: string | null) => {
     shell.browser.endTabsOf(shellWindow);
     shellWindow.appTabs.endAll();
+    if (userId) void shell.extensions.leave(shellWindow, userId);
   };
   const endPagesOf = (userId: string) => {
     for (const shellWindow of registry.getAll())
-      if (accounts.getUserForWindow(shellWindow.id) === userId) endPages(shellWindow);
+      if (accounts.getUserForWindow(shellWindow.id) === userId) endPages(shellWindow, userId);
   };
 
   change("accounts:remove", ({ userId }) => {
@@ -75,7 +76,7 @@ export function registerAccountsIpc(shell: Shell) {
       const lastUserId = accounts.getUserForWindow(id);
       if (call?.userId === null) accounts.detachUserFromWindow(id);
       else accounts.attachUserToWindow(id, call?.userId);
-      if (accounts.getUserForWindow(id) !== lastUserId) endPages(shellWindow);
+      if (accounts.getUserForWindow(id) !== lastUserId) endPages(shellWindow, lastUserId);
       shell.windowSessions.scheduleSave();
     },
   );

@@ -68,6 +68,10 @@ export class BrowserEngineHost {
     return this.madeEngine?.extensions.partitionForExtensionId(extensionId) ?? null;
   }
 
+  forgetExtensionSession(partition: string) {
+    this.madeEngine?.extensions.forgetSession(partition);
+  }
+
   async listTabs(sessionId?: string): Promise<BrowserResult<EngineTabStatus[]>> {
     return this.madeEngine?.lifecycle.listTabs(sessionId) ?? { ok: true, value: [] };
   }
@@ -239,6 +243,7 @@ export class BrowserEngineHost {
     shellWindow.browserTabs.forgetTab(browserTabId);
     shellWindow.browserSidePanel.closePanel(browserTabId);
     this.placements.remove(browserTabId);
+    void this.shell.extensions.endUnused();
     if (isIncognito(placement) && !this.placements.isProfileInUse(profileId))
       void this.engine.profile.removeProfile(profileId);
   }

@@ -67,6 +67,7 @@ export class BrowserSidePanelManager extends ViewManager {
     this.byTab.set(browserTabId, panel);
     if (!isSame) {
       const view = createExtensionView(this.shell, panel.placement, panel.extension, {
+        role: "extension-panel",
         mainWorldScripts: [closeScript],
         besideScripts: [tellCloseScript],
       });

@@ -42,7 +42,7 @@ test("a popup shows once its size is known, follows it, and goes with what the u
       onShow() {},
       onClose: () => closed.push("closed"),
     });
-    const page = host.windows.pages().findLast(({ role }) => role === "extension");
+    const page = host.windows.pages().findLast(({ role }) => role === "extension-popup");
     const tell = (word: PopupWord) => page && host.fire(page, "told", JSON.stringify(word));
     const size = (width: number, height: number) =>
       tell({ type: "size", width, height, isCanvasDark: false });
@@ -92,7 +92,7 @@ test("a double click opens one popup, and the next click closes it", async () =>
     host.fire(opened.window.page, "mouse-down");
     return pressExtensionAction(shell, placement, extension, button);
   };
-  const popups = () => host.windows.pages().filter(({ role }) => role === "extension");
+  const popups = () => host.windows.pages().filter(({ role }) => role === "extension-popup");
 
   await Promise.all([click(), click()]);
   expect(popups()).toHaveLength(1);

@@ -40,6 +40,7 @@ export class ExtensionPopup {
     const { placement, extension, url } = request;
     const { shellWindow } = placement;
     this.view = createExtensionView(shell, placement, extension, {
+      role: "extension-popup",
       mainWorldScripts: [closeScript],
       besideScripts: [popupScript],
     });

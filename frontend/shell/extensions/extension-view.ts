@@ -11,11 +11,15 @@ export function createExtensionView(
   shell: Shell,
   placement: TabPlacement,
   { extensionId, name }: InstalledExtension,
-  scripts: Pick<PageOptions, "mainWorldScripts" | "besideScripts"> = {},
+  options: Pick<PageOptions, "role" | "mainWorldScripts" | "besideScripts">,
 ): View {
   const { partition, shellWindow } = placement;
-  const options = { role: "extension", partition, asksInPlace: true, isOrdinary: true, ...scripts };
-  const view = shell.host.windows.createView(shellWindow.window, options);
+  const view = shell.host.windows.createView(shellWindow.window, {
+    partition,
+    asksInPlace: true,
+    isOrdinary: true,
+    ...options,
+  });
   const { page } = view;
   page.setName(name);
   // The tab may have gone to another window by then.

@@ -15,7 +15,7 @@ import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { pruneExtensionRuntimeCopies } from "./runtime-copies.ts";
 
-/** Has each partition run the extensions that its windows want, for as long as there is such a window. */
+/** Has each partition run the extensions that its windows want, for as long as there is such a window, or a page of it. */
 export class PartitionExtensions {
   /** Of each window the partition that it has asked for last; the latest comes last. */
   private readonly wanted = new Map<ShellWindow, string>();
@@ -57,6 +57,17 @@ export class PartitionExtensions {
 
   async forgetWindow(shellWindow: ShellWindow) {
     if (this.wanted.delete(shellWindow)) await this.endUnused();
+  }
+
+  /** Nothing of theirs waits there for the next one: a password manager is locked again. */
+  async leave(shellWindow: ShellWindow, userId: string) {
+    const { userPartitions, browser } = this.shell;
+    const partitions = userPartitions.ofUser(userId);
+    if (partitions.includes(this.partitionOf(shellWindow) ?? "")) this.wanted.delete(shellWindow);
+    await this.endUnused();
+    for (const partition of partitions) {
+      if (!this.windowOf(partition)) browser.forgetExtensionSession(partition);
+    }
   }
 
   /** For an account that leaves this device. */
@@ -177,11 +188,16 @@ export class PartitionExtensions {
   }
 
   /** Only a partition that a window has left loses its copies: the next start may open the windows that were closed. */
-  private async endUnused(left?: string) {
-    const unused = this.shell.browser.extensionPartitions.filter((one) => !this.windowOf(one));
+  async endUnused(left?: string) {
+    const { extensionPartitions, placements } = this.shell.browser;
+    // Pages live on while their window shows another space.
+    const isUsed = (partition: string) =>
+      this.windowOf(partition) !== null ||
+      placements.all().some((placement) => placement.partition === partition);
+    const unused = extensionPartitions.filter((one) => !isUsed(one));
     const ending = unused.map((partition) =>
       this.inTurn(partition, async () => {
-        if (this.windowOf(partition)) return;
+        if (isUsed(partition)) return;
         await this.uninstallAll(partition);
         if (partition === left) await this.pruneCopies(partition, []);
       }),

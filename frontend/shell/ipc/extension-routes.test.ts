@@ -208,6 +208,28 @@ test("extensions end with the last window that shows their space", async () => {
   expect(steps.at(-1)).toBe("-a");
 });
 
+test("extensions go on while pages of their space do, and their secrets until the user leaves", async () => {
+  const { shell, openWindow } = serve();
+  const opened = await openWindow();
+  const { tovane } = opened;
+  shell.getAccountsRegistry().attachUserToWindow(opened.id, "anna");
+  const extensions = [extension("a")];
+  await tovane.browser.syncExtensions({ ...home, extensions });
+  const pages = pagesOf(opened, "home");
+  await pages.open("tab");
+  const elsewhere = { profileId: "work", partition: "persist:work", extensions: [] };
+  await tovane.browser.syncExtensions(elsewhere);
+  await settle();
+  expect(steps).toEqual(["+a all-sites"]);
+  await pages.run("lifecycle.destroy", "tab");
+  await vi.waitFor(() => expect(steps).toEqual(["+a all-sites", "-a"]));
+
+  const forgotten = vi.spyOn(shell.browser, "forgetExtensionSession");
+  await tovane.accounts.attachUserToWindow(null);
+  await settle();
+  expect(forgotten.mock.calls).toEqual([[partition]]);
+});
+
 test("a window that closes while its extensions start leaves their copies", async () => {
   const { openWindow, copies } = serve();
   const { window, tovane } = await openWindow();

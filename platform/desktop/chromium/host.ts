@@ -118,6 +118,10 @@ export class ChromiumHost implements DesktopHost {
     return this.options.reachesLoopback ?? !this.options.isPackaged;
   }
 
+  get streamedAnswers() {
+    return this.requests.largeAnswers;
+  }
+
   get browserProgram(): string {
     return this.startedBrowser?.process.spawnfile ?? findBrowser();
   }

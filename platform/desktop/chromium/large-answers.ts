@@ -3,6 +3,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { Readable } from "node:stream";
 import type { ReadableStream } from "node:stream/web";
+import type { StreamedAnswers } from "../contract.ts";
 
 /** Through the DevTools protocol a body passes in one piece, and as text. */
 const largestPiece = 1024 * 1024;
@@ -11,7 +12,7 @@ const largestPiece = 1024 * 1024;
 const waitsMs = 30_000;
 
 /** Streams answers to Chromium, each once and at an address that only its own request is led to. */
-export class LargeAnswers {
+export class LargeAnswers implements StreamedAnswers {
   private readonly waiting = new Map<string, Response>();
   private readonly server = createServer((request, answer) => {
     const response = this.take(request.url);
@@ -34,7 +35,10 @@ export class LargeAnswers {
   /** Null for an answer that is small enough for the protocol. */
   addressOf(response: Response): string | null {
     const isLarge = Number(response.headers.get("Content-Length")) > largestPiece;
-    if (!isLarge || !response.body) return null;
+    return isLarge && response.body ? this.offer(response) : null;
+  }
+
+  offer(response: Response): string {
     const path = `/${randomUUID()}`;
     this.waiting.set(path, response);
     setTimeout(() => this.take(path)?.body?.cancel(), waitsMs).unref();

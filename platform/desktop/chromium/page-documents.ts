@@ -13,6 +13,7 @@ const stages = { DOMContentLoaded: "parsed", load: "loaded" } as const;
 
 interface ShownDocument extends PageDocument {
   loaderId: string;
+  url: string;
   /** What has been told of it. */
   stages: ("begun" | "parsed" | "loaded")[];
   wasOpen: boolean;
@@ -197,6 +198,13 @@ class ProcessDocuments {
   private async watch(isNew: boolean) {
     const { devTools } = this;
     devTools.on("Page.frameNavigated", ({ frame }) => this.note(frame));
+    devTools.on("Page.navigatedWithinDocument", ({ frameId, url, navigationType }) => {
+      const document = this.shown.get(frameId);
+      if (!document) return;
+      document.url = withoutLogin(fromPageUrl(url));
+      const stage = navigationType === "fragment" ? "movedWithin" : "movedOn";
+      this.session.listener?.(document, stage);
+    });
     devTools.on("Page.frameDetached", ({ frameId }) => this.forget(frameId));
     devTools.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       const document = this.shown.get(frameId);

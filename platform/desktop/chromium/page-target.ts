@@ -298,7 +298,7 @@ export class PageTarget {
         });
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
-        return this.watchDocuments(frame);
+        return Promise.all([this.watchDocuments(frame), this.page.meetForeignFrame(id)]);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),
       ...scripts.map(([source, worldName]) =>

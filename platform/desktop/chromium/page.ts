@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { setTimeout as wait } from "node:timers/promises";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type {
   Image,
   PageEvents,
@@ -64,6 +65,7 @@ export class ChromiumPage implements WebContents {
   readonly role: string;
   readonly session: ChromiumSession;
   readonly debugger: ChromiumDebugger;
+  onForeignFrame: WebContents["onForeignFrame"] = null;
   readonly loads: PageLoads;
   readonly calls: PageCalls;
   readonly reports: PageReports;
@@ -109,12 +111,19 @@ export class ChromiumPage implements WebContents {
     this.on("did-stop-loading", () => this.isErrorPage() || this.beside.endOpening());
     this.documents = new PageDocuments(this, this.session.worlds);
     this.target = new PageTarget(host, this);
-    this.debugger = new ChromiumDebugger(
-      () => this.target.openSession(),
-      async (session) => (await host.browser).detach(session),
-    );
+    this.debugger = this.debuggerOf(() => this.target.openSession());
     host.pages.add(this);
     this.session.countPage(1);
+  }
+
+  private debuggerOf(open: () => Promise<DevToolsSession>) {
+    const { host } = this;
+    return new ChromiumDebugger(open, async (session) => (await host.browser).detach(session));
+  }
+
+  async meetForeignFrame(frameId: string) {
+    const open = async () => (await this.host.browser).attach(frameId);
+    await this.onForeignFrame?.(this.debuggerOf(open));
   }
 
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void) {

@@ -156,7 +156,7 @@ export class Requests {
   }
 
   private decide(
-    { request, resourceType }: PausedRequest,
+    { request, resourceType, frameId }: PausedRequest,
     page: ChromiumPage,
     owner: FrameOwner | null,
   ): RequestDecision | Promise<RequestDecision> {
@@ -164,13 +164,16 @@ export class Requests {
     if (!requestRule) return false;
     const isDocument = resourceType === "Document";
     const isPage = isDocument && owner?.isMainFrame === true;
+    // Of what a module imports, "Referer" names the module, which may come from anywhere.
+    const asker = this.frames.askerOf(frameId, isDocument);
+    const documentUrl = /^(about|blob|data):|^$/.test(asker) ? page.getURL() : asker;
     return requestRule({
       url: request.url,
       method: request.method,
       type: isPage ? "page" : resourceType.toLowerCase(),
       page,
       isMainFrame: !isDocument && owner?.isMainFrame === true,
-      documentUrl: request.headers.Referer ?? (isPage ? "" : owner?.url || page.getURL()),
+      documentUrl: isPage ? (request.headers.Referer ?? "") : documentUrl,
     });
   }
 

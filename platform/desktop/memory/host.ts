@@ -152,6 +152,7 @@ export class Memory implements MemoryHost {
   readonly updates = new MemoryUpdates(this.calls);
   readonly windows = new MemoryWindows(this);
   readonly savedFiles: DownloadFolder;
+  readonly streamedAnswers = { offer: () => "" };
 
   constructor(options: Partial<HostOptions> = {}) {
     this.app = new MemoryApp(this, { ...defaults, ...options });

@@ -39,6 +39,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   readonly role: string;
   readonly session: Session;
   readonly debugger: PageDebugger;
+  onForeignFrame: WebContents["onForeignFrame"] = null;
   readonly transport: MemoryTransport;
   private readonly loads: PageLoads;
   private title = "";

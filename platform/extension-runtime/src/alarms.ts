@@ -42,7 +42,7 @@ export class Alarms {
         const alarm = { name, scheduledTime: when ?? Date.now() + delay, periodInMinutes };
         alarms[name] = alarm;
         this.wait(alarm);
-        return this.save(alarms);
+        return this.stored.save();
       }
       case "get":
         return alarms[name];
@@ -52,14 +52,15 @@ export class Alarms {
         const isKnown = name in alarms;
         delete alarms[name];
         this.stop(name);
-        await this.save(alarms);
+        await this.stored.save();
         return isKnown;
       }
       case "clearAll": {
-        const hadAny = Object.keys(alarms).length > 0;
+        const names = Object.keys(alarms);
         this.end();
-        await this.save({});
-        return hadAny;
+        for (const each of names) delete alarms[each];
+        await this.stored.save();
+        return names.length > 0;
       }
     }
     throw new Error(`chrome.alarms.${method} is not available`);
@@ -69,13 +70,11 @@ export class Alarms {
     for (const name of [...this.timers.keys()]) this.stop(name);
   }
 
+  /** One list, which all calls change: several come at once. */
   private async all(): Promise<Record<string, Alarm>> {
-    return ((await this.stored.read()).alarms ?? {}) as Record<string, Alarm>;
-  }
-
-  private async save(alarms: Record<string, Alarm>) {
-    (await this.stored.read()).alarms = alarms;
-    await this.stored.save();
+    const kept = await this.stored.read();
+    kept.alarms ??= {};
+    return kept.alarms as Record<string, Alarm>;
   }
 
   private stop(name: string) {
@@ -102,6 +101,6 @@ export class Alarms {
       alarms[name] = next;
       this.wait(next);
     } else delete alarms[name];
-    await this.save(alarms);
+    await this.stored.save();
   }
 }

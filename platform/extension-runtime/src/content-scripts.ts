@@ -1,10 +1,11 @@
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World, WorldPlace } from "../../desktop/contract.ts";
-import type { ContentScript, ScriptSource } from "./manifest.ts";
+import { log } from "./logger.ts";
+import { type ContentScript, localizeStyle, type ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
-import { isMeant, joinParts } from "./start-script.ts";
+import { isMeant, joinParts, onceRooted, runOnce } from "./start-script.ts";
 
 interface Rule {
   script: ContentScript;
@@ -21,6 +22,8 @@ export class ContentScripts {
     private readonly extension: RunningExtension,
     readonly world: World,
     private readonly documents: OpenDocuments,
+    /** Of those that an extension has. */
+    private readonly name = "",
   ) {}
 
   /** Without others it looks anew which sites they may act on. */
@@ -38,10 +41,7 @@ export class ContentScripts {
       };
     });
     const start = await this.startScript("ISOLATED");
-    // A document that is open when it changes has had it already.
-    this.world.setStartScript(
-      start && `if (!globalThis.hasStarted) { globalThis.hasStarted = true; ${start}\n}`,
-    );
+    this.world.setStartScript(start && runOnce(`${this.extension.id} ${this.name}`, start));
     this.world.setSiteScript(await this.startScript("MAIN"));
   }
 
@@ -85,7 +85,9 @@ export class ContentScripts {
     if (mode === "on-click" || early.length === 0) return null;
     const parts = await Promise.all(
       early.map(async ({ script, wanted, unwanted }) => {
-        const code = await Promise.all((script.js ?? []).map((file) => this.read(file)));
+        const code = await Promise.all(
+          (script.js ?? []).map((file) => this.found(this.read(file))),
+        );
         const { all_frames, match_about_blank, match_origin_as_fallback } = script;
         const isOnPageOnly = !all_frames;
         const isForEmpty = match_about_blank || match_origin_as_fallback || false;
@@ -94,7 +96,7 @@ export class ContentScripts {
         return { condition, code: code.join("\n;") };
       }),
     );
-    return joinParts(parts);
+    return onceRooted(joinParts(parts));
   }
 
   async runFiles(
@@ -104,21 +106,34 @@ export class ContentScripts {
   ) {
     if (css.length + js.length === 0) return;
     const beside = css.length || world === "ISOLATED" ? await this.world.enter(document) : null;
-    for (const file of css) if (beside) await addStyle(beside, await this.read(file));
+    for (const file of css)
+      if (beside) await addStyle(beside, await this.found(this.readStyle(file)));
     const place = world === "MAIN" ? document : beside;
     for (const file of js) {
       // What the script ends with is nobody's answer.
       const name = typeof file === "string" ? file : (file.file ?? "script");
       const end = `\n;undefined\n//# sourceURL=${new URL(name, this.extension.baseUrl)}`;
-      await place?.run((await this.read(file)) + end);
+      await place?.run((await this.found(this.read(file))) + end);
     }
   }
 
-  async read(script: ScriptSource): Promise<string> {
+  async readStyle(file: string): Promise<string> {
+    return localizeStyle(await this.read(file), this.extension);
+  }
+
+  /** One that is missing keeps no other from its work. */
+  private found(text: Promise<string>): Promise<string> {
+    return text.catch(({ message }: Error) => {
+      log({ level: "warn", source: this.extension.source.name, message });
+      return "";
+    });
+  }
+
+  readonly read = async (script: ScriptSource): Promise<string> => {
     const { file, code } = typeof script === "string" ? { file: script, code: "" } : script;
     if (file === undefined) return code ?? "";
     return String(await readPackaged(this.extension.source.folder, file));
-  }
+  };
 }
 
 /** Adopted, since a site's policy refuses what is written into the document. */

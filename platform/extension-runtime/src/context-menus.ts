@@ -1,4 +1,5 @@
 import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
+import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { ContextMenuDetails, MenuItem } from "../../desktop/contract.ts";
 import type {
   ChromeTab,
@@ -98,20 +99,23 @@ export class ContextMenus {
     if (item.type === "checkbox") item.checked = !wasChecked;
     if (item.type === "radio") chooseRadio(extension.menuItems, item);
     const { details, browserTabId } = clicked ?? {};
+    const tab = browserTabId === undefined ? undefined : this.tabOf(browserTabId);
+    const pageUrl = toPageUrl(tab?.url ?? details?.frameURL ?? "");
+    const frameUrl = toPageUrl(details?.frameURL ?? "");
     const canCheck = item.type === "checkbox" || item.type === "radio";
     const isChecked = canCheck && { checked: item.checked, wasChecked };
     const info = {
       menuItemId: item.id,
       parentMenuItemId: item.parentId,
       editable: details?.isEditable ?? false,
-      pageUrl: details?.frameURL,
+      pageUrl,
+      frameUrl: frameUrl === pageUrl ? undefined : frameUrl,
       linkUrl: details?.linkURL || undefined,
       srcUrl: details?.srcURL || undefined,
       mediaType: details?.mediaType === "none" ? undefined : details?.mediaType,
       selectionText: details?.selectionText || undefined,
       ...isChecked,
     };
-    const tab = browserTabId === undefined ? undefined : this.tabOf(browserTabId);
     if (isChecked) void extension.saveMenuItems();
     if (tab) await this.grants.grant(extension, tab);
     await extension.started;

@@ -1,4 +1,4 @@
-import { fromPageUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
+import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { ActionOutcome, ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
@@ -18,6 +18,7 @@ import { Notifications } from "./notifications.ts";
 import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { callPermissions } from "./optional-hosts.ts";
 import { PageCalls } from "./page-calls.ts";
 import { panelBehaviorOf, setPanelBehavior } from "./panel-behavior.ts";
 import { payloadOf } from "./payload.ts";
@@ -30,7 +31,20 @@ import { TabGrants } from "./tab-grants.ts";
 import { usualAnswers } from "./usual-answers.ts";
 
 /** What nobody has an answer to. */
-const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
+const unanswered = [
+  ...["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest", "tabGroups"],
+  ...["tabCapture", "desktopCapture", "pageCapture", "debugger", "declarativeContent", "system"],
+  ...["readingList", "power", "gcm"],
+];
+
+/** By the roles of their pages. Any other is that of a tab. */
+const contextTypes: Record<string, string> = {
+  extensions: "OFFSCREEN_DOCUMENT",
+  "extension-popup": "POPUP",
+  "extension-panel": "SIDE_PANEL",
+};
+
+type ContextFilter = { incognito?: boolean } & Record<string, unknown[]>;
 
 interface MessageOptions {
   frameId?: number;
@@ -63,9 +77,9 @@ export class ExtensionCalls {
     this.frames = new TabFrames(options.tabs, documents);
     this.pages = new PageCalls(options.tabs, documents);
     this.cookies = new Cookies(background, extensions);
-    this.identity = new Identity(options.host);
+    this.identity = new Identity(options.host, options.partition);
     this.idle = new Idle(options.host.screen, extensions);
-    this.offscreen = new OffscreenPages(background);
+    this.offscreen = new OffscreenPages(background, options.host.system);
     this.notifications = new Notifications(options.host);
     this.grants = new TabGrants(options.tabs, documents);
     this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
@@ -109,8 +123,9 @@ export class ExtensionCalls {
       case "cookies":
         return this.cookies.call(extension, method, values);
       case "permissions":
-        if (method !== "request") break;
-        return extension.askUser(() => this.leave(context, type, values));
+        return callPermissions(extension, method, (values[0] ?? {}) as object, (wanted) =>
+          this.leave(context, type, [wanted]),
+        );
       case "identity":
         return this.identity.call(extension, method, values);
       case "idle":
@@ -166,7 +181,7 @@ export class ExtensionCalls {
     if (!ask("isEnabled")) return nothing;
     await this.grants.grant(extension, tab);
     const popup = ask("getPopup") as string;
-    if (popup) return { ...nothing, popupUrl: fromPageUrl(new URL(popup, extension.baseUrl).href) };
+    if (popup) return { ...nothing, popupUrl: extension.ownPage(popup) };
     if (hasPanel && (await panelBehaviorOf(extension)).openPanelOnActionClick)
       return { ...nothing, opensPanel: true };
     await extension.started;
@@ -221,18 +236,37 @@ export class ExtensionCalls {
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
         if (!options_page) throw new Error("Could not create an options page.");
-        const url = fromPageUrl(new URL(options_page, extension.baseUrl).href);
-        return this.options.openTab({ url, active: true });
+        return this.options.openTab({ url: extension.ownPage(options_page), active: true });
       }
       case "getContexts":
-        return [...extension.contexts]
-          .filter(({ isInSite }) => !isInSite)
-          .map(({ kind, place }) => ({
-            contextType: kind === "worker" ? "BACKGROUND" : "TAB",
-            documentUrl: toPageUrl(place.document.url),
-          }));
+        return this.contextsFor(extension, values[0] as ContextFilter | undefined);
     }
     return this.leave(context, `runtime.${method}`, values);
+  }
+
+  private contextsFor(extension: RunningExtension, filter: ContextFilter = {}) {
+    const all = [...extension.contexts].filter(({ isInSite }) => !isInSite);
+    const described = all.map(({ kind, number, place: { document } }) => {
+      const tab = this.options.tabs.of(document.page);
+      return {
+        contextId: String(number),
+        contextType: kind === "worker" ? "BACKGROUND" : (contextTypes[document.page.role] ?? "TAB"),
+        documentId: document.frameId,
+        documentUrl: toPageUrl(document.url),
+        documentOrigin: new URL(extension.baseUrl).origin,
+        frameId: kind === "worker" ? -1 : frameNumberOf(document),
+        tabId: tab?.id ?? -1,
+        windowId: tab?.windowId ?? -1,
+        incognito: tab?.incognito ?? false,
+      };
+    });
+    const { incognito, ...lists } = filter;
+    return described.filter(
+      (context: Record<string, unknown>) =>
+        (incognito === undefined || context.incognito === incognito) &&
+        // "tabIds" has what may stand in "tabId".
+        Object.entries(lists).every(([name, some]) => some.includes(context[name.slice(0, -1)])),
+    );
   }
 
   private sendToTab(context: ExtensionContext, [tabId, message, options]: unknown[]) {

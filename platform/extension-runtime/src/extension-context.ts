@@ -4,6 +4,12 @@ import type { RunningExtension } from "./running-extension.ts";
 
 let lastNumber = 0;
 
+export function answerPlace(place: WorldPlace, word: RuntimeWord) {
+  const text = JSON.stringify(JSON.stringify(word));
+  // It may have gone.
+  place.run(`receive(${text})`).catch(() => {});
+}
+
 /** Where code of an extension runs: its worker, one of its pages, or its world in a site's document. Or who talks to it. */
 export class ExtensionContext {
   readonly number = ++lastNumber;
@@ -28,9 +34,7 @@ export class ExtensionContext {
 
   send(...word: RuntimeWord) {
     if (this.waiting) return void this.waiting.push(word);
-    const text = JSON.stringify(JSON.stringify(word));
-    // It may have gone.
-    this.place.run(`receive(${text})`).catch(() => {});
+    answerPlace(this.place, word);
   }
 
   begin() {

@@ -2,8 +2,9 @@ import { readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { SchemeRequest } from "../../desktop/contract.ts";
+import { localizeStyle } from "./manifest.ts";
 import { readPackaged } from "./packaged-file.ts";
-import type { ContextKind } from "./protocol.ts";
+import { backgroundHost, type ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 export const fileTypes: Record<string, string> = {
@@ -33,9 +34,6 @@ export const fileTypes: Record<string, string> = {
   ".woff2": "font/woff2",
   ".xml": "text/xml",
 };
-
-/** Of the page that the workers lie in. It is no extension's id. */
-export const backgroundHost = "background";
 
 /** Below it lie the runtime's own scripts. */
 const runtimePath = "/_runtime/";
@@ -72,6 +70,7 @@ export async function serveExtension(
   const content = await readPackaged(extension.source.folder, name).catch(() => null);
   if (!content) return missing();
   const type = extname(name).toLowerCase();
+  if (type === ".css") return answer(localizeStyle(content.toString(), extension), type, extension);
   if (!isDocument || !fileTypes[type]?.startsWith("text/html"))
     return answer(content, type, extension);
   return answer(withApi(content.toString()), type, extension);

@@ -5,8 +5,8 @@ import { readPackaged } from "./packaged-file.ts";
 import type { RuleMatcher, RuleOwnerInfo } from "./rule-matcher.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
-/** As many as Chrome promises to each extension. */
-const mostFileRules = 30_000;
+/** As many as Chrome lets an extension have that is alone. */
+const mostFileRules = 330_000;
 
 type Rules = Map<number, DeclarativeRule>;
 

@@ -24,8 +24,11 @@ export class StoredValues {
   private writing: Promise<void> = Promise.resolve();
   private nextWrite: Promise<void> | null = null;
 
-  /** Without a file they end with the program. */
-  constructor(private readonly file: string | null) {}
+  /** Without a file they are those that are given. */
+  constructor(
+    private readonly file: string | null,
+    private readonly given: Values = {},
+  ) {}
 
   read(): Promise<Values> {
     this.values ??= this.load();
@@ -51,7 +54,7 @@ export class StoredValues {
 
   private async load(): Promise<Values> {
     const text = this.file && (await readFile(this.file, "utf8").catch(() => null));
-    return text ? JSON.parse(text) : {};
+    return text ? JSON.parse(text) : this.given;
   }
 
   private async write() {
@@ -71,6 +74,8 @@ export class ExtensionStorage {
 
   constructor(
     private readonly folder: string,
+    /** They last as long as the program. */
+    private readonly sessionValues: Values,
     private readonly onChange: (
       area: StorageAreaName,
       changes: Record<string, StorageChange>,
@@ -133,8 +138,11 @@ export class ExtensionStorage {
   private open() {
     return new Map(
       areas.map((area) => {
-        const isKept = area === "local" || area === "sync";
-        return [area, new StoredValues(isKept ? join(this.folder, `${area}.json`) : null)];
+        if (area === "session") return [area, new StoredValues(null, this.sessionValues)];
+        return [
+          area,
+          new StoredValues(area === "managed" ? null : join(this.folder, `${area}.json`)),
+        ];
       }),
     );
   }

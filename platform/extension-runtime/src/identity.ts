@@ -6,16 +6,22 @@ interface AuthFlow {
   interactive?: boolean;
 }
 
-/** `chrome.identity`: signs the user in elsewhere, in a page that forgets all of it. */
+/**
+ * `chrome.identity`: signs the user in elsewhere, apart from their own pages. What a sign-in leaves there lasts until the program
+ * ends, so that an extension can renew it without asking.
+ */
 export class Identity {
-  constructor(private readonly host: DesktopHost) {}
+  constructor(
+    private readonly host: DesktopHost,
+    private readonly partition: string,
+  ) {}
 
   async call({ id, source }: RunningExtension, method: string, [input]: unknown[]) {
     if (method !== "launchWebAuthFlow")
       throw new Error(`chrome.identity.${method} is not available`);
     const { url, interactive = false } = input as AuthFlow;
     const { windows } = this.host;
-    const options = { role: "sign-in", partition: `sign-in-${id}-${crypto.randomUUID()}` };
+    const options = { role: "sign-in", partition: `sign-in-${id}-${this.partition}` };
     // What nobody is to see needs no window of its own, which would take longer to open than most sign-ins.
     const [around] = interactive ? [] : windows.all();
     const { page } = around

@@ -15,6 +15,7 @@ export interface Manifest {
   permissions?: string[];
   optional_permissions?: string[];
   host_permissions?: string[];
+  optional_host_permissions?: string[];
   background?: { service_worker?: string; type?: string };
   content_scripts?: ContentScript[];
   options_page?: string;
@@ -82,6 +83,15 @@ async function readMessages(folder: string, defaultLocale = "", language: string
     }
   }
   return messages;
+}
+
+/** There the extension names its own files, as for icons and fonts, by a message. */
+export function localizeStyle(
+  css: string,
+  { source, baseUrl }: { source: ReadExtension; baseUrl: string },
+): string {
+  const named = css.replaceAll("chrome-extension://__MSG_@@extension_id__/", baseUrl);
+  return localize(named, (name) => localMessage(source, name));
 }
 
 function localize<Value>(value: Value, find: (name: string) => string): Value {

@@ -1,9 +1,13 @@
+import type { System } from "../../desktop/contract.ts";
 import type { BackgroundPage } from "./background-page.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 /** `chrome.offscreen`: a page that nobody sees, for what a worker can't do. An extension has one at most. */
 export class OffscreenPages {
-  constructor(private readonly background: BackgroundPage) {}
+  constructor(
+    private readonly background: BackgroundPage,
+    private readonly system: System,
+  ) {}
 
   async call(extension: RunningExtension, method: string, input: unknown): Promise<unknown> {
     const name = `offscreen ${extension.id}`;
@@ -19,6 +23,10 @@ export class OffscreenPages {
       }
       case "closeDocument":
         return this.background.remove(name);
+      // Of such a page, since Chromium lets it copy nothing.
+      case "copy":
+        if (!extension.has("clipboardWrite")) break;
+        return this.system.writeClipboard(String(input));
       case "hasDocument":
         return this.background.has(name);
     }

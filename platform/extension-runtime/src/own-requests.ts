@@ -1,12 +1,17 @@
 import { type IncomingMessage, request as requestPlain } from "node:http";
 import { request as requestSecure } from "node:https";
+import { PassThrough, pipeline, Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
+import { finished } from "node:stream/promises";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
-import type { WebContents } from "../../desktop/contract.ts";
+import type { PageDebugger, StreamedAnswers } from "../../desktop/contract.ts";
 import { log } from "./logger.ts";
 import type { RunningExtension } from "./running-extension.ts";
+
+const shortMs = 100;
+const largestPiece = 1024 * 1024;
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
@@ -18,16 +23,16 @@ export class OwnRequests {
   private stopListening: (() => void) | null = null;
 
   constructor(
-    private readonly page: WebContents,
+    private readonly protocol: PageDebugger,
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
     private readonly isOwnServer: (url: string) => boolean,
+    private readonly answers: StreamedAnswers,
   ) {}
 
   /** Chromium passes on only the requests of documents that come afterwards. */
   begin(): Promise<void> {
-    const { page } = this;
-    if (!page.debugger.isAttached()) page.debugger.attach();
-    this.stopListening ??= page.debugger.on((method, params) => {
+    if (!this.protocol.isAttached()) this.protocol.attach();
+    this.stopListening ??= this.protocol.on((method, params) => {
       if (method === "Fetch.requestPaused") void this.take(params as Paused);
     });
     return this.send("Fetch.enable", { patterns: [{ urlPattern: "http*://*" }] });
@@ -52,13 +57,22 @@ export class OwnRequests {
     try {
       const origin = new URL(extension.baseUrl).origin;
       const asked = headerOf(request, "Access-Control-Request-Method");
-      const answer = asked ? preflight(request) : await this.fetch(request);
-      const responseHeaders = Object.entries({
+      const answer = asked ? preflight(request) : await this.fetch(request, extension);
+      const headers = {
         ...answer.headers,
         "Access-Control-Allow-Origin": origin,
         "Access-Control-Allow-Credentials": "true",
         "Access-Control-Expose-Headers": Object.keys(answer.headers).join(),
-      }).flatMap(([name, value]) => [value].flat().map((one) => ({ name, value: one })));
+      };
+      if ("unfinished" in answer) {
+        const { unfinished, status } = answer;
+        const response = new Response(unfinished, { status, headers: headers as HeadersInit });
+        const url = this.answers.offer(response);
+        return await this.send("Fetch.continueRequest", { requestId, url });
+      }
+      const responseHeaders = Object.entries(headers).flatMap(([name, value]) =>
+        [value].flat().map((one) => ({ name, value: one })),
+      );
       await this.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...answer.response });
     } catch (error) {
       const message = `${request.url} can't be reached: ${(error as Error).message}`;
@@ -74,34 +88,55 @@ export class OwnRequests {
     return protocol === "chrome-extension:" ? this.extensions.get(host ?? "") : undefined;
   }
 
-  private async fetch(request: Protocol.Network.Request) {
+  private async fetch(request: Protocol.Network.Request, { baseUrl }: RunningExtension) {
     const { url, method, headers } = request;
-    const found = (await this.page.debugger.send("Network.getCookies", {
+    const found = (await this.protocol.send("Network.getCookies", {
       urls: [url],
     })) as Protocol.Network.GetCookiesResponse;
     const cookie = found.cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
     const body = Buffer.concat(
       (request.postDataEntries ?? []).map(({ bytes = "" }) => Buffer.from(bytes, "base64")),
     );
-    const sent = { ...headers, ...(cookie && { Cookie: cookie }), "Accept-Encoding": "gzip, br" };
+    const sent: Record<string, string> = { "Accept-Encoding": "gzip, br" };
+    for (const [name, value] of Object.entries(headers)) {
+      // Servers know the extension by its own name, and hear no other address of it.
+      if (!value.startsWith(baseUrl.slice(0, -1))) sent[name] = value;
+      else if (name.toLowerCase() === "origin") sent[name] = fromPageUrl(value);
+    }
+    if (cookie) sent.Cookie = cookie;
     const answer = await ask(url, method, sent, body);
     const { "content-encoding": encoding, ...told } = answer.headers;
     for (const name of ["content-length", "transfer-encoding", "connection"]) delete told[name];
     const kept = Object.entries(told).filter(([name]) => !name.startsWith("access-control-"));
+    const all = Object.fromEntries(kept) as Record<string, string | string[]>;
+    const status = answer.statusCode ?? 500;
+    const arriving = pipeline(answer, new PassThrough({ highWaterMark: largestPiece }), () => {});
+    // What comes by another address brings no cookies.
+    if (!all["set-cookie"] && !(await isWholeSoon(answer))) {
+      const headers = { ...all, ...(encoding && { "content-encoding": encoding }) };
+      return { headers, status, unfinished: Readable.toWeb(arriving) as BodyInit };
+    }
     return {
-      headers: Object.fromEntries(kept) as Record<string, string | string[]>,
+      headers: all,
       response: {
-        responseCode: answer.statusCode ?? 500,
+        responseCode: status,
         responsePhrase: answer.statusMessage || undefined,
-        body: decode(await buffer(answer), encoding).toString("base64"),
+        body: decode(await buffer(arriving), encoding).toString("base64"),
       },
     };
   }
 
   /** The page may have gone. */
   private async send(method: string, params: object) {
-    await this.page.debugger.send(method, params).catch(() => {});
+    await this.protocol.send(method, params).catch(() => {});
   }
+}
+
+/** Whatever takes longer is written bit by bit, or large. */
+async function isWholeSoon(answer: IncomingMessage): Promise<boolean> {
+  const late = new Promise((resolve) => setTimeout(resolve, shortMs).unref());
+  await Promise.race([finished(answer), late]);
+  return answer.complete;
 }
 
 function preflight(request: Protocol.Network.Request) {

@@ -1,6 +1,8 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import type {
+  DocumentStage,
+  PageDebugger,
   PageDocument,
   SchemeRequest,
   Session,
@@ -20,9 +22,8 @@ import { runRelay } from "./chrome/port-to-runtime.ts";
 import { commandsOf } from "./commands.ts";
 import { ContentScripts } from "./content-scripts.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
-import { ExtensionContext } from "./extension-context.ts";
+import { answerPlace, ExtensionContext } from "./extension-context.ts";
 import {
-  backgroundHost,
   backgroundPath,
   contextScript,
   hasFilesFor,
@@ -34,7 +35,7 @@ import { log } from "./logger.ts";
 import { type ReadExtension, readExtension } from "./manifest.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
-import type { ContextKind, ContextWord } from "./protocol.ts";
+import { backgroundHost, type ContextKind, type ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
 import { closedSites } from "./site-access.ts";
 import { withOrigins } from "./site-policy.ts";
@@ -46,6 +47,8 @@ const longestWaitMs = 1000;
 
 /** Whether extensions act on a document, by their ids. One that begins anew leaves alone what it has met before. */
 const actors = new WeakMap<PageDocument, Map<string, Promise<boolean>>>();
+
+let lastStart = 0;
 
 export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntime {
   return new PartitionExtensions(options);
@@ -132,18 +135,25 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   async registerLoadedExtension(loaded: LoadedExtension, access: SiteAccess, installedAt: number) {
+    const { storageFolder, sessionValues } = this.options;
+    const version = `${loaded.id} ${loaded.manifest.version}`;
+    const values = sessionValues.get(version) ?? {};
+    sessionValues.set(version, values);
     const extension = new RunningExtension(
       loaded as ReadExtension,
-      this.options.storageFolder,
+      storageFolder,
+      values,
       access,
       installedAt,
       this.closed,
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
+    // Scripts that it had in open pages before can't be told from new ones in the same world.
+    const start = ++lastStart;
     const openWorld = (name: string, kind: ContextKind, script: string) =>
       this.session.openWorld({
-        name: `${name} ${extension.id}`,
+        name: `${name} ${extension.id} ${start}`,
         script,
         receive: (text, place) => this.take(text, place, extension, kind),
       });
@@ -207,7 +217,11 @@ class PartitionExtensions implements PartitionRuntime {
   /** What runs would write again what has just gone. So all of it ends first, and the pages that are open begin anew. */
   async clearData(extensionId: string, runsAgain: boolean): Promise<string[]> {
     const extension = this.running.get(extensionId);
-    if (!extension) return clearStored(join(this.options.storageFolder, extensionId));
+    const { storageFolder, sessionValues } = this.options;
+    for (const version of [...sessionValues.keys()]) {
+      if (version.startsWith(extensionId)) sessionValues.delete(version);
+    }
+    if (!extension) return clearStored(join(storageFolder, extensionId));
     const contexts = [...extension.contexts];
     for (const { place } of contexts) this.ended.add(place);
     this.unloadExtension(extensionId);
@@ -250,6 +264,8 @@ class PartitionExtensions implements PartitionRuntime {
     const { host } = new URL(request.url);
     const { page, isDocument, isFramed } = request;
     if (page && isDocument && !isFramed) await this.takeRequests(page);
+    // In a site's page it gets a process of its own.
+    else if (page && isDocument) page.onForeignFrame ??= (frame) => begin(this.requestsOf(frame));
     const extension = this.running.get(host);
     if (extension) return serveExtension(extension, request);
     const isBackground = host === backgroundHost;
@@ -260,7 +276,7 @@ class PartitionExtensions implements PartitionRuntime {
     });
   }
 
-  private follow(document: PageDocument, stage: "begun" | "parsed" | "loaded" | "gone") {
+  private follow(document: PageDocument, stage: DocumentStage) {
     if (stage === "gone") {
       this.documents.remove(document);
       for (const context of this.contexts.values()) {
@@ -286,10 +302,10 @@ class PartitionExtensions implements PartitionRuntime {
       }
       if (stage === "begun") extension.talkingSites?.meet(document);
       this.calls.frames.tell(extension, document, stage, tab.id);
-      if (stage === "loaded" || !extension.hasBegun) continue;
+      if (!extension.hasBegun) continue;
       if (stage === "begun" && document.wasOpen) void this.catchUp(extension, document, false);
       else if (stage === "begun") void this.meet(extension, document, tab.id, false);
-      else void this.finish(extension, document, tab.id);
+      else if (stage === "parsed") void this.finish(extension, document, tab.id);
     }
   }
 
@@ -333,24 +349,29 @@ class PartitionExtensions implements PartitionRuntime {
 
   /** An extension's page in a tab asks other hosts too. */
   private async takeRequests(page: WebContents) {
-    const requests =
-      this.requests.get(page) ?? new OwnRequests(page, this.running, this.options.isOwnServer);
+    const requests = this.requests.get(page) ?? this.requestsOf(page.debugger);
     this.requests.set(page, requests);
-    const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
-    await Promise.race([requests.begin(), late]);
+    await begin(requests);
+  }
+
+  private requestsOf(page: PageDebugger) {
+    const { isOwnServer, host } = this.options;
+    return new OwnRequests(page, this.running, isOwnServer, host.streamedAnswers);
   }
 
   private leaveRequests(page: WebContents) {
+    page.onForeignFrame = null;
     void this.requests.get(page)?.end();
     this.requests.delete(page);
   }
 
   private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
-    // Its scripts in open pages outlast it.
-    if (this.running.get(extension.id) !== extension) return;
-    if (this.ended.has(place)) return;
-    const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const word = JSON.parse(text) as ContextWord;
+    // Its scripts in open pages outlast it.
+    if (this.running.get(extension.id) !== extension || this.ended.has(place)) {
+      return refuseEnded(place, word);
+    }
+    const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const { messages } = this.calls;
     switch (word[0]) {
       case "ready":
@@ -403,6 +424,18 @@ class PartitionExtensions implements PartitionRuntime {
     context.extension.contexts.delete(context);
     this.calls.messages.end(context);
   }
+}
+
+function begin(requests: OwnRequests): Promise<unknown> {
+  const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
+  return Promise.race([requests.begin(), late]);
+}
+
+/** As Chrome answers scripts whose extension has ended, or begun anew. */
+function refuseEnded(place: WorldPlace, word: ContextWord) {
+  const message = "Extension context invalidated.";
+  if (word[0] === "call") answerPlace(place, ["failure", word[1], message]);
+  if (word[0] === "port-open") answerPlace(place, ["port-close", word[1], message]);
 }
 
 /** As the user installs an extension, it leaves open pages alone: extensions expect that. */

@@ -1,3 +1,6 @@
+/** Of the page that workers and hidden pages lie in. It is no extension's id. */
+export const backgroundHost = "background";
+
 /** What a context of an extension is told of it before it runs. */
 export interface ExtensionInfo {
   id: string;

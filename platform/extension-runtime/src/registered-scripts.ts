@@ -1,4 +1,4 @@
-import type { ContentScript } from "./manifest.ts";
+import type { ContentScript, ScriptSource } from "./manifest.ts";
 
 /** As `chrome.scripting` and `chrome.userScripts` name what a manifest writes in another way. */
 export interface RegisteredScript {
@@ -34,12 +34,13 @@ export function asContentScript(script: RegisteredScript): ContentScript {
   };
 }
 
-/** Registers, changes or removes some of them, as both namespaces do. Null for any other call. */
-export function changeRegistered(
+/** Registers, changes or removes some of them, as both namespaces do. Null for any other call. Rejects where `read` does. */
+export async function changeRegistered(
   scripts: Map<string, RegisteredScript>,
   method: string,
   input: unknown,
-): { value?: RegisteredScript[] } | null {
+  read: (script: ScriptSource) => Promise<unknown>,
+): Promise<{ value?: RegisteredScript[] } | null> {
   const { ids } = (input ?? {}) as { ids?: string[] };
   if (method.startsWith("get")) {
     return { value: [...scripts.values()].filter(({ id }) => !ids || ids.includes(id)) };
@@ -51,6 +52,7 @@ export function changeRegistered(
   const isNew = method.startsWith("register");
   if (!isNew && !method.startsWith("update")) return null;
   const given = input as RegisteredScript[];
+  await Promise.all(given.flatMap(({ js = [], css = [] }) => [...js, ...css]).map(read));
   const wrong = given.find(({ id }) => scripts.has(id) === isNew);
   if (wrong) {
     throw new Error(`Script ID '${wrong.id}' is ${isNew ? "a duplicate" : "unknown"}`);

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
-import { schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
+import { fromPageUrl, schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDocument } from "../../desktop/contract.ts";
 import type { ExtensionMenuItem } from "../contract.ts";
 import { Alarms } from "./alarms.ts";
@@ -61,6 +61,7 @@ export class RunningExtension {
   constructor(
     readonly source: ReadExtension,
     storageFolder: string,
+    sessionValues: Record<string, unknown>,
     access: SiteAccess,
     /** By its user. */
     readonly installedAt: number,
@@ -68,7 +69,8 @@ export class RunningExtension {
   ) {
     this.sites = new ExtensionSites(source.manifest, access, closed);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
-    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes, isOpen) => {
+    const folder = join(storageFolder, source.id);
+    this.storage = new ExtensionStorage(folder, sessionValues, (area, changes, isOpen) => {
       const mayHear = ({ isInSite }: ExtensionContext) => isOpen || !isInSite;
       this.tell("storage.onChanged", [changes, area], mayHear);
       this.tell(`storage.${area}.onChanged`, [changes], mayHear);
@@ -86,13 +88,26 @@ export class RunningExtension {
   async begin(scripts: ContentScripts, userScripts: UserScripts) {
     this.scripts = scripts;
     this.userScripts = userScripts;
-    const { menuItems = [], contentScripts = [] } = await this.storage.kept.read();
+    const { menuItems = [], contentScripts = [], grantedHosts = [] } = await this.readKept();
+    this.sites.grant(grantedHosts as string[]);
     for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
     for (const script of contentScripts as RegisteredScript[]) {
       this.registeredScripts.set(script.id, script);
     }
     await Promise.all([this.applyScripts(), userScripts.begin(), this.alarms.begin()]);
     this.hasBegun = true;
+  }
+
+  /** Another version registers anew what it needs: scripts of the last one may name files that are gone. */
+  private async readKept() {
+    const { kept } = this.storage;
+    const values = await kept.read();
+    if (values.version === undefined || values.version === this.source.manifest.version)
+      return values;
+    for (const name of ["menuItems", "contentScripts", "userScripts", "alarms"])
+      delete values[name];
+    await kept.save();
+    return values;
   }
 
   async saveScripts() {
@@ -108,6 +123,14 @@ export class RunningExtension {
   async setAccess(access: SiteAccess) {
     this.sites.access = access;
     await Promise.all([this.scripts.apply(), this.userScripts.apply()]);
+  }
+
+  /** The user has agreed to them, or the extension has given others back. */
+  async grantHosts(patterns: string[]) {
+    const { kept } = this.storage;
+    (await kept.read()).grantedHosts = patterns;
+    this.sites.grant(patterns);
+    await Promise.all([kept.save(), this.setAccess(this.sites.access)]);
   }
 
   async runScripts(
@@ -218,8 +241,12 @@ export class RunningExtension {
   }
 
   has(permission: string): boolean {
+    return this.permissions.includes(permission);
+  }
+
+  private get permissions(): string[] {
     const { permissions = [], optional_permissions = [] } = this.source.manifest;
-    return [...permissions, ...optional_permissions].includes(permission);
+    return [...permissions, ...optional_permissions];
   }
 
   /** Of a namespace or a member of one, be it called or listened to. */
@@ -229,8 +256,9 @@ export class RunningExtension {
     if (members?.every((one) => !isIn(path, one) && !isIn(one, path))) return false;
     const permission = permissionOf[path.split(".", 1)[0] ?? ""];
     if (permission === null || permission === undefined) return permission === null;
-    // The one for request rules has a second form.
-    return this.has(permission) || this.has(`${permission}WithHostAccess`);
+    // The one for request rules has a second form, and that for the system has parts.
+    const forms = [permission, `${permission}WithHostAccess`];
+    return this.permissions.some((one) => forms.includes(one) || one.startsWith(`${permission}.`));
   }
 
   infoFor(kind: ContextKind): ExtensionInfo {
@@ -240,6 +268,13 @@ export class RunningExtension {
       return { id, baseUrl: this.baseUrl, manifest: {}, messages: {}, language, kind, namespaces };
     }
     return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
+  }
+
+  /** The address of a page that stands for the extension itself, so it has to be one of its files. */
+  ownPage(path: string): string {
+    const url = new URL(path, this.baseUrl).href;
+    if (!url.startsWith(this.baseUrl)) throw new Error(`"${path}" is no file of the extension.`);
+    return fromPageUrl(url);
   }
 
   listensTo(event: string): boolean {

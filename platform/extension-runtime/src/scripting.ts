@@ -48,7 +48,8 @@ export class Scripting {
     if (
       /RegisteredContentScripts$|^(un)?registerContentScripts$|^updateContentScripts$/.test(method)
     ) {
-      const changed = changeRegistered(extension.registeredScripts, method, input);
+      const { registeredScripts, scripts } = extension;
+      const changed = await changeRegistered(registeredScripts, method, input, scripts.read);
       return changed?.value ?? extension.saveScripts();
     }
     throw new Error(`chrome.scripting.${method} is not available`);
@@ -85,7 +86,8 @@ export class Scripting {
   private async changeStyle(extension: RunningExtension, injection: Injection, isAdded: boolean) {
     const { css, files = [], target } = injection;
     const { scripts } = extension;
-    const text = css ?? (await Promise.all(files.map((file) => scripts.read(file)))).join("\n");
+    const text =
+      css ?? (await Promise.all(files.map((file) => scripts.readStyle(file)))).join("\n");
     await Promise.all(
       this.find(extension, target).map(async (document) => {
         const place = await scripts.world.enter(document);

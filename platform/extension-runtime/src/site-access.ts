@@ -16,18 +16,26 @@ export function closedSites(storeHost: string): RegExp {
 export class ExtensionSites {
   /** Tabs in which the user has called it, each until it shows another site. */
   private readonly invoked = new Map<number, string>();
-  readonly hosts: RegExp;
+  hosts!: RegExp;
+  /** Of those that the manifest lists as optional, by their patterns. */
+  granted: readonly string[] = [];
   private readonly hasActiveTab: boolean;
-  private readonly hasAll: boolean;
+  private hasAll = false;
 
   constructor(
-    manifest: Manifest,
+    private readonly manifest: Manifest,
     public access: SiteAccess,
     readonly closed: RegExp,
   ) {
-    this.hosts = matchPatterns(manifest.host_permissions ?? []);
-    this.hasAll = manifest.host_permissions?.includes("<all_urls>") ?? false;
+    this.grant([]);
     this.hasActiveTab = manifest.permissions?.includes("activeTab") ?? false;
+  }
+
+  grant(patterns: readonly string[]) {
+    this.granted = patterns;
+    const all = [...(this.manifest.host_permissions ?? []), ...patterns];
+    this.hosts = matchPatterns(all);
+    this.hasAll = all.includes("<all_urls>");
   }
 
   isClosed(url: string): boolean {

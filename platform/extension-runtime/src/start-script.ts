@@ -67,6 +67,32 @@ function shareOnce(members: SharedName[]) {
   };
 }
 
+/** What waits in a document runs before that has any element. Of the first one observers hear before the site's own scripts. */
+export function onceRooted(code: string): string {
+  return `((start) => {
+    if (document.documentElement) return start();
+    new MutationObserver((_, observer) => {
+      if (!document.documentElement) return;
+      observer.disconnect();
+      start();
+    }).observe(document, { childList: true });
+  })(() => {
+    ${code}
+  });`;
+}
+
+/**
+ * A document that is open when the code changes, or its extension begins anew, has had it already. The extension has another
+ * world there by then, so the last one answers, to a word that no site knows.
+ */
+export function runOnce(name: string, code: string): string {
+  const word = JSON.stringify(`${secret} ${name}`);
+  return `if (dispatchEvent(new Event(${word}, { cancelable: true }))) {
+    addEventListener(${word}, (event) => event.preventDefault());
+    ${code}
+  }`;
+}
+
 /** Runs in a document from its source text, before that has anything. */
 export function isMeant(
   wanted: RegExp,

@@ -9,6 +9,8 @@ const events = {
   begun: ["onBeforeNavigate", "onCommitted"],
   parsed: ["onDOMContentLoaded"],
   loaded: ["onCompleted"],
+  movedOn: ["onHistoryStateUpdated"],
+  movedWithin: ["onReferenceFragmentUpdated"],
 };
 
 /** `chrome.webNavigation`. */

@@ -52,7 +52,8 @@ export class UserScripts {
         return this.save();
       }
     }
-    const changed = changeRegistered(this.scripts, method, input);
+    const { read } = this.extension.scripts;
+    const changed = await changeRegistered(this.scripts, method, input, read);
     if (!changed) throw new Error(`chrome.userScripts.${method} is not available`);
     if (changed.value) return changed.value;
     return this.save();
@@ -91,7 +92,7 @@ export class UserScripts {
   private async open(worldId: string) {
     const hasMessages = this.properties.get(worldId)?.messaging === true;
     const world = await this.openWorld(worldId, hasMessages);
-    const scripts = new ContentScripts(this.extension, world, this.documents);
+    const scripts = new ContentScripts(this.extension, world, this.documents, `user ${worldId}`);
     this.worlds.set(worldId, scripts);
     return scripts;
   }

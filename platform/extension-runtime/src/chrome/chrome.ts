@@ -32,6 +32,11 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
     const known = events.get(name);
     if (known) return known;
     const event = new ChromeEvent(link, name);
+    const hasRules = name.startsWith("declarativeContent.");
+    for (const method of hasRules ? ["addRules", "removeRules", "getRules"] : []) {
+      const ask = (...values: unknown[]) => call(`${name}.${method}`, values);
+      Object.assign(event, { [method]: ask });
+    }
     events.set(name, event);
     return event;
   };

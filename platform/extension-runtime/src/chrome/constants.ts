@@ -14,6 +14,9 @@ const words: Record<string, string[]> = {
   "tabs.WindowType": ["normal", "popup", "panel", "app", "devtools"],
   "windows.WindowType": ["normal", "popup", "panel", "app", "devtools"],
   "windows.WindowState": ["normal", "minimized", "maximized", "fullscreen", "locked-fullscreen"],
+  "tabGroups.Color": [
+    ...["grey", "blue", "red", "yellow", "green", "pink", "purple", "cyan", "orange"],
+  ],
   "idle.IdleState": ["active", "idle", "locked"],
   "storage.AccessLevel": ["TRUSTED_CONTEXTS", "TRUSTED_AND_UNTRUSTED_CONTEXTS"],
   "scripting.ExecutionWorld": ["ISOLATED", "MAIN"],
@@ -52,6 +55,7 @@ const values: Record<string, number | string> = {
   "declarativeNetRequest.MAX_NUMBER_OF_UNSAFE_DYNAMIC_RULES": 5000,
   "declarativeNetRequest.MAX_NUMBER_OF_UNSAFE_SESSION_RULES": 5000,
   "tabs.TAB_ID_NONE": -1,
+  "tabGroups.TAB_GROUP_ID_NONE": -1,
   "windows.WINDOW_ID_NONE": -1,
   "windows.WINDOW_ID_CURRENT": -2,
   "contextMenus.ACTION_MENU_TOP_LEVEL_LIMIT": 6,
@@ -63,6 +67,8 @@ const values: Record<string, number | string> = {
 };
 
 export function constantOf(path: string): unknown {
+  // Extensions describe there when their button is to be shown.
+  if (/^declarativeContent\.[A-Z]/.test(path)) return class {};
   const named = words[path];
   if (!named) return values[path];
   const nameOf = (word: string) => word.replace(/-|(?<=[a-z])(?=[A-Z])/g, "_").toUpperCase();

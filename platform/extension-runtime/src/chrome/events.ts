@@ -1,20 +1,22 @@
 import type { RuntimeLink } from "./link.ts";
+import { isInFilter, type UrlFilter } from "./url-filter.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: each event has values of its own
 export type Listener = (...values: any[]) => unknown;
 
 /** As `chrome.….on…`. The runtime sends only what somebody listens to. */
 export class ChromeEvent {
-  private readonly listeners = new Set<Listener>();
+  /** Each with which pages it wants to hear of, if it says so. */
+  private readonly listeners = new Map<Listener, UrlFilter | null>();
 
   constructor(
     private readonly link: RuntimeLink,
     private readonly name: string,
   ) {}
 
-  readonly addListener = (listener: Listener) => {
+  readonly addListener = (listener: Listener, filter?: Partial<UrlFilter>) => {
     if (this.listeners.size === 0) this.link.tell("listen", this.name);
-    this.listeners.add(listener);
+    this.listeners.set(listener, filter?.url ? { url: filter.url } : null);
   };
 
   readonly removeListener = (listener: Listener) => {
@@ -28,8 +30,9 @@ export class ChromeEvent {
 
   /** Answers what each listener has. One that throws keeps nothing from the others. */
   fire(values: unknown[]): unknown[] {
-    return Array.from(this.listeners, (listener) => {
+    return Array.from(this.listeners, ([listener, filter]) => {
       try {
+        if (filter && !isInFilter(filter, values[0] as { url: string })) return undefined;
         return listener(...values);
       } catch (error) {
         reportError(error);

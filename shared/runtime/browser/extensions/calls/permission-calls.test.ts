@@ -114,3 +114,10 @@ test("a user who refuses changes nothing, and an extension can give sites back",
   expect(state).toEqual(onClick);
   expect(await ask("getAll")).toEqual({ permissions: ["tabs"], origins: [] });
 });
+
+test("an optional site is asked for where all others are open", async () => {
+  const { ask, confirm, state } = start(everywhere);
+  expect(await ask("request", { optionalOrigins: ["https://a.example/*"] })).toBe(true);
+  expect(confirm).toHaveBeenCalledTimes(1);
+  expect(state).toEqual(everywhere);
+});

@@ -26,11 +26,15 @@ export const permissionCalls: ChromeCalls = {
   "permissions.contains": (wanted, context) =>
     isDeclared(wanted, context) && isOpen(sitesFromHostPatterns(textsOf(wanted.origins)), context),
 
+  /** An install grants none of the optional origins, whose list comes from the runtime: it knows the manifest. */
   "permissions.request": async (wanted, context) => {
     if (!isDeclared(wanted, context)) return false;
-    const sites = sitesFromHostPatterns(textsOf(wanted.origins));
-    if (isOpen(sites, context)) return true;
+    const optional = textsOf(wanted.optionalOrigins);
+    const sites = sitesFromHostPatterns([...textsOf(wanted.origins), ...optional]);
+    const wasOpen = isOpen(sites, context);
+    if (wasOpen && optional.length === 0) return true;
     if (!(await isAllowedByUser(sites, context))) return false;
+    if (wasOpen) return true;
     const { appId, browser } = context;
     if (sites.allSites) await browser.setExtensionSiteAccessMode(appId, "all-sites");
     for (const site of sites.sites) {
