@@ -16,7 +16,7 @@ export interface BrowserImportResult {
   /** Null for a type without counts. */
   imported: number | null;
   failed: boolean;
-  /** Why it has failed. */
+  /** Why it has failed, or what is missing. */
   reason?: string;
 }
 
@@ -34,7 +34,7 @@ export type BrowserImportPanelProps = {
   enabledDataTypes: readonly BrowserImportDataType[];
   /** None before a scan. */
   previewCounts: Partial<Record<BrowserImportDataType, number>>;
-  /** Why a scan has found nothing of a type. */
+  /** Why a scan has found nothing of a type, or not all. */
   previewFailures: Partial<Record<BrowserImportDataType, string>>;
   /** Who else will be able to use the passwords. */
   sharedWith: string | null;

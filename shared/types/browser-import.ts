@@ -18,7 +18,7 @@ export interface BrowserImportCount {
   imported: number;
   /** What was there already. */
   skipped: number;
-  /** Why nothing of this type could be read or stored, as a sentence for the user. */
+  /** Why nothing of this type could be read or stored, or what is missing, as a sentence for the user. */
   error?: string;
 }
 
@@ -122,8 +122,11 @@ export interface ImportedRecords {
 /** What the service asks of a device. */
 export interface BrowserImportMethods {
   "browser-import.detect": { params: Record<string, never>; result: DetectedBrowser[] };
-  /** The records come before the answer, as lines of JSON in `rpc-part`s. */
-  "browser-import.read": { params: ProfileQuestion; result: null };
+  /**
+   * The records come before the answer, as lines of JSON in `rpc-part`s. The answer tells what had to be left out, as
+   * sentences for the user.
+   */
+  "browser-import.read": { params: ProfileQuestion; result: string | null };
 }
 
 export interface ProfileQuestion

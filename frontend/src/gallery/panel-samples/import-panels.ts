@@ -93,6 +93,13 @@ export const importPanels = {
           },
           { type: "downloads", label: "Downloads", imported: 0, failed: false },
           { type: "tabs", label: "Open tabs", imported: 12, failed: false },
+          {
+            type: "passwords",
+            label: "Passwords",
+            imported: 120,
+            failed: false,
+            reason: "3 of the passwords can't be read.",
+          },
         ],
       },
     },

@@ -149,9 +149,15 @@ interface TypeDetailProps extends Pick<BrowserImportProps, "previewCounts" | "pr
 
 function TypeDetail({ type, previewCounts, previewFailures }: TypeDetailProps) {
   const count = previewCounts[type];
-  if (previewFailures[type]) return <Reason>{previewFailures[type]}</Reason>;
-  if (count === undefined) return translate(dataTypeTexts[type].description);
-  return plural(count, { other: "# found" });
+  const found = count === undefined ? null : plural(count, { other: "# found" });
+  const failure = previewFailures[type];
+  if (!failure) return found ?? translate(dataTypeTexts[type].description);
+  return (
+    <>
+      {count ? <div>{found}</div> : null}
+      <Reason>{failure}</Reason>
+    </>
+  );
 }
 
 function PasswordsFile({ passwordsCsvPath, onAction }: BrowserImportProps) {

@@ -63,7 +63,7 @@ export function BrowserImportResults({ importResults, selectedBrowserName }: Bro
           <Row key={result.type} role="group" aria-label={result.label}>
             <span>{result.label}</span>
             <span data-failed={result.failed || undefined}>{outcomeOf(result)}</span>
-            {result.failed && result.reason && <p>{result.reason}</p>}
+            {result.reason && <p>{result.reason}</p>}
           </Row>
         ))}
       </Card>

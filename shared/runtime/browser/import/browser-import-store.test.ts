@@ -97,10 +97,12 @@ test("an import goes on without its dialog, which shows it again", async () => {
   });
   browserImport.selectBrowser("b");
   browserImport.dismiss();
-  await end({ counts: { bookmarks: one, historyUrls: { ...none, error: "It is broken." } } });
+  const bookmarks = { ...one, error: "Some are encrypted." };
+  await end({ counts: { bookmarks, historyUrls: { ...none, error: "It is broken." } } });
   expect(toasts()).toEqual([
     "1 item imported from Browser A",
     "Not imported from Browser A: History",
+    "Some are encrypted.",
   ]);
   expect(browserImport.phase).toBe("idle");
 });

@@ -19,7 +19,7 @@ import { readJsonResponse } from "../../ground/api/responses.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { dataTypeTexts } from "./data-type-texts.ts";
-import { countsOf, importedIn } from "./import-counts.ts";
+import { countsOf, hasFailed, importedIn } from "./import-counts.ts";
 import { bringPages } from "./imported-pages.ts";
 
 type TypeProgress = "pending" | "done" | "error";
@@ -193,8 +193,7 @@ export class BrowserImportStore implements RuntimeModule {
       return () => {
         this.importCounts = found;
         for (const type of types) {
-          const hasFailed = countsOf(type, found).some(({ error }) => error);
-          this.importProgress.set(type, hasFailed ? "error" : "done");
+          this.importProgress.set(type, hasFailed(countsOf(type, found)) ? "error" : "done");
         }
         this.phase = "done";
       };
@@ -288,6 +287,9 @@ export class BrowserImportStore implements RuntimeModule {
         .map((type) => translate(dataTypeTexts[type].title));
       if (failed.length > 0)
         runtime.toast.error(t`Not imported from ${browserName}: ${{ failed: joinList(failed) }}`);
+      for (const count of Object.values(importCounts)) {
+        if (count.error && !hasFailed([count])) runtime.toast.error(count.error);
+      }
     }
     this.reset();
   }

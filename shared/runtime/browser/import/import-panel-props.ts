@@ -4,7 +4,7 @@ import type { BrowserImportPanelProps } from "../../../types/browser-import-pane
 import { sharedWith } from "../passwords/shared-with.ts";
 import type { BrowserImportStore } from "./browser-import-store.ts";
 import { dataTypeTexts } from "./data-type-texts.ts";
-import { countsOf, importedIn } from "./import-counts.ts";
+import { countsOf, failureIn, importedIn } from "./import-counts.ts";
 
 /** The import as its panel shows it. */
 export function importPanelProps(store: BrowserImportStore): BrowserImportPanelProps {
@@ -55,8 +55,4 @@ export function importPanelProps(store: BrowserImportStore): BrowserImportPanelP
         })
       : [],
   };
-}
-
-function failureIn(counts: ReturnType<typeof countsOf>): string | undefined {
-  return counts.find(({ error }) => error)?.error;
 }

@@ -22,7 +22,9 @@ export async function bringPages(
   { cookies, counts, tabs }: BrowserImportRun,
 ): Promise<BrowserImportCounts> {
   const found = { ...counts };
-  if (cookies.length > 0) found.cookies = await bringCookies(step, partition, cookies);
+  if (cookies.length > 0) {
+    found.cookies = { ...counts.cookies, ...(await bringCookies(step, partition, cookies)) };
+  }
   if (tabs.length > 0) found.tabs = bringTabs(step, runtime, spaceId, tabs);
   return found;
 }
