@@ -62,6 +62,22 @@ test("a page that is taken out of its folders can be put back there, by its name
   expect(here.bookmarks.rows).toHaveLength(before.length);
 });
 
+test("a folder that was deleted comes back with all that was in it", async () => {
+  const [here, there] = await startDevices();
+  const folder = await here.bookmarks.createFolder({ parentId: here.bar, title: "Folder" });
+  const inner = await here.bookmarks.createFolder({ parentId: folder, title: "Inner" });
+  for (const title of ["A", "B"]) {
+    await here.bookmarks.createItem({ parentId: inner, url: page.url, title });
+  }
+  await here.bookmarks.removeWithUndo(folder);
+  await until(() => there.bookmarks.rows.length === 3);
+  const [toast] = here.runtime.toast.messages;
+  expect(toast?.message).toBe("2 bookmarks removed");
+  toast?.onUndo?.();
+  await until(() => there.bookmarks.rows.length === 7);
+  expect(titlesIn(there.bookmarks, inner)).toEqual(["A", "B"]);
+});
+
 test("what two devices do without a connection comes together, and nothing is lost", async () => {
   const [here, there] = await startDevices();
   const { bar } = here;

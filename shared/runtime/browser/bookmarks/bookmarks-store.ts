@@ -218,13 +218,14 @@ export class BookmarksStore implements RuntimeModule {
     });
   }
 
-  /** A folder goes with all that it holds. */
+  /** A folder goes with all that it holds, for good: extensions ask for that. */
   remove(id: string): Promise<void> {
-    return this.changes.take(async () => {
-      const node = (await this.readTree()).find(id);
-      if (!node?.parent) return;
-      await this.write([deleteBookmarks(withAllBelow(node).map(({ row }) => row.id))]);
-    });
+    return this.changes.take(async () => this.delete(await this.readBelow(id)));
+  }
+
+  /** As the user deletes it, who may have meant another one. */
+  removeWithUndo(id: string): Promise<void> {
+    return this.changes.take(async () => this.takeOut(await this.readBelow(id)));
   }
 
   /** Adds what is new of a file. */
@@ -377,16 +378,32 @@ export class BookmarksStore implements RuntimeModule {
     return id;
   }
 
+  /** With all that lies in it. Nothing for a root folder. */
+  private async readBelow(id: string): Promise<BookmarkRow[]> {
+    const node = (await this.readTree()).find(id);
+    return node?.parent ? withAllBelow(node).map(({ row }) => row) : [];
+  }
+
+  private delete(rows: readonly SqlRow[]): Promise<void> {
+    return this.write([deleteBookmarks(rows.map(({ id }) => String(id)))]);
+  }
+
   private async takeOut(rows: readonly SqlRow[]): Promise<void> {
-    await this.write([deleteBookmarks(rows.map(({ id }) => String(id)))]);
-    const message = plural(rows.length, {
+    if (rows.length === 0) return;
+    await this.delete(rows);
+    const pages = rows.filter(({ kind }) => kind !== "folder");
+    const message = plural(pages.length || 1, {
       one: "Bookmark removed",
       other: "# bookmarks removed",
     });
-    const putBack = async () => {
-      for (const row of rows) await insertSyncedRow(this.runtime, "bookmarks", row);
-    };
-    this.runtime.toast.undo(message, () => void this.changes.take(putBack));
+    this.runtime.toast.undo(message, () => void this.changes.take(() => this.addRows(rows)));
+  }
+
+  private addRows(rows: readonly SqlRow[]): Promise<void> {
+    return this.runtime.db.writeTransaction(async (transaction) => {
+      const { dbInsert } = createSqlWriter((...query) => transaction.execute(...query));
+      await Promise.all(rows.map((row) => dbInsert("bookmarks", row)));
+    });
   }
 
   private write(statements: Statement[]): Promise<void> {

@@ -89,7 +89,7 @@ export class BarRow {
     if (id === "open-all") this.openAll(item);
     if (id === "new-folder-inside") bookmarks.requestCreateFolder(item.id);
     if (id === "rename" || id === "edit") bookmarks.requestEdit(item.id);
-    if (id === "delete") void bookmarks.remove(item.id);
+    if (id === "delete") void bookmarks.removeWithUndo(item.id);
   }
 
   @action private place(item: BookmarkDisplayItem, targetId: string) {
