@@ -41,11 +41,12 @@ journey(
     await expect.poll(() => chosen.textContent()).toContain("Welcome – Two");
 
     await type("2+2");
-    await expect.poll(() => chosen.textContent()).toBe("4 - 2+2");
+    await expect.poll(() => rows.nth(1).textContent()).toBe("4 - 2+2");
+    expect(await chosen.textContent()).toContain("2+2");
     await type("sum(1:1e8)");
     await type("3*5");
-    await expect.poll(() => chosen.textContent()).toBe("15 - 3*5");
-    await chosen.click();
+    await expect.poll(() => rows.nth(1).textContent()).toBe("15 - 3*5");
+    await rows.nth(1).click();
     await panels.getByText("Copied 15").waitFor();
     await rows.first().waitFor({ state: "detached" });
     const keyboard = await DesktopKeyboard.of(desktop);

@@ -15,9 +15,9 @@ function candidate(kind: SuggestionKind, label: string, options: Options = {}) {
 const labelsOf = (candidates: SuggestionCandidate[]) =>
   rankSuggestions(candidates).map(({ label, isDefault }) => label + (isDefault ? "*" : ""));
 
-test("puts the answer first, then the default and what is pinned behind it, and the rest by weight", () => {
-  const answer = candidate("answer", "4", { pin: "lead" });
-  const ask = candidate("ask-ai", "ask", { pin: "top-two", defaultRank: 2 });
+test("puts the default first, then an answer and what else is pinned, and the rest by weight", () => {
+  const answer = candidate("answer", "4", { isPinned: true });
+  const ask = candidate("ask-ai", "ask", { isPinned: true, defaultRank: 2 });
   const site = candidate("history", "site", { score: 0.2, defaultRank: 1 });
   const others = [
     candidate("history", "unscored"),
@@ -26,8 +26,8 @@ test("puts the answer first, then the default and what is pinned behind it, and 
     candidate("bookmark", "mark", { score: 0.9 }),
   ];
   const rest = ["mark", "page", "search", "unscored"];
-  expect(labelsOf([...others, ask, site, answer])).toEqual(["4", "site*", "ask", ...rest]);
-  expect(labelsOf([...others, ask, answer])).toEqual(["4", "ask*", ...rest]);
+  expect(labelsOf([...others, answer, ask, site])).toEqual(["site*", "4", "ask", ...rest]);
+  expect(labelsOf([...others, answer, ask])).toEqual(["ask*", "4", ...rest]);
 });
 
 test("shows each page once, as its default or else by kind", () => {

@@ -11,8 +11,8 @@ export interface SuggestionCandidate {
   score: number | null;
   /** Of all candidates that have one, the lowest becomes what Enter takes. */
   defaultRank?: number;
-  /** First of all, or right behind the default. */
-  pin?: "lead" | "top-two";
+  /** Stands right behind the default. */
+  isPinned?: true;
   suggestion: OmniboxSuggestion;
 }
 
@@ -56,13 +56,12 @@ export function rankSuggestions(all: readonly SuggestionCandidate[]): OmniboxSug
   const candidates = ofExtension.length > 0 ? ofExtension : all;
   const first = defaultOf(candidates);
   const others = withoutRepeats(candidates, first);
-  const lead = others.find(({ pin }) => pin === "lead");
-  const second = first?.pin === "top-two" ? null : others.find(({ pin }) => pin === "top-two");
+  const pinned = others.filter(({ isPinned }) => isPinned);
   const rest = others
-    .filter((candidate) => candidate !== lead && candidate.pin !== "top-two")
+    .filter(({ isPinned }) => !isPinned)
     .sort((a, b) => weightedScore(b) - weightedScore(a));
   const shown: OmniboxSuggestion[] = [];
-  for (const candidate of [lead, first, second, ...rest]) {
+  for (const candidate of [first, ...pinned, ...rest]) {
     if (!candidate || shown.length === MAX_SUGGESTIONS) continue;
     const { suggestion } = candidate;
     const ofKind = shown.filter(({ kind }) => kind === suggestion.kind);

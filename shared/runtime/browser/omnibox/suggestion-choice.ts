@@ -1,18 +1,17 @@
 import { action, computed, observableRef } from "mobx";
 import { MAX_SUGGESTIONS, type OmniboxSuggestion, suggestionKey } from "./suggestion.ts";
-import {
-  displayIndexFor,
-  initialSuggestionIndex,
-  stepSuggestionIndex,
-  suggestionAtIndex,
-} from "./suggestion-index.ts";
+import { initialSuggestionIndex, stepSuggestionIndex } from "./suggestion-index.ts";
 import type { SuggestionsEngine } from "./suggestions-engine.ts";
 
 /** The rows for a typed text, and which of them Enter takes. One that the user chose stays when others come late. */
 export class SuggestionChoice {
   @observableRef private accessor chosen: { query: string; row: OmniboxSuggestion } | null = null;
 
-  constructor(private readonly engine: Pick<SuggestionsEngine, "query" | "results">) {}
+  constructor(
+    private readonly engine: Pick<SuggestionsEngine, "query" | "results">,
+    /** Enter takes the text as it stands, and no page that begins so. */
+    private readonly meansText: () => boolean = () => false,
+  ) {}
 
   @computed get rows(): readonly OmniboxSuggestion[] {
     const { results } = this.engine;
@@ -22,16 +21,16 @@ export class SuggestionChoice {
   }
 
   @computed get index(): number {
-    const { chosenRow, rows } = this;
-    return chosenRow ? placeOf(chosenRow, rows) : initialSuggestionIndex(rows.length);
+    const { chosenRow, engine, rows } = this;
+    if (chosenRow) return placeOf(chosenRow, rows);
+    if (!this.meansText()) return initialSuggestionIndex(rows.length);
+    return rows.findIndex(
+      ({ kind, label }) => kind === "go-to-url" || (kind === "search" && label === engine.query),
+    );
   }
 
   get row(): OmniboxSuggestion | null {
-    return suggestionAtIndex(this.rows, this.index);
-  }
-
-  get displayIndex(): number {
-    return displayIndexFor(this.index, this.rows.length);
+    return this.rows[this.index] ?? null;
   }
 
   @action move(delta: number) {

@@ -41,6 +41,24 @@ test("Backspace takes the completion away first, which comes back with the next 
   expect(edit("two w")).toBe("ords");
 });
 
+test("without the completion Enter takes the text, unless a row is chosen", () => {
+  const { edit, engine, suggestions } = startSuggestions();
+  const { choice } = suggestions;
+  const rowOf = (kind: "history" | "search", label: string, url: string) =>
+    ({ kind, label, primary: { type: "navigate", url } }) as const;
+  engine.results = [
+    rowOf("history", "The news", "https://news.test/"),
+    rowOf("search", "news", "https://s.test/?q=news"),
+  ];
+  suggestions.begin();
+  suggestions.armGhost(true);
+  expect([edit("news"), choice.row?.label]).toEqual([".test", "The news"]);
+  suggestions.takeBackspace();
+  expect(choice.row?.label).toBe("news");
+  choice.move(-1);
+  expect(choice.row?.label).toBe("The news");
+});
+
 test("nothing is asked for the page's own address, a long text, or before somebody shows the answers", () => {
   const { edit, engine, suggestions } = startSuggestions();
   const asked = (text: string) => {

@@ -27,7 +27,7 @@ export class AddressSuggestions {
     private readonly page: Pick<WebPage, "url">,
     private readonly engine: Pick<SuggestionsEngine, "query" | "results" | "setText" | "close">,
   ) {
-    this.choice = new SuggestionChoice(engine);
+    this.choice = new SuggestionChoice(engine, () => this.isGhostDismissed);
   }
 
   close() {

@@ -535,7 +535,7 @@ export class BrowserTab extends SearchableTab {
   @computed get omniboxOverlayData() {
     const { incognito, themeColor, unifiedSuggestions: suggestions } = this;
     if (!this.addressBarFocused || suggestions.length === 0) return null;
-    const selectedIndex = this.suggestions.choice.displayIndex;
+    const selectedIndex = this.suggestions.choice.index;
     return { selectedIndex, themeColor, incognito, suggestions };
   }
 

@@ -12,7 +12,7 @@ export class AskAiProducer {
     return [
       {
         score: null,
-        pin: "top-two",
+        isPinned: true,
         defaultRank: address ? undefined : 2,
         suggestion: {
           kind: "ask-ai",

@@ -19,7 +19,7 @@ export class CalculatorProducer extends AsyncSuggestionProducer<Answer> {
     return [
       {
         score: null,
-        pin: "lead",
+        isPinned: true,
         suggestion: {
           kind: "answer",
           label: result,
