@@ -36,7 +36,12 @@ export function createSiteInfo(
     },
     async clearSiteData(context) {
       const { url, origin, protocol } = siteOf(context);
-      await deleteCookies(protocol, await readCookies(protocol, url));
+      const { hostname } = new URL(url);
+      // Those of embedded sites keep the user signed in elsewhere.
+      const isOwn = ({ domain }: SiteCookie) =>
+        `.${hostname}`.endsWith(`.${domain.replace(/^\./, "")}`);
+      const cookies = await readCookies(protocol, url);
+      await deleteCookies(protocol, cookies.filter(isOwn));
       await protocol.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
     },
     async deleteDomainCookies(context, domain) {

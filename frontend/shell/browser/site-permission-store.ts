@@ -4,16 +4,14 @@ import { attempt } from "#shared/attempt.ts";
 import { parseRecord, recordOf } from "#shared/json.ts";
 import type { SitePermission } from "#shared/types/browser-engine.ts";
 
+/** Chromium never asks for others in an embedded page, and refuses them. */
 const PERMISSION_TYPES = [
   "camera",
   "microphone",
   "geolocation",
-  "notifications",
   "media",
-  "midi",
   "pointerLock",
   "fullscreen",
-  "sensors",
 ];
 
 /** These end with a press of Escape, and tell the site nothing. */

@@ -290,18 +290,15 @@ const permissionNames: Record<string, MessageDescriptor | undefined> = {
   camera: msg`Camera`,
   microphone: msg`Microphone`,
   geolocation: msg`Geolocation`,
-  notifications: msg`Notifications`,
   media: msg({
     message: "Media",
     comment: "What a web page may use: camera and microphone at once",
   }),
-  midi: msg({ message: "Midi", comment: "What a web page may use: musical instruments" }),
   pointerLock: msg({
     message: "PointerLock",
     comment: "What a web page may do: keep the mouse pointer to itself, as games do",
   }),
   fullscreen: msg`Fullscreen`,
-  sensors: msg({ message: "Sensors", comment: "What a web page may use: motion and light" }),
 };
 
 function PermissionSection({ site: { permissions }, send }: SiteSectionProps) {
