@@ -1,7 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { PageRequest } from "#platform/desktop/contract.ts";
+import type { PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
-import { type IsListed, readRules } from "./adblock-rules.ts";
+import { type ListRule, readRules } from "./adblock-rules.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import type { RequestRules } from "./request-rules.ts";
@@ -12,9 +12,9 @@ const fetchMs = 60_000;
 /** What the first page of all loads waits as long for the rules. */
 const firstRulesMs = 3000;
 
-/** Refuses what filter lists name. */
+/** Refuses what filter lists name, or answers it with what replaces it. */
 export class EngineAdblock implements Adblock {
-  private isListed: IsListed | null = null;
+  private listRule: ListRule | null = null;
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
   private firstRules: Promise<unknown> | null = null;
@@ -30,18 +30,20 @@ export class EngineAdblock implements Adblock {
     private readonly tabs: EngineTabs,
   ) {}
 
-  async fetchFilterLists(urls: string[]): Promise<string[]> {
-    try {
-      return await Promise.all(urls.map(fetchText));
-    } catch (error) {
-      this.stopWaiting();
-      throw error;
-    }
+  async fetchFilterLists(urls: string[]): Promise<(string | null)[]> {
+    const texts = await Promise.all(urls.map((url) => fetchText(url).catch(() => null)));
+    if (texts.every((text) => text === null)) this.stopWaiting();
+    return texts;
+  }
+
+  async fetchResources(): Promise<string> {
+    const { fetchResources } = await import("@ghostery/adblocker");
+    return fetchResources(fetchFile);
   }
 
   async updateSerializedRules(bytes: Uint8Array, rulesArtifactId: string): Promise<void> {
     try {
-      this.isListed = await readRules(bytes);
+      this.listRule = await readRules(bytes);
       this.rulesArtifactId = rulesArtifactId;
     } finally {
       this.stopWaiting();
@@ -56,24 +58,27 @@ export class EngineAdblock implements Adblock {
 
   updateSettings({ partition, enabled, allowlist }: AdblockSettings) {
     const allowed = new Set(allowlist);
-    const refuses = (request: PageRequest) => this.refuses(request, allowed);
-    this.rules.set(partition, "ad blocker", enabled ? refuses : null);
+    const decide = (request: PageRequest) => this.decide(request, allowed);
+    this.rules.set(partition, "ad blocker", enabled ? decide : null);
   }
 
-  private refuses(request: PageRequest, allowed: Set<string>): boolean | Promise<boolean> {
+  private decide(
+    request: PageRequest,
+    allowed: Set<string>,
+  ): RequestDecision | Promise<RequestDecision> {
     if (request.type === "page") return false;
     // The page's address may still be that of the document before.
     const site = request.isMainFrame ? request.documentUrl : request.page.getURL();
     if (allowed.has(hostOf(site))) return false;
-    if (this.isListed) return this.block(request, site, this.isListed);
+    if (this.listRule) return this.block(request, site, this.listRule);
     this.firstRules ??= this.awaitRules();
-    return this.firstRules.then(() => !!this.isListed && this.block(request, site, this.isListed));
+    return this.firstRules.then(() => !!this.listRule && this.block(request, site, this.listRule));
   }
 
-  private block(request: PageRequest, site: string, isListed: IsListed): boolean {
-    if (!isListed(request)) return false;
-    this.tell(request, site);
-    return true;
+  private block(request: PageRequest, site: string, listRule: ListRule): RequestDecision {
+    const decision = listRule(request);
+    if (decision) this.tell(request, site);
+    return decision;
   }
 
   private tell({ page, url }: PageRequest, pageUrl: string) {
@@ -84,7 +89,7 @@ export class EngineAdblock implements Adblock {
   private async awaitRules() {
     await this.readKeptRules();
     const isLate = wait(firstRulesMs, null, { ref: false });
-    if (!this.isListed) await Promise.race([this.isSettled, isLate]);
+    if (!this.listRule) await Promise.race([this.isSettled, isLate]);
   }
 
   private readKeptRules(): Promise<void> {
@@ -95,17 +100,21 @@ export class EngineAdblock implements Adblock {
   /** Rules that another version of the program has written may not be readable. */
   private async adoptKeptRules() {
     const kept = await this.hooks.adblockRules.read().catch(() => null);
-    const isListed = kept && (await readRules(kept.bytes).catch(() => null));
-    if (!isListed || this.isListed) return;
-    this.isListed = isListed;
+    const listRule = kept && (await readRules(kept.bytes).catch(() => null));
+    if (!listRule || this.listRule) return;
+    this.listRule = listRule;
     this.rulesArtifactId = kept.rulesArtifactId;
   }
 }
 
 async function fetchText(url: string): Promise<string> {
+  return (await fetchFile(url)).text();
+}
+
+async function fetchFile(url: string): Promise<Response> {
   const response = await fetch(url, { signal: AbortSignal.timeout(fetchMs) });
   if (!response.ok) throw new Error(`${url} answers ${response.status}`);
-  return response.text();
+  return response;
 }
 
 function hostOf(url: string): string {

@@ -26,6 +26,8 @@ const pages: Record<string, string> = {
   "/inner": words,
   "/market":
     "<body><p>Text</p><img src='/ads/picture' width='90'><iframe src='/ads/frame'></iframe>",
+  "/counted":
+    "<script src='/ads/count.js' crossorigin></script><script>document.title = 'Visit ' + count()</script>",
   "/untitled": "<p>Text</p>",
   "/moving": `<button style="position: fixed; inset: 0" onclick="go('pressed')">Go</button><script>
     const go = (name) => history.pushState(null, "", "#" + name);
@@ -435,6 +437,21 @@ describe.each([
     },
   );
 
+  testOfContent("a site goes on that waits for a script which the lists refuse", async () => {
+    const { adblock } = engine;
+    const rules = FiltersEngine.parse("/ads/count.js$script,redirect=calm.js");
+    const type = "application/javascript";
+    const calm = { name: "calm.js", aliases: [], body: "var count = () => 7", contentType: type };
+    rules.updateResources(JSON.stringify({ redirects: [calm], scriptlets: [] }), "1");
+    await adblock.updateSerializedRules(rules.serialize(), "third");
+    const settings = { partition: "incognito-suite", enabled: true, allowlist: [] };
+    adblock.updateSettings(settings);
+    const id = await openTab(stage.addressOf("/counted"));
+    const run = (script: string) => valueIn(engine.page.runScript(contextOf(id), { script }));
+    await eventually(async () => expect(await run("document.title")).toBe("Visit 7"));
+    adblock.updateSettings({ ...settings, enabled: false });
+  });
+
   testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
     const tell = 'sendTabMessage("hello", document.readyState)';
     const id = await openTab(stage.addressOf("/words"), [tell]);
@@ -671,6 +688,26 @@ describe.each([
     await stage.kill(pageOf(id));
     await eventually(() => expect(typesOf(id)).toContain("crash"));
     expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({ cookieCount: 1 });
+  });
+
+  testOfContent("whoever clears what a site keeps stays signed in to those within it", async () => {
+    const inner = stage.addressOf("/field").replace("one.", "two.");
+    const id = await openTab(inner);
+    const run = (script: string) => valueIn(engine.page.runScript(contextOf(id), { script }));
+    await run('document.cookie = "account=1; SameSite=None; Secure"');
+    const go = (url: string) =>
+      valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+    await go(stage.addressOf("/around"));
+    await run('document.cookie = "visit=1"');
+    await eventually(async () =>
+      expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({
+        cookieDomains: { "two.localhost": 1 },
+      }),
+    );
+    await engine.siteInfo.clearSiteData(contextOf(id));
+    expect(await run("document.cookie")).toBe("");
+    await go(inner);
+    expect(await run("document.cookie")).toBe("account=1");
   });
 
   test("a profile that is removed takes its tabs along, and all their pages", async () => {

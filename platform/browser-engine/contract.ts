@@ -201,8 +201,10 @@ export interface EngineProfile {
 
 /** Answers its values directly, and rejects where it can't. */
 export interface Adblock {
-  /** One text for each address, in the same order. */
-  fetchFilterLists(urls: string[]): Promise<string[]>;
+  /** One text for each address, in the same order. Null for one that can't be had. */
+  fetchFilterLists(urls: string[]): Promise<(string | null)[]>;
+  /** What may take the place of refused scripts, as `@ghostery/adblocker` reads it. */
+  fetchResources(): Promise<string>;
   /** Lists that `@ghostery/adblocker` has compiled. They hold from now on, and after the next start. */
   updateSerializedRules(bytes: Uint8Array, rulesArtifactId: string): Promise<void>;
   /** Of the rules that hold. Null when there are none, or the kept ones can't be read. */

@@ -852,7 +852,7 @@ export type RequestRule = (request: PageRequest) => RequestDecision | Promise<Re
 export type RequestDecision = boolean | RequestChange;
 
 export interface RequestChange {
-  /** The page is led there instead, and knows it. Then nothing else of this holds. */
+  /** The page is led there instead, and knows it, or gets what a `data:` address holds. Then nothing else of this holds. */
   redirectUrl?: string;
   /** Cookies are not among them. What the browser adds itself goes with an empty value. */
   changeHeaders?(headers: HeaderMap): HeaderMap;

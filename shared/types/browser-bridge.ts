@@ -27,8 +27,10 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   getZoom(request: { tabId: string }): Promise<number>;
   executeFind(request: FindRequest): Promise<void>;
   stopFind(request: { tabId: string }): Promise<void>;
-  /** One text for each address, in the same order. */
-  adblockFetchLists(urls: string[]): Promise<string[]>;
+  /** One text for each address, in the same order. Null for one that can't be had. */
+  adblockFetchLists(urls: string[]): Promise<(string | null)[]>;
+  /** What may take the place of refused scripts. */
+  adblockFetchResources(): Promise<string>;
   /** Null when the ad blocker has no rules. */
   adblockRulesArtifactId(): Promise<string | null>;
   /** Takes filter lists that `@ghostery/adblocker` has compiled. */

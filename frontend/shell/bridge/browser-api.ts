@@ -37,6 +37,7 @@ export function createBrowserApi(
     requestMemoryPoll: () => void request(transport, "browser:requestMemoryPoll"),
     moveTabToWindow: ask("browser:moveTabToWindow"),
     adblockFetchLists: ask("adblock:fetchLists"),
+    adblockFetchResources: () => request(transport, "adblock:fetchResources"),
     adblockRulesArtifactId: () => request(transport, "adblock:rulesArtifactId"),
     adblockUpdateEngine: ask("adblock:updateEngine"),
     adblockUpdateSettings: ask("adblock:updateSettings"),

@@ -7,6 +7,7 @@ export function registerAdblockRoutes({ calls, browser }: Shell) {
   calls.handle<string[]>("adblock:fetchLists", (_, urls = []) =>
     browser.engine.adblock.fetchFilterLists(urls),
   );
+  calls.handle("adblock:fetchResources", () => browser.engine.adblock.fetchResources());
   calls.handle("adblock:rulesArtifactId", () => browser.engine.adblock.getRulesArtifactId());
   calls.handle<Uint8Array>("adblock:updateEngine", async (_, bytes = new Uint8Array()) => {
     const rulesArtifactId = rulesArtifactIdOf(bytes);

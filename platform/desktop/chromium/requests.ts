@@ -126,7 +126,7 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
     const { redirectUrl, changeHeaders, changeAnswer } = decision || {};
-    if (redirectUrl) return fulfill(browser, requestId, redirect(redirectUrl, request.headers));
+    if (redirectUrl) return fulfill(browser, requestId, await lead(redirectUrl, request.headers));
 
     const form = this.openedWindows.takeSent(paused.frameId, request.url);
     const asked = { ...request.headers, ...form?.headers };
@@ -254,14 +254,18 @@ function isPageDocument(
 }
 
 /** Whoever may ask for the first address may go on to the second. */
-function redirect(url: string, { Origin: origin }: HeaderMap) {
+async function lead(url: string, { Origin: origin }: HeaderMap): Promise<Response> {
   const headers = {
-    Location: url,
     "Cache-Control": "no-store",
     "Access-Control-Allow-Origin": origin ?? "*",
     ...(origin && { "Access-Control-Allow-Credentials": "true" }),
   };
-  return new Response(null, { status: 307, headers });
+  if (!url.startsWith("data:"))
+    return new Response(null, { status: 307, headers: { ...headers, Location: url } });
+  // Chromium leads no request there.
+  const content = await fetch(url);
+  const type = content.headers.get("Content-Type") ?? "";
+  return new Response(content.body, { headers: { ...headers, "Content-Type": type } });
 }
 
 const forAnyOrigin = {

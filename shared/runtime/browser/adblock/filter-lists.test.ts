@@ -23,12 +23,13 @@ const lists = ["https://a.example/ads.txt", "https://b.example/trackers.txt"];
 function startWindows() {
   const rules: string[] = [];
   const answers: string[] = [];
+  const missing: string[] = [];
   const shell = {
     adblockFetchLists: vi.fn(async (urls: string[]) => {
-      const text = answers.shift();
-      if (!text) throw new Error("No connection");
-      return urls.map(() => text);
+      const text = answers.shift() ?? null;
+      return urls.map((url) => (missing.includes(url) ? null : text));
     }),
+    adblockFetchResources: () => Promise.reject(),
     adblockRulesArtifactId: async () => rules.at(-1) ?? null,
     async adblockUpdateEngine(bytes: Uint8Array) {
       rules.push(new TextDecoder().decode(bytes));
@@ -38,7 +39,7 @@ function startWindows() {
   const storage = memoryStorage();
   const compile = async (texts: string[]) => new TextEncoder().encode(texts.join());
   const open = () => new FilterLists(shell, storage, compile, () => lists);
-  return { answers, rules, shell, windows: [open(), open()] as const };
+  return { answers, missing, rules, shell, windows: [open(), open()] as const };
 }
 
 test("two windows compile the lists once a day, and again when the shell has lost them", async () => {
@@ -63,6 +64,22 @@ test("the last rules hold while the lists can't be had, or are none", async () =
   answers.push("<!doctype html>Sign in to this network", "ads");
   await vi.advanceTimersByTimeAsync(60_000);
   expect(rules).toEqual([]);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(119_000);
+  expect(rules).toEqual([]);
+  await vi.advanceTimersByTimeAsync(1000);
   expect(rules).toEqual(["ads,ads"]);
+});
+
+test("a list that can't be had keeps no other back, and is asked for again in an hour", async () => {
+  const { answers, missing, rules, windows } = startWindows();
+  const [window] = windows;
+  missing.push(lists[0] ?? "");
+  answers.push("ads", "more");
+  await window.refresh();
+  await window.refresh();
+  expect(rules).toEqual(["ads"]);
+  missing.length = 0;
+  vi.setSystemTime(Date.now() + 3_600_000);
+  await window.refresh();
+  expect(rules).toEqual(["ads", "more,more"]);
 });

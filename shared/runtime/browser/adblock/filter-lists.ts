@@ -3,10 +3,11 @@ import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import { Timer } from "../../ground/stores/timer.ts";
+import type { CompiledLists } from "./compile-lists-worker.ts";
 
 type Shell = Pick<
   BrowserBridge,
-  "adblockFetchLists" | "adblockRulesArtifactId" | "adblockUpdateEngine"
+  "adblockFetchLists" | "adblockFetchResources" | "adblockRulesArtifactId" | "adblockUpdateEngine"
 >;
 
 /** What the shell has got last from any window. */
@@ -14,13 +15,15 @@ interface Compiled {
   rulesArtifactId: string;
   lists: string;
   compiledAt: number;
+  freshMs: number;
 }
 
 const storageKey = "adblock-lists";
 
+const hourMs = 3_600_000;
 /** Lists change every few days. */
-const freshMs = 24 * 3_600_000;
-const retryMs = 60_000;
+const freshMs = 24 * hourMs;
+const firstRetryMs = 60_000;
 
 /** On the service, as the API, unless they name another one. */
 const listAddresses = () =>
@@ -31,6 +34,7 @@ const listAddresses = () =>
 /** Compiles the filter lists for the shell, which keeps the result. All windows share the work. */
 export class FilterLists {
   private readonly retry = new Timer();
+  private retryMs = firstRetryMs;
   private isClosed = false;
 
   constructor(
@@ -57,8 +61,10 @@ export class FilterLists {
   async refresh(): Promise<void> {
     try {
       await navigator.locks.request(storageKey, () => this.compileStale());
+      this.retryMs = firstRetryMs;
     } catch {
-      if (!this.isClosed) this.retry.start(retryMs, () => this.refresh());
+      if (!this.isClosed) this.retry.start(this.retryMs, () => this.refresh());
+      this.retryMs = Math.min(2 * this.retryMs, hourMs);
     }
   }
 
@@ -67,21 +73,35 @@ export class FilterLists {
   }
 
   private async compileStale() {
-    const { compiledAt = 0, lists: known } = this.compiled;
+    const { compiledAt = 0, freshMs: knownMs = 0, lists: known } = this.compiled;
     const lists = this.getLists();
     const names = lists.join(" ");
     if (this.isClosed || lists.length === 0) return;
-    if (known === names && Math.abs(Date.now() - compiledAt) < freshMs) return;
-    const texts = await this.shell.adblockFetchLists(lists);
-    // Such as the page by which a network asks for a sign-in.
-    if (texts.some((text) => /^\s*</.test(text))) throw new Error("A filter list is a web page");
-    const { rulesArtifactId } = await this.shell.adblockUpdateEngine(await this.compile(texts));
-    const compiled: Compiled = { rulesArtifactId, lists: names, compiledAt: Date.now() };
+    if (known === names && Math.abs(Date.now() - compiledAt) < knownMs) return;
+    const [answers, resources] = await Promise.all([
+      this.shell.adblockFetchLists(lists),
+      lists.every(isOnService) ? null : this.shell.adblockFetchResources().catch(() => null),
+    ]);
+    const texts = answers.filter((text) => text !== null && !isWebPage(text)) as string[];
+    if (texts.length === 0) throw new Error("No filter list can be had");
+    const rules = await this.compile(texts, resources);
+    const { rulesArtifactId } = await this.shell.adblockUpdateEngine(rules);
+    const compiled: Compiled = {
+      rulesArtifactId,
+      lists: names,
+      compiledAt: Date.now(),
+      freshMs: texts.length === lists.length ? freshMs : hourMs,
+    };
     this.storage.set(storageKey, JSON.stringify(compiled));
   }
 }
 
-function compileInWorker(texts: string[]): Promise<Uint8Array> {
+const isOnService = (list: string) => list.startsWith(API_URL);
+
+/** Such as the one by which a network asks for a sign-in. */
+const isWebPage = (text: string) => /^\s*</.test(text);
+
+function compileInWorker(...lists: CompiledLists): Promise<Uint8Array> {
   const worker = new Worker(new URL("./compile-lists-worker.ts", import.meta.url), {
     type: "module",
   });
@@ -92,7 +112,7 @@ function compileInWorker(texts: string[]): Promise<Uint8Array> {
       event.preventDefault();
       reject(new Error(event.message));
     };
-    worker.postMessage(texts);
+    worker.postMessage(lists);
   });
   return compiled.finally(() => worker.terminate());
 }
