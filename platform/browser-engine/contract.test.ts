@@ -6,7 +6,12 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vit
 import type { View, Window } from "#platform/desktop/contract.ts";
 import { makeUserData } from "#platform/desktop/started-folder.ts";
 import type { BrowserResult, EngineEvent } from "#shared/types/browser-engine.ts";
-import type { BrowserEngine, BrowserEngineHooks, OperationContext } from "./contract.ts";
+import type {
+  BrowserEngine,
+  BrowserEngineHooks,
+  OperationContext,
+  SitePermissions,
+} from "./contract.ts";
 import { createBrowserEngine } from "./index.ts";
 import { chromiumStage, contentOf, memoryStage, noExtensions, type Stage } from "./testing.ts";
 
@@ -93,6 +98,12 @@ describe.each([
     window = stage.host.windows.create({ width: 800, height: 600, show: true, page });
     // The first window of a new folder takes its time.
     await window.page.loadURL("about:blank");
+    const permissions: SitePermissions = {
+      decision: (_origin, permission) => permission === "fullscreen",
+      list: () => ({ camera: "ask" }),
+      set: vi.fn(),
+      clear: vi.fn(),
+    };
     hooks = {
       windowOf: () => window,
       attachView: vi.fn(({ view }: { view: View }) => {
@@ -108,12 +119,8 @@ describe.each([
       openElsewhere: vi.fn(),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
-      sitePermissions: {
-        decision: (_origin, permission) => permission === "fullscreen",
-        list: () => ({ camera: "ask" }),
-        set: vi.fn(),
-        clear: vi.fn(),
-      },
+      sitePermissions: permissions,
+      incognitoPermissions: permissions,
       adblockRules: { read: () => Promise.reject(), write: vi.fn() },
       extensions: noExtensions,
     };

@@ -344,6 +344,8 @@ export interface BrowserEngineHooks {
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;
+  /** They leave nothing on the disk. */
+  incognitoPermissions: SitePermissions;
   adblockRules: KeptAdblockRules;
   extensions: ExtensionHooks;
 }

@@ -37,7 +37,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
     find: createFind(tabs),
     profile: profiles,
     adblock: new EngineAdblock(rules, hooks, tabs),
-    siteInfo: createSiteInfo(tabs, hooks),
+    siteInfo: createSiteInfo(tabs, profiles),
     files,
     extensions,
     getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,

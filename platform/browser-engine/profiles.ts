@@ -1,5 +1,5 @@
-import type { DesktopHost, PermissionRequest } from "#platform/desktop/contract.ts";
-import type { BrowserEngineHooks, EngineProfile, Profiles } from "./contract.ts";
+import type { DesktopHost } from "#platform/desktop/contract.ts";
+import type { BrowserEngineHooks, EngineProfile, Profiles, SitePermissions } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { answer, Refusal } from "./operations.ts";
 import type { RequestRules } from "./request-rules.ts";
@@ -34,12 +34,23 @@ export class EngineProfiles implements Profiles {
     return this.known.get(profileId)?.partitionOrStoreId ?? null;
   }
 
+  permissionsOf(profileId: string): SitePermissions {
+    const { incognitoPermissions, sitePermissions } = this.hooks;
+    return this.find(profileId).persistence === "incognito"
+      ? incognitoPermissions
+      : sitePermissions;
+  }
+
   readonly ensureProfile = ({ profileId, ...profile }: EngineProfile) =>
     answer({}, () => {
       if (this.known.has(profileId)) return;
       this.known.set(profileId, profile);
       const session = this.host.sessions.fromPartition(profile.partitionOrStoreId);
-      session.onPermissionRequest((request) => this.allows(request));
+      const permissions = this.permissionsOf(profileId);
+      session.onPermissionRequest(
+        ({ origin, permission }) =>
+          allowedToAll.includes(permission) || permissions.decision(origin, permission),
+      );
     });
 
   readonly removeProfile = (profileId: string) =>
@@ -52,9 +63,4 @@ export class EngineProfiles implements Profiles {
       if (persistence !== "persistent") return;
       await this.host.sessions.fromPartition(partitionOrStoreId).clearStorageData();
     });
-
-  private allows({ origin, permission }: PermissionRequest): boolean {
-    if (allowedToAll.includes(permission)) return true;
-    return this.hooks.sitePermissions.decision(origin, permission);
-  }
 }

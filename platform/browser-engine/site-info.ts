@@ -1,6 +1,7 @@
 import type { PageDebugger } from "#platform/desktop/contract.ts";
-import type { BrowserEngineHooks, OperationContext, SiteInfo } from "./contract.ts";
+import type { OperationContext, SiteInfo } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import type { EngineProfiles } from "./profiles.ts";
 import { protocolOf } from "./protocol.ts";
 
 interface SiteCookie {
@@ -9,10 +10,7 @@ interface SiteCookie {
   path: string;
 }
 
-export function createSiteInfo(
-  tabs: EngineTabs,
-  { sitePermissions }: BrowserEngineHooks,
-): SiteInfo {
+export function createSiteInfo(tabs: EngineTabs, profiles: EngineProfiles): SiteInfo {
   const siteOf = (context: OperationContext) => {
     const tab = tabs.named(context);
     const { url } = tab.status;
@@ -31,7 +29,7 @@ export function createSiteInfo(
         certificate: await tab.certificate.read(tab.page),
         cookieCount: cookies.length,
         cookieDomains,
-        permissions: sitePermissions.list(origin),
+        permissions: profiles.permissionsOf(tab.status.profileId).list(origin),
       };
     },
     async clearSiteData(context) {
@@ -53,7 +51,8 @@ export function createSiteInfo(
       );
     },
     async setPermission(context, permission, value) {
-      sitePermissions.set(originOf(tabs.named(context).status.url), permission, value);
+      const { profileId, url } = tabs.named(context).status;
+      profiles.permissionsOf(profileId).set(originOf(url), permission, value);
     },
   };
 }

@@ -51,6 +51,7 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     onEvent: nothing,
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
     sitePermissions: { decision: () => false, list: () => ({}), set: nothing, clear: nothing },
+    incognitoPermissions: { decision: () => false, list: () => ({}), set: nothing, clear: nothing },
     extensions: {
       ...noExtensions,
       loadRuntime: () =>

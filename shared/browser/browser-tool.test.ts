@@ -74,6 +74,7 @@ beforeAll(async () => {
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
     sitePermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
+    incognitoPermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
     extensions: noExtensions,
   });
   const partitionOrStoreId = "incognito-tool";

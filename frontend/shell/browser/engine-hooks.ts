@@ -37,6 +37,7 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),
     sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
+    incognitoPermissions: new SitePermissionStore(),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
     extensions: extensionHooks(shell),
   };

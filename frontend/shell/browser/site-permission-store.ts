@@ -23,7 +23,8 @@ type Permissions = Record<string, SitePermission>;
 export class SitePermissionStore implements SitePermissions {
   private read: Map<string, Permissions> | null = null;
 
-  constructor(private readonly getFile: () => string) {}
+  /** Without a file all holds until the program ends. */
+  constructor(private readonly getFile?: () => string) {}
 
   decision(origin: string, permission: string): boolean {
     const value = this.getPermission(origin, permission);
@@ -56,14 +57,16 @@ export class SitePermissionStore implements SitePermissions {
   }
 
   private load(): Map<string, Permissions> {
-    const stored = parseRecord(attempt(() => readFileSync(this.getFile(), "utf8"))) ?? {};
-    const entries = Object.entries(stored);
+    const { getFile } = this;
+    const stored = getFile && parseRecord(attempt(() => readFileSync(getFile(), "utf8")));
+    const entries = Object.entries(stored ?? {});
     return new Map(entries.map(([origin, values]) => [origin, recordOf(values) as Permissions]));
   }
 
   /** What can't be written holds until the program ends. */
   private write() {
+    const { getFile } = this;
     const stored = Object.fromEntries(this.sites);
-    attempt(() => writeFileSync(this.getFile(), JSON.stringify(stored, null, 2)));
+    if (getFile) attempt(() => writeFileSync(getFile(), JSON.stringify(stored, null, 2)));
   }
 }

@@ -1,26 +1,51 @@
 import { execFileSync } from "node:child_process";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { emptyThread } from "../../helpers/page/thread-pane.ts";
-import { siteOn } from "../../helpers/page/web-pages.ts";
+import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
-journey("an incognito page leaves nothing on the disk", async ({ desktop, expect }) => {
-  const mark = "hush-hush";
-  const site = siteOn(desktop.serviceUrl);
-  await desktop.storeAccount();
-  const page = await desktop.start();
-  await emptyThread(page).waitFor();
-  const visit = (path: string) =>
-    page.evaluate(
-      (url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url, incognito: true }),
-      `${site}${path}?${mark}`,
-    );
-  await visit("/ads");
-  await tabNamed(page, "The market – One").waitFor();
-  await visit("/files/small.txt");
-  await (await panelsOf(page)).getByText("small.txt").waitFor();
-  await desktop.quit();
-  const search = () => execFileSync("grep", ["-rla", mark, desktop.folder], { encoding: "utf8" });
-  expect(search).toThrow(expect.objectContaining({ status: 1 }));
-});
+journey(
+  "an incognito page leaves nothing on the disk",
+  async ({ desktop, expect, onTestFinished }) => {
+    const ad = `http://ads.localhost:${new URL(desktop.serviceUrl).port}/banner.svg`;
+    const site = createServer(({ url }, response) => {
+      const isIcon = url === "/icon.svg";
+      const fields = url === "/small.txt" ? { "Content-Disposition": "attachment" } : {};
+      response.writeHead(200, {
+        "Content-Type": isIcon ? "image/svg+xml" : "text/html",
+        ...fields,
+      });
+      if (isIcon) response.end('<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>');
+      else response.end(`<title>Quiet</title><link rel="icon" href="icon.svg"><img src="${ad}">`);
+    });
+    onTestFinished(() => void site.close());
+    await once(site.listen(0, "127.0.0.1"), "listening");
+    const host = "hush-hush.localhost";
+    const address = `http://${host}:${(site.address() as AddressInfo).port}`;
+
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const visit = (path: string) =>
+      page.evaluate(
+        (url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url, incognito: true }),
+        address + path,
+      );
+    const tabId = await visit("/");
+    await tabNamed(page, "Quiet").waitFor();
+    await page.evaluate(async (tabId) => {
+      await window.tovane?.siteInfo?.setPermission(tabId ?? "", "camera", "allow");
+    }, tabId);
+    await expect.poll(() => button(page, "Shields").textContent()).toBe("1");
+    await visit("/small.txt");
+    await (await panelsOf(page)).getByText("small.txt").waitFor();
+    await desktop.quit();
+    // Some files have each letter in two bytes.
+    const pattern = [...host].join("\\x00?");
+    const search = () => execFileSync("grep", ["-rlaP", pattern, desktop.folder]);
+    expect(search).toThrow(expect.objectContaining({ status: 1 }));
+  },
+);

@@ -26,13 +26,14 @@ interface Kept {
 interface Refusal {
   browserTabId: string;
   url: string;
-  /** An incognito page leaves no more behind than the count of its tab. */
+  /** An incognito page leaves nothing behind. */
   isSecret: boolean;
 }
 
 interface TabCount {
   hostname: string;
   count: number;
+  isSecret: boolean;
 }
 
 const maxSites = 100;
@@ -101,14 +102,15 @@ export class AdblockActivity {
 
   @action private flush() {
     const refusals = this.waiting.splice(0);
-    for (const { browserTabId, url } of refusals) {
+    for (const { browserTabId, isSecret, url } of refusals) {
       const hostname = hostnameOf(url);
       const last = this.counts.get(browserTabId);
       const count = last?.hostname === hostname ? last.count + 1 : 1;
-      this.counts.set(browserTabId, { hostname, count });
+      this.counts.set(browserTabId, { hostname, count, isSecret });
     }
     if (refusals.length > 0) {
-      safeSessionStorage.set(countsKey, JSON.stringify(Object.fromEntries(this.counts)));
+      const kept = [...this.counts].filter(([, { isSecret }]) => !isSecret);
+      safeSessionStorage.set(countsKey, JSON.stringify(Object.fromEntries(kept)));
     }
     const told = refusals.filter(({ isSecret }) => !isSecret);
     if (told.length === 0) return;

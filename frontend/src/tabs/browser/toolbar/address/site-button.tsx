@@ -29,7 +29,8 @@ const SiteSign = observer(function SiteSign({ tab }: { tab: BrowserTab }) {
   const row = tab.selectedUnifiedSuggestion;
   // What was typed and left there is no address of this page.
   if (tab.isAddressTyped && !tab.addressBarFocused) return <GlobeIcon size={14} />;
-  const faviconUrl = row?.faviconUrl ?? tab.favicon;
+  // A copy of it would stay on the disk.
+  const faviconUrl = tab.incognito ? null : (row?.faviconUrl ?? tab.favicon);
   if (faviconUrl) return <Favicon url={tab.url} faviconUrl={faviconUrl} size={14} />;
   return tab.isSecure ? <LockSimpleIcon size={14} /> : <GlobeIcon size={14} />;
 });
