@@ -140,13 +140,17 @@ export class EngineTab {
 
   navigate(url: string): Promise<EngineTabStatus> {
     this.leaveHangingPage();
+    const { addresses, position } = this.history;
+    // Without https it takes the place of the error, to which nobody wants back.
+    if (this.hasPage && this.status.failure?.url === url.replace("http:", "https:")) {
+      return this.resume({ addresses: addresses.with(position, url), position });
+    }
     if (this.hasPage) {
       return this.lead(async (page) => {
         await this.watchFor(url, page);
         await page.loadURL(url);
       });
     }
-    const { addresses, position } = this.history;
     return this.resume({
       addresses: [...addresses.slice(0, position + 1), url],
       position: position + 1,

@@ -12,10 +12,15 @@ export function addressFieldUrl(text: string, apiBaseUrl: string): string | null
 
 /** Null for words. The address may also lead to something in this program. */
 export function typedFieldAddress(text: string): string | null {
+  const given = givenFieldAddress(text);
+  return given && upgradeToHttps(given);
+}
+
+/** The same before the program makes https of it, which not every site has. */
+export function givenFieldAddress(text: string): string | null {
   const typed = text.trim();
-  if (/^https?:\/\//i.test(typed)) return upgradeToHttps(typed);
-  if (isOwnLink(typed)) return typed;
-  return isAddress(typed) ? upgradeToHttps(`http://${typed}`) : null;
+  if (/^https?:\/\//i.test(typed) || isOwnLink(typed)) return typed;
+  return isAddress(typed) ? `http://${typed}` : null;
 }
 
 export function isOwnLink(text: string): boolean {

@@ -82,6 +82,28 @@ test("an address that did not open says so in words, also to a client that has l
   expect(pageTab(0).pageErrorView?.detail).toMatch(/^“a.test” can't prove who it is/);
 });
 
+test("a site without https opens as it was given, but none that was asked for by https", async () => {
+  const { answers, browser, calls, pageTab, tell } = startBrowser();
+  answers.set("lifecycle.create", { url: "https://nas.test/", navigationGeneration: 0 });
+  // As a tab of an earlier start does.
+  await browser.openUrl({ url: "http://nas.test/" });
+  const { browserTabId: tabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  const loads = () => calls.filter((name) => name === "navigation.navigate").length;
+  const loadsAfterFailure = () => {
+    const { navigationGeneration: last, url } = page;
+    tell("onNavigated", { tabId, url, navigationGeneration: last + 1 });
+    tell("onLoadFailed", { tabId, url, errorCode: -107, message: "ERR_SSL_PROTOCOL_ERROR" });
+    return loads();
+  };
+  expect([loadsAfterFailure(), page.failure]).toEqual([1, null]);
+  expect([loadsAfterFailure(), page.failure?.message]).toEqual([1, "ERR_SSL_PROTOCOL_ERROR"]);
+  await browser.navigateView(tabId, "http://nas.test/a");
+  expect([loads(), loadsAfterFailure()]).toEqual([2, 3]);
+  await browser.navigateView(tabId, "https://nas.test/a");
+  expect([loads(), loadsAfterFailure()]).toEqual([4, 4]);
+});
+
 test("a page whose next address is refused does not go on loading", async () => {
   const { browser, pageTab, refusals } = startBrowser();
   await browser.openUrl({ url: "https://one.example/" });

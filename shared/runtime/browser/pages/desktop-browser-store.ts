@@ -6,7 +6,6 @@ import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.
 import type { ExtensionMenuRequest, OmniboxBridge } from "../../../types/extension-bridge.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { TabNativeSignals, TabSignalsBridge } from "../../../types/tab-signals.ts";
-import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { webStoreExtensionId } from "../../../url/web-store.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -79,6 +78,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     const { bridge, runtime } = this;
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
+      bridge.onLoadFailed(({ tabId }) => this.views.get(tabId)?.loadAsGiven()),
       bridge.onViewFocused(({ tabId }) => {
         // Where this client has asked for it, the user may have gone on to another tab by now.
         if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
@@ -132,10 +132,9 @@ export class DesktopBrowserStore extends WebPagesStore {
   /** The tab opens at once, and its page with it, also in the background. */
   override async openUrl({ url, openIntent, ...page }: PageRequest): Promise<string | null> {
     const browserTabId = page.browserTabId ?? crypto.randomUUID();
-    const address = upgradeToHttps(url);
     const tab = this.runtime.panes.navigation.openResource({
       ...openIntent,
-      config: { ...page, type: "browser", url: address, browserTabId },
+      config: { ...page, type: "browser", url, browserTabId },
     });
     const view = this.ensureBrowserTab(tab.browserTabId);
     this.visits.resume(tab.browserTabId, null);
@@ -193,7 +192,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     if (!(await this.mayLeave(browserTabId))) return false;
     const view = this.ensureBrowserTab(browserTabId);
     this.visits.resume(browserTabId, null);
-    view.navigate(upgradeToHttps(url));
+    view.navigate(view.page.take(url));
     return true;
   }
 

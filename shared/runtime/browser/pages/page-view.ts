@@ -97,6 +97,12 @@ export class PageView {
     this.arrival = arrival;
   }
 
+  /** A machine nearby, or a network that asks for a sign-in, often has no https. */
+  loadAsGiven() {
+    const { given, navigationGeneration } = this.page;
+    if (given?.generation === navigationGeneration - 1) this.navigate(new URL(given.url).href);
+  }
+
   stop() {
     void this.askWhetherLoading("navigation.stop");
   }

@@ -1,6 +1,7 @@
 import { action, observable, observableRef } from "mobx";
 import type { TabHistory } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
+import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { blankPage } from "./open-blank-page.ts";
 
 export interface LoadFailure {
@@ -35,13 +36,15 @@ export class WebPage {
   isFilled = false;
   /** Neither the user nor the program has led it to its address. */
   isByItself = false;
+  /** What the program has made https of, and which navigation was the last before that. */
+  given: { url: string; generation: number } | null = null;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;
 
   constructor(config: Partial<BrowserTabConfig>) {
     const { url = "", title = "", favicon, themeColor, incognito, history } = config;
-    this.url = url;
+    this.url = this.take(url);
     this.history = history;
     this.title = title;
     this.favicon = favicon ?? null;
@@ -51,6 +54,14 @@ export class WebPage {
 
   get isBlank(): boolean {
     return !this.isFilled && (this.url === "" || this.url === blankPage);
+  }
+
+  /** Answers the address to load. */
+  take(address: string): string {
+    const url = upgradeToHttps(address);
+    const isGiven = url === address.trim();
+    this.given = isGiven ? null : { url: address, generation: this.navigationGeneration };
+    return url;
   }
 
   @action update(fields: Partial<WebPage>) {

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
-import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
+import { addressFieldUrl, givenFieldAddress, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { webSearchOrigin } from "../../../url/web-search.ts";
@@ -60,7 +60,7 @@ export class BrowserTab extends SearchableTab {
   ) {
     super(id, runtime);
     this.browserTabId = initialConfig.browserTabId || crypto.randomUUID();
-    const url = upgradeToHttps(initialConfig.url || webSearchOrigin(runtime.api.baseUrl));
+    const url = initialConfig.url || webSearchOrigin(runtime.api.baseUrl);
     this.page = browser.pageOf(this.browserTabId, { ...initialConfig, url });
     this.setFindAdapter(browser.finderOf(this.browserTabId));
 
@@ -198,8 +198,8 @@ export class BrowserTab extends SearchableTab {
 
   /** A request for the same page that names another address goes there. */
   setUrl(address: string) {
-    const url = upgradeToHttps(address);
-    if (url && url !== this.url) void this.browser.navigateView(this.browserTabId, url);
+    const isShown = [address, upgradeToHttps(address)].includes(this.url);
+    if (address && !isShown) void this.browser.navigateView(this.browserTabId, address);
   }
 
   toggleAudioMute() {
@@ -496,7 +496,8 @@ export class BrowserTab extends SearchableTab {
     if (!url) return;
     const { address, browser, browserTabId } = this;
     const writesHere = () => this.addressBarFocused;
-    const isOnItsWay = await browser.visit(browserTabId, url, writesHere);
+    const given = givenFieldAddress(text) ?? url;
+    const isOnItsWay = await browser.visit(browserTabId, given, writesHere);
     if (isOnItsWay) address.resetOnArrival(url);
     else address.resetOpened(url);
   }
@@ -511,7 +512,9 @@ export class BrowserTab extends SearchableTab {
   /** What Enter does, and a press on a row: opens it, or copies the result of a sum. Without rows, the text is opened. */
   async openSuggestion(row = this.selectedUnifiedSuggestion): Promise<void> {
     if (row?.primary.type !== "copy") {
-      return this.openTypedAddress((row && suggestionNavigateUrl(row)) ?? undefined);
+      // An address is as it was typed: the row has made https of it.
+      const url = row && row.kind !== "go-to-url" ? suggestionNavigateUrl(row) : null;
+      return this.openTypedAddress(url ?? undefined);
     }
     const { browser } = this.runtime;
     this.setAddressBarFocused(false);
