@@ -697,6 +697,20 @@ describe.each([
     expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({ cookieCount: 1 });
   });
 
+  testOfContent(
+    "from a site without https Back leads to the page before, and to no error",
+    async () => {
+      const [first, next] = [stage.addressOf("/one"), stage.addressOf("/two")];
+      const id = await openTab(first);
+      const go = (url: string) =>
+        engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" });
+      expect(await go(next.replace("http:", "https:"))).toMatchObject({ ok: false });
+      await eventually(() => expect(lastOf(id, "navigation_failed")).toBeDefined());
+      await valueIn(go(next));
+      expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url: first });
+    },
+  );
+
   testOfContent("whoever clears what a site keeps stays signed in to those within it", async () => {
     const inner = stage.addressOf("/field").replace("one.", "two.");
     const id = await openTab(inner);

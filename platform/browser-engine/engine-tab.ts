@@ -142,7 +142,9 @@ export class EngineTab {
     this.leaveHangingPage();
     const { addresses, position } = this.history;
     // Without https it takes the place of the error, to which nobody wants back.
-    if (this.hasPage && this.status.failure?.url === url.replace("http:", "https:")) {
+    const isSecondTry =
+      url.startsWith("http:") && this.status.failure?.url === url.replace("http:", "https:");
+    if (this.hasPage && isSecondTry) {
       return this.resume({ addresses: addresses.with(position, url), position });
     }
     if (this.hasPage) {
