@@ -2,7 +2,7 @@ import { rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
@@ -25,6 +25,8 @@ beforeAll(async () => {
   // Whatever extensions ask the user is allowed.
   stage = await startExtensionStage({ forwardUnknownApi: async () => true });
 }, 60_000);
+
+afterEach(() => stage.clear());
 
 afterAll(async () => {
   site.close();
