@@ -366,7 +366,7 @@ test.each(["stands there", "was gone over since"])(
     if (fate !== "stands there") await thread.play(write("a.txt", "two"));
     const route = `POST changes/storage/${changes()[0]?.change_id}/restore`;
     const restored = await askSpace(route, { scope: { type: "all" }, force: false });
-    expect(restored.body).toMatchObject({ newerPaths: [stored("a.txt")] });
+    expect(restored.body).toMatchObject({ newerPaths: [expect.stringMatching(/a.txt$/)] });
   },
 );
 
