@@ -546,4 +546,15 @@ export const schemaSteps: Record<string, string> = {
   apps_sharing_home: `
     CREATE TABLE apps_sharing_home (item_id TEXT PRIMARY KEY) STRICT, WITHOUT ROWID;
     INSERT INTO apps_sharing_home SELECT item_id FROM published_apps UNION SELECT '';`,
+
+  // What was written by hand between two turns before that was noted.
+  earlier_edits: `
+    WITH by_hand AS MATERIALIZED (
+      SELECT place, max(rowid) AS newest FROM snapshots AS later
+      WHERE "before" NOT NULL AND NOT EXISTS (SELECT 1 FROM snapshots AS known
+        WHERE known.place = later.place AND known.rowid < later.rowid
+          AND later."before" IN (known."before", known."after"))
+      GROUP BY place)
+    UPDATE snapshots SET is_edited = 1 FROM by_hand
+    WHERE snapshots.place = by_hand.place AND snapshots.rowid < newest;`,
 };

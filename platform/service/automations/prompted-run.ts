@@ -11,7 +11,7 @@ const extent =
 export class PromptedRun {
   private constructor(
     private readonly notes: RunNotes,
-    private readonly automationId: string,
+    readonly automationId: string,
   ) {}
 
   /** Null also for a prompt that was edited in the conversation: these are words of the user like any others. */

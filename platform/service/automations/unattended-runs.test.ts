@@ -149,3 +149,21 @@ test("a run is told of the one before it, and of nothing else that was said", as
     ["Good morning", "Good morning"],
   ]);
 });
+
+test("a run writes no file anew that only the conversation around it has read", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const path = "report.md";
+  const text = () => {
+    const route = `GET /spaces/${spaceId}/fs/main/${path}`;
+    return main.request(route).then((answer) => answer.text());
+  };
+  await add(`fs ${JSON.stringify({ action: "write", path, content: "The report" })}`);
+  await run();
+  expect([await text(), await run(), await text()]).toEqual(["The report", "idle", "The report"]);
+
+  const byHand = { path, content: "The report, by hand" };
+  await ask(anna.service.url, `POST /spaces/${spaceId}/containers/main/write`, byHand, token);
+  await (await main.post(`fs ${JSON.stringify({ action: "read", path })}`)).read();
+  await run();
+  expect(await text()).toBe(byHand.content);
+});

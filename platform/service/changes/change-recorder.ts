@@ -54,7 +54,7 @@ export class ChangeRecorder {
     const manifest = `${change?.manifest_hash}\n${kind}\n${path}\n${after}`;
 
     database.transaction(() => {
-      new Snapshots({ database, files }).noteEdits(place);
+      new Snapshots({ database, files }).noteEdits(place, turn.userId);
       rows.write("turn_changes", id, {
         ...shared,
         item_count: Number(change?.item_count ?? 0) + (known ? 0 : 1),

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestService } from "../contract.ts";
 import { TestThread } from "../conversation/testing.ts";
+import { signInAsMember } from "../spaces/testing.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
@@ -353,6 +354,19 @@ test.each(["two turns", "two writes of a turn"])(
     expect(await textsOf("a.txt")).toEqual(["two"]);
     await restore(true);
     expect(await textsOf("a.txt")).toEqual(["mine"]);
+  },
+);
+
+test.each(["stands there", "was gone over since"])(
+  "what a colleague's agent has written goes only by force, also when it %s",
+  async (fate) => {
+    const ben = new TestThread(service, await signInAsMember(service, anna, "ben"));
+    await thread.play(write("a.txt", "one"));
+    await ben.play(write("a.txt", "Ben's"));
+    if (fate !== "stands there") await thread.play(write("a.txt", "two"));
+    const route = `POST changes/storage/${changes()[0]?.change_id}/restore`;
+    const restored = await askSpace(route, { scope: { type: "all" }, force: false });
+    expect(restored.body).toMatchObject({ newerPaths: [expect.stringMatching(/a.txt$/)] });
   },
 );
 

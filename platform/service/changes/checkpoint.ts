@@ -72,6 +72,7 @@ export class Checkpoint {
     if (this.files.length === 0) {
       return { status: "unavailable", restoredPaths: [], errors: [expiredText] };
     }
+    const userId = String(this.change.user_id);
     const byPath = new Map(this.files.map((file) => [file.path, file]));
     const restoredPaths: string[] = [];
     const newerPaths: string[] = [];
@@ -84,7 +85,7 @@ export class Checkpoint {
           errors.push(error ?? notChanged(path));
           continue;
         }
-        if (!force && (file.isEdited || this.snapshots.hasUnknownText(file.place))) {
+        if (!force && (file.isEdited || this.snapshots.hasUnknownText(file.place, userId))) {
           newerPaths.push(path);
           continue;
         }

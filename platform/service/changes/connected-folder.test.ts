@@ -183,6 +183,25 @@ test.each(["the drive", "a folder of a device", "a device"])(
   },
 );
 
+test.each(["was cut", "was deleted", "was summed up"])(
+  "the agent writes no file anew when what it has read of it %s",
+  async (fate) => {
+    const { endpoint, thread } = anna;
+    const text = fate === "was cut" ? "A sentence by hand. ".repeat(2_000) : "by hand";
+    writeFileSync(join(folder, "work/docs/a.txt"), text);
+    await fs("read", "docs/a.txt");
+    if (fate === "was deleted") {
+      const truncateFromMessageId = String(thread.messages[0]?.id);
+      await (await thread.post("Something else", { truncateFromMessageId })).read();
+    }
+    if (fate === "was summed up") {
+      endpoint.answers.push(...Array.from({ length: 50 }, () => ({ text: "Yes." })));
+      while (endpoint.answers.length > 0) await (await thread.post("Right?")).read();
+    }
+    expect(await fs("write", "docs/a.txt", { content: "from memory" })).toMatch(refused);
+  },
+);
+
 test("an edit of the agent leaves what is written once it has read the file", async () => {
   const change = { edits: [{ find: "old", replace: "new" }] };
   const path = join(folder, "work/docs/b.txt");

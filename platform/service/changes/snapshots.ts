@@ -11,7 +11,7 @@ export interface Snapshot {
   place: FilePlace;
   beforeExists: boolean;
   afterExists: boolean;
-  /** Since then somebody has written into its file by hand, and an agent over that. */
+  /** Since then somebody else has written into its file, and an agent over that. */
   isEdited: boolean;
 }
 
@@ -48,21 +48,20 @@ export class Snapshots {
     return contentHash(this.parts.files.read(place)) === (expected?.[version] ?? null);
   }
 
-  /** To be called before an agent writes into a file: who undoes an earlier change there is asked about this text. */
-  noteEdits(place: FilePlace): void {
-    if (!this.hasUnknownText(place)) return;
+  /** To be called before an agent of this user writes there: who undoes an earlier change is asked about the text. */
+  noteEdits(place: FilePlace, userId: string): void {
+    if (!this.hasUnknownText(place, userId)) return;
     const sql = "UPDATE snapshots SET is_edited = 1 WHERE place = ?";
     this.parts.database.run(sql, [JSON.stringify(place)]);
   }
 
-  /** Whether a file holds a text that somebody has written by hand, and that no snapshot could bring back. */
-  hasUnknownText(place: FilePlace): boolean {
+  /** Whether a file holds a text that is neither of this user's agents nor older: of somebody's hand, or a colleague's agent. */
+  hasUnknownText(place: FilePlace, userId: string): boolean {
     const found = contentHash(this.parts.files.read(place));
-    const sql = 'SELECT 1 FROM snapshots WHERE place = ? AND ("before" = ? OR "after" = ?) LIMIT 1';
-    return (
-      found !== null &&
-      this.parts.database.all(sql, [JSON.stringify(place), found, found]).length === 0
-    );
+    const sql = `SELECT 1 FROM snapshots JOIN turn_changes ON turn_changes.id = turn_change_id
+      WHERE place = ? AND user_id = ? AND ("before" = ? OR "after" = ?) LIMIT 1`;
+    const values = [JSON.stringify(place), userId, found, found];
+    return found !== null && this.parts.database.all(sql, values).length === 0;
   }
 
   /** Why its file can't be put back; null when it can. */

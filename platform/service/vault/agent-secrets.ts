@@ -10,6 +10,9 @@ export const secretMark = "[secret]";
 /** What people tell each other anyway, and agents write into files. */
 const openTypes: readonly AutofillFieldType[] = ["username", "email", "url"];
 
+/** Such as the address of a database. */
+const withPassword = /:\/\/[^/]*:[^/]*@/;
+
 /** Programs of this machine take any word as their key, such as their own name. */
 const minKeyLength = 16;
 
@@ -90,7 +93,7 @@ export class AgentSecrets {
       usedField,
       spaceId,
     ]);
-    if (!this.isOpen(id, usedField)) this.note(spaceId, value);
+    if (!this.isOpen(id, usedField, value)) this.note(spaceId, value);
     return value;
   }
 
@@ -100,7 +103,8 @@ export class AgentSecrets {
     return patterns.length > 0 ? (blotted(value, patterns) as Value) : value;
   }
 
-  private isOpen(secretId: unknown, field: unknown): boolean {
+  private isOpen(secretId: unknown, field: unknown, value: unknown): boolean {
+    if (withPassword.test(String(value))) return false;
     const row = this.parts.rows.read("secrets", String(secretId));
     const fields = parseSecretFields(row?.fields) ?? [];
     return fields.some(({ key, type }) => key === field && openTypes.includes(type));
@@ -111,8 +115,8 @@ export class AgentSecrets {
       this.patterns.set(spaceId, new Map());
       const sql = "SELECT secret_id, field FROM agent_secrets WHERE space_id = ?";
       for (const { secret_id, field } of this.parts.database.all(sql, [spaceId])) {
-        if (this.isOpen(secret_id, field)) continue;
-        this.note(spaceId, this.parts.vault.read(String(secret_id))?.[String(field)]);
+        const value = this.parts.vault.read(String(secret_id))?.[String(field)];
+        if (!this.isOpen(secret_id, field, value)) this.note(spaceId, value);
       }
     }
     const used = this.patterns.get(spaceId)?.values() ?? [];

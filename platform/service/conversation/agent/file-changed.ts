@@ -4,5 +4,5 @@ import { Refusal } from "../../refusal.ts";
 export const fileChanged = () =>
   new Refusal(
     409,
-    "This file has another text than you know. Read it again as a whole, or change it by edits.",
+    "This file has another text than you know. Read it again. If that is too long for one answer, change it by edits.",
   );

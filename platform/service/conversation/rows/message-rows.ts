@@ -238,6 +238,12 @@ export class MessageRows {
 
   delete(ids: string[]): void {
     const { database, rows } = this.parts;
+    // With them goes what the agent has read there.
+    database.run(
+      `DELETE FROM known_texts WHERE thread_id IN
+         (SELECT thread_id FROM messages WHERE id IN (SELECT value FROM json_each(?)))`,
+      [JSON.stringify(ids)],
+    );
     for (const table of partsOfMessage) {
       for (const id of this.idsOfParts(table, ids)) rows.write(table, id, null);
     }

@@ -107,6 +107,9 @@ export class Conversation {
       rolling_summary: text,
       summary_up_to_message_id: lastSummed.lastId,
     });
+    // The files that were read there are no longer before the model.
+    const forget = "DELETE FROM known_texts WHERE thread_id = ?";
+    this.around.parts.service.database.run(forget, [this.around.message.threadId]);
     const messages = [
       ...this.opening(this.knownSummary()),
       ...messagesOf(turns.slice(summed.length)),

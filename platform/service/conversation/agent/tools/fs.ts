@@ -13,6 +13,7 @@ import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
 import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
+import { maxResultChars } from "./tool-results.ts";
 
 const place = {
   container_drive_item_id: z
@@ -79,11 +80,13 @@ export const fs: Tool = {
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
+        const text = part.join("\n");
         if (part.length === lines.length) {
-          if (bytes) new KnownText(path, place, call).note(bytes);
-          return part.join("\n");
+          // Of a longer text the model gets only the beginning and the end.
+          if (bytes && text.length <= maxResultChars) new KnownText(path, place, call).note(bytes);
+          return text;
         }
-        return `${part.join("\n")}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
+        return `${text}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
       },
     }),
 

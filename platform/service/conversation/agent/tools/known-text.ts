@@ -1,5 +1,6 @@
 import { posix } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { PromptedRun } from "../../../automations/prompted-run.ts";
 import type { Bytes } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { secretMark } from "../../../vault/agent-secrets.ts";
@@ -20,7 +21,9 @@ export class KnownText {
     const { message, service } = call;
     this.threadId = message.threadId;
     const home = computerId ?? containerId ?? service.containers.main(message.spaceId).id;
-    this.file = posix.join(home, path);
+    // What is said between two runs of an automation is not before its model.
+    const run = PromptedRun.of(service, message);
+    this.file = posix.join(run?.automationId ?? "", home, path);
   }
 
   is(content: Bytes): boolean {
