@@ -96,9 +96,7 @@ export function runPageAgent() {
   });
   const onKeyDown = (event: KeyboardEvent) => {
     const [target] = event.composedPath();
-    const isInText =
-      target instanceof HTMLElement &&
-      (target.isContentEditable || (target as HTMLInputElement).selectionStart != null);
+    const isInText = target instanceof Element && target.matches(":read-write");
     // What is typed into a text presses nothing. Elsewhere a letter may be a command of the site, and other keys scroll.
     const isPress = event.key === "Enter" || (event.key.length === 1 && !isInText);
     if (event.isTrusted && isPress) report({ type: "press" });

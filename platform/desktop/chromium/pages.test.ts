@@ -26,11 +26,12 @@ const workerScript = `
   globalThis.onmessage = (event) => ask(event, event.ports[0] ?? globalThis);
   globalThis.onconnect = ({ ports: [port] }) => { port.onmessage = (event) => ask(event, port) };`;
 
-/** Opens what it can, again and again. */
-const pushyPage = `<script>setInterval(() => {
+/** Opens what it can, again and again. After a first letter the keyboard is in its field. */
+const pushyPage = `<input type="email"><script>setInterval(() => {
   location = "tovane-local://new";
   open("https://a.example/");
-}, 50)</script>`;
+}, 50);
+onkeypress = () => document.querySelector("input").focus();</script>`;
 
 /** Tells its opener whether our script has come before its own, and closes when that answers. */
 const openedPage = `<script>
@@ -841,8 +842,12 @@ test.each([
   expect(await triedAgain()).toBe(1);
   // A letter may be a command of the site.
   if (!page.debugger.isAttached()) page.debugger.attach();
-  for (const [key, text] of [["PageDown"], ["d", "d"]])
-    await page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key, text });
+  const type = (key: string, text?: string) =>
+    page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key, text });
+  await type("PageDown");
+  await type("d", "d");
+  expect(await triedAgain()).toBe(2);
+  await type("d", "d");
   expect(await triedAgain()).toBe(2);
 });
 
