@@ -234,7 +234,10 @@ describe.each([
     const [one, two] = ["/one", "/two"].map(stage.addressOf) as [string, string];
     const tab = { browserTabId: "old", sessionId: "session", profileId: "profile", url: two };
     const history = { addresses: [one, two], position: 1 };
-    const created = await valueIn(engine.lifecycle.createTab({ ...tab, history }));
+    // A client that stores many of these has no room for its other tabs.
+    const long = `${one}#${"x".repeat(10_000)}`;
+    const old = { addresses: [long, one, two], position: 2 };
+    const created = await valueIn(engine.lifecycle.createTab({ ...tab, history: old }));
     expect(created).toMatchObject({ canGoBack: true, canGoForward: false });
     await eventually(() => expect(typesOf("old")).toContain("navigation_finished"));
     expect(await valueIn(engine.navigation.back(contextOf("old")))).toMatchObject({ url: one });

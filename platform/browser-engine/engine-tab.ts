@@ -27,6 +27,9 @@ const zoomStep = 1.2;
 /** So many addresses outlast the program. */
 const keptAddresses = 50;
 
+/** In all of them. The client has room for some millions, for all of its tabs, and some sites write a whole drawing into each. */
+const keptLetters = 10_000;
+
 /** What lasts of a tab while its pages come and go. */
 export class EngineTab {
   readonly status: EngineTabStatus;
@@ -193,9 +196,17 @@ export class EngineTab {
 
   get lastAddresses(): TabHistory {
     const { addresses, position } = this.history;
-    const first = Math.max(0, position + 1 - keptAddresses);
-    const last = addresses.slice(first, first + keptAddresses);
-    return { addresses: last.map(withoutLogin), position: position - first };
+    let room = keptLetters;
+    const fits = ({ length }: string) => {
+      if (length > room) return false;
+      room -= length;
+      return true;
+    };
+    const passed = addresses.slice(0, position).slice(1 - keptAddresses);
+    const before = passed.reverse().filter(fits).reverse();
+    const behind = addresses.slice(position + 1, position + keptAddresses - before.length);
+    const last = [...before, this.status.url, ...behind.filter(fits)];
+    return { addresses: last.map(withoutLogin), position: before.length };
   }
 
   /** A tab without a page asks nothing, and none is opened for that. */
