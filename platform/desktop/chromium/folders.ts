@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 
 /** Where programs keep their user-data folders. */
 export function appDataFolder(): string {
@@ -16,7 +16,8 @@ export function downloadsFolder(home: string, appData: string): string {
   try {
     const text = readFileSync(join(appData, "user-dirs.dirs"), "utf8");
     const [, path] = /^XDG_DOWNLOAD_DIR="(.+)"$/m.exec(text) ?? [];
-    if (path) return path.replace("$HOME", home);
+    // Who wants no such folder has "$HOME/" there.
+    if (path) return resolve(path.replace("$HOME", home));
   } catch {
     // No such settings: the usual folder.
   }

@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -9,6 +9,7 @@ import { afterAll, expect, test, vi } from "vitest";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
+import { downloadsFolder } from "./folders.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "restart-"));
 // Chromium may still be writing while it ends.
@@ -44,6 +45,12 @@ async function openPage(host: DesktopHost, folder: string, partition = "persist:
   await view.page.loadURL("app://tovane/");
   return { isFirst, page: view.page };
 }
+
+test("the folder for downloads can be the user's own", () => {
+  writeFileSync(join(userData, "user-dirs.dirs"), 'XDG_DOWNLOAD_DIR="$HOME/"\n');
+  // Others compare it with the folder of a file.
+  expect(downloadsFolder("/home/anna", userData)).toBe("/home/anna");
+});
 
 test.for<[name: string, value: string, sentence: string]>([
   ["DISPLAY", "", "A display is missing"],
