@@ -16,9 +16,10 @@ export function newPinId(): string {
   return `pin-${newTabId()}`;
 }
 
-/** What a pin keeps of a tab: the app of its logs, and of a file no text, which would grow stale. */
+/** What a pin keeps of a tab: the app of its logs, of a web page not the way there, and of a file no text, which would grow stale. */
 export function pinFormOf(config: TabConfig, title: string): TabConfig {
   if (config.type === "file") return { ...config, text: undefined };
+  if (config.type === "browser") return { ...config, history: undefined };
   if (!appIdOf(config)) return config;
   const { spaceId = "", appId, appName, iconUrl } = config as Extract<TabConfig, { type: "app" }>;
   return { type: "app", spaceId, appId, appName: appName || title, iconUrl };

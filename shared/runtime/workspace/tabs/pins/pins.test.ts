@@ -74,7 +74,7 @@ test("pinning and selecting wake only the observers of that tab", () => {
   expect(observer).toHaveBeenCalledTimes(1);
 });
 
-test("pins are written once, under their own space, without a file's text, and read one by one", () => {
+test("pins are written once, under their own space, without a file's text or where a page has been, and read one by one", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const storage = memoryStorage();
@@ -83,6 +83,8 @@ test("pins are written once, under their own space, without a file's text, and r
   const set = vi.spyOn(storage, "set");
   tabs.pinConfig({ ...fileConfig("a.md"), text: "secret" }, "a");
   tabs.pinConfig({ type: "vault" }, "b");
+  const history = { addresses: ["https://secret.test/"], position: 0 };
+  tabs.pinConfig({ ...page, history }, "c");
   vi.advanceTimersByTime(100);
   expect(set.mock.calls.filter(([key]) => key === pinsKey)).toHaveLength(1);
   expect(storage.get(pinsKey)).not.toContain("secret");
@@ -92,10 +94,10 @@ test("pins are written once, under their own space, without a file's text, and r
   vi.advanceTimersByTime(100);
   expect(titles()).toEqual([]);
   goTo("a");
-  expect(titles()).toEqual(["b", "a"]);
+  expect(titles()).toEqual(["b", "a", "c"]);
 
   goTo(null);
   storage.set(pinsKey, storage.get(pinsKey)?.replace("vault", "unknown") ?? "");
   goTo("a");
-  expect(titles()).toEqual(["a"]);
+  expect(titles()).toEqual(["a", "c"]);
 });
