@@ -12,6 +12,8 @@ export class PromptedRun {
   private constructor(
     private readonly notes: RunNotes,
     readonly automationId: string,
+    /** In which its schedule is written. */
+    readonly timeZone: string | undefined,
   ) {}
 
   /** Null also for a prompt that was edited in the conversation: these are words of the user like any others. */
@@ -23,7 +25,9 @@ export class PromptedRun {
     const automationId = notes.ofMessage(id) ?? rows.read("threads", threadId)?.automation_id;
     const row = automationId ? rows.read("automations", String(automationId)) : null;
     const isItsOwn = row?.user_id === userId && automationPrompt(row.config)?.content === text;
-    return isItsOwn ? new PromptedRun(notes, String(automationId)) : null;
+    if (!isItsOwn) return null;
+    const timeZone = row.schedule_timezone ? String(row.schedule_timezone) : undefined;
+    return new PromptedRun(notes, String(automationId), timeZone);
   }
 
   /** The message of the run before this one. */

@@ -87,6 +87,8 @@ export class TurnQueue {
     const kept = this.readableTurns(threadId).find(({ reply }) => reply.id === failed.replyId);
     this.forgetEnded(threadId, new Set([failed.messageId]));
     if (kept) this.open.set(threadId, kept);
+    // The agent is told the time from it, and days may have passed.
+    this.rows.messages.markSeen(failed.messageId);
     const turn = kept ?? this.reopen(failed);
     turn?.goOn();
     return turn;

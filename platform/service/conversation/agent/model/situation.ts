@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
@@ -7,7 +8,7 @@ const texts = z.record(z.string(), z.unknown());
 
 /** What is read of what a client tells of its window. */
 const snapshot = z.object({
-  timezone: z.string().catch("UTC"),
+  timezone: z.string().optional().catch(undefined),
   senderComputerId: z.string().nullish().catch(null),
   panes: z
     .array(z.object({ isActive: z.boolean().catch(false), tabs: z.array(texts).catch([]) }))
@@ -42,11 +43,12 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     }),
   );
   const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
+  const timeZone = data?.timezone ?? PromptedRun.of(parts, message)?.timeZone;
   const title = parts.rows.read("threads", message.threadId)?.title;
   const lines = [
     `This conversation is called "${title}".`,
     // The message may have waited for days, and was dated by the clock of its device.
-    `It is ${timeIn(data?.timezone ?? "UTC", Number(seen_at ?? message.createdAt))}.`,
+    `It is ${timeIn(timeZone, Number(seen_at ?? message.createdAt))}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&
@@ -57,17 +59,20 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   return `<situation>\n${text}\n</situation>`;
 }
 
-function timeIn(timeZone: string, time: number): string {
-  const format = (zone: string) =>
-    new Intl.DateTimeFormat("en-US", {
+/** Without a known zone in that of this machine, by which schedules go too. */
+function timeIn(timeZone: string | undefined, time: number): string {
+  const written = (zone?: string) => {
+    const format = new Intl.DateTimeFormat("en-US", {
       dateStyle: "full",
       timeStyle: "short",
       timeZone: zone,
-    }).format(time);
+    });
+    return `${format.format(time)} (${format.resolvedOptions().timeZone})`;
+  };
   try {
-    return `${format(timeZone)} (${timeZone})`;
+    return written(timeZone);
   } catch {
-    return `${format("UTC")} (UTC)`;
+    return written();
   }
 }
 
