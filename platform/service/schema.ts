@@ -557,4 +557,8 @@ export const schemaSteps: Record<string, string> = {
       GROUP BY place)
     UPDATE snapshots SET is_edited = 1 FROM by_hand
     WHERE snapshots.place = by_hand.place AND snapshots.rowid < newest;`,
+
+  // Automations whose last run has met no model.
+  cut_off_runs: `
+    ALTER TABLE automation_runs ADD COLUMN is_cut_off INTEGER NOT NULL DEFAULT 0;`,
 };

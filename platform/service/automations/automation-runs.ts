@@ -38,8 +38,6 @@ export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
   private readonly notes: RunNotes;
-  /** Automations whose last run has met no model. Their user has been told. */
-  private readonly cutOff = new Set<string>();
 
   constructor(private readonly parts: ServiceParts) {
     this.notes = new RunNotes(parts.database);
@@ -74,7 +72,7 @@ export class AutomationRuns implements MessageFollower {
     const id = this.notes.ofMessage(message.id);
     const row = id && this.parts.rows.read("automations", id);
     if (!row) return;
-    const isKnown = end.error?.isOutage && this.cutOff.has(id);
+    const isKnown = end.error?.isOutage && this.notes.read(id).is_cut_off;
     if (end.outcome) this.finish(id, failureOfRun(end), message.threadId);
     const after = this.parts.rows.read("automations", id) ?? row;
     if (!isKnown) tellOfRun(this.parts, after, message, end, reply);
@@ -106,7 +104,7 @@ export class AutomationRuns implements MessageFollower {
     const isMoved = !before || scheduleColumns.some(changes) || isOff(before) !== isOff(after);
     const isElsewhere = before !== null && placeColumns.some(changes);
     const isRewritten = isElsewhere || changes("config");
-    if (isMoved || isRewritten) this.cutOff.delete(id);
+    if (isMoved || isRewritten) this.notes.write(id, { is_cut_off: 0 });
 
     if (isMoved) {
       this.withdraw(id);
@@ -219,7 +217,7 @@ export class AutomationRuns implements MessageFollower {
     const { rows, spaces } = this.parts;
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
-    const { message_id, obstacle } = this.notes.read(id);
+    const { message_id, obstacle, is_cut_off } = this.notes.read(id);
     if (message_id && this.conversations?.isPending(message_id)) return;
     const agentId = String(row.agent_id ?? spaces.assistantOf(spaceId));
     const agent = rows.read("agents", agentId);
@@ -230,7 +228,7 @@ export class AutomationRuns implements MessageFollower {
     const { isQuiet, ...request } = prompt;
     // The scripted agent never finds anything that is worth telling.
     if (isQuiet && !this.parts.models) return this.finish(id, null);
-    if (message_id && this.cutOff.has(id)) {
+    if (message_id && is_cut_off) {
       const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));
       if (state === "busy")
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
@@ -256,8 +254,6 @@ export class AutomationRuns implements MessageFollower {
     const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     const isOutage = failure?.isOutage === true;
-    if (isOutage) this.cutOff.add(id);
-    else this.cutOff.delete(id);
     if (isOnce && !failure) return rows.write("automations", id, null);
     const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
     const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
@@ -277,6 +273,7 @@ export class AutomationRuns implements MessageFollower {
       // The user can have a failed one tried again, in the conversation.
       message_id: failure ? message_id : null,
       last_id: isOutage ? last_id : message_id,
+      is_cut_off: Number(isOutage),
     });
   }
 

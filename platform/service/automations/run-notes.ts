@@ -12,6 +12,8 @@ export interface RunNote {
   grants: string | null;
   /** The message of the last run that is over. */
   last_id: string | null;
+  /** 1 when the last run has met no model. Its user has been told, and it goes on from there. */
+  is_cut_off: number;
 }
 
 const nothing: RunNote = {
@@ -20,9 +22,10 @@ const nothing: RunNote = {
   obstacle: null,
   grants: null,
   last_id: null,
+  is_cut_off: 0,
 };
 
-const columns = Object.keys(nothing).join(", ");
+const columns = Object.keys(nothing) as (keyof RunNote)[];
 
 export class RunNotes {
   /** Asked for each message that is deleted. */
@@ -35,7 +38,7 @@ export class RunNotes {
   }
 
   read(automationId: string): RunNote {
-    const sql = `SELECT ${columns} FROM automation_runs WHERE automation_id = ?`;
+    const sql = `SELECT ${columns.join(", ")} FROM automation_runs WHERE automation_id = ?`;
     const [note] = this.database.all(sql, [automationId]);
     return (note as unknown as RunNote | undefined) ?? nothing;
   }
@@ -43,9 +46,9 @@ export class RunNotes {
   write(automationId: string, changes: Partial<RunNote>): void {
     const note = { ...this.read(automationId), ...changes };
     this.database.run(
-      `INSERT OR REPLACE INTO automation_runs (automation_id, ${columns})
-       VALUES (?, ?, ?, ?, ?, ?)`,
-      [automationId, note.due_at, note.message_id, note.obstacle, note.grants, note.last_id],
+      `INSERT OR REPLACE INTO automation_runs (automation_id, ${columns.join(", ")})
+       VALUES (?${", ?".repeat(columns.length)})`,
+      [automationId, ...columns.map((column) => note[column])],
     );
   }
 
