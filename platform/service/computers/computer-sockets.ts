@@ -102,7 +102,7 @@ export class ComputerSockets implements SocketRoute {
   private readonly heartbeat: Heartbeat;
 
   constructor(private readonly parts: ServiceParts) {
-    this.heartbeat = new Heartbeat(parts.clock, silentForMs);
+    this.heartbeat = new Heartbeat(silentForMs);
     parts.faults.onSet(({ breaks }) => {
       if (breaks(computerPath)) this.heartbeat.endAll();
     });

@@ -1,26 +1,22 @@
 import type { WebSocket } from "ws";
-import type { Clock } from "../contract.ts";
 
 const pingEveryMs = 15_000;
 
 /** Ends web sockets whose other end has fallen silent. */
 export class Heartbeat {
-  /** When each socket last answered a ping. */
+  /** How many beats each has been silent for. By the clock, all would have been while the machine slept. */
   private readonly sockets = new Map<WebSocket, number>();
   private readonly timer = setInterval(() => this.ping(), pingEveryMs);
 
-  constructor(
-    private readonly clock: Clock,
-    private readonly silentForMs: number,
-  ) {}
+  constructor(private readonly silentForMs: number) {}
 
   close() {
     clearInterval(this.timer);
   }
 
   watch(socket: WebSocket) {
-    this.sockets.set(socket, this.clock.now());
-    socket.on("pong", () => this.sockets.set(socket, this.clock.now()));
+    this.sockets.set(socket, 0);
+    socket.on("pong", () => this.sockets.set(socket, 0));
     socket.on("error", () => socket.terminate());
     socket.on("close", () => this.sockets.delete(socket));
   }
@@ -30,8 +26,10 @@ export class Heartbeat {
   }
 
   private ping() {
-    for (const [socket, answeredAt] of this.sockets) {
-      if (this.clock.now() - answeredAt >= this.silentForMs) socket.terminate();
+    for (const [socket, count] of this.sockets) {
+      const beats = count + 1;
+      this.sockets.set(socket, beats);
+      if (beats * pingEveryMs >= this.silentForMs) socket.terminate();
       else socket.ping();
     }
   }

@@ -100,13 +100,13 @@ test("gives up a call after a minute", async () => {
   expect((await call).status).toBe(504);
 });
 
-test("closes a socket that has answered no ping for a minute", async () => {
+test("closes a socket that has answered no ping for a minute in which the machine was awake", async () => {
   const silent = await openPage({}, { autoPong: false });
   const alive = await openPage();
   const closed = once(silent.socket, "close");
+  service.clock.time += 3_600_000;
   for (let beat = 0; beat < 4; beat++) {
     expect(silent.socket.readyState).toBe(WebSocket.OPEN);
-    service.clock.time += 15_000;
     vi.advanceTimersByTime(15_000);
     await once(alive.socket, "ping");
     await alive.wasHeard();

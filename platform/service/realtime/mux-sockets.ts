@@ -32,7 +32,7 @@ export class MuxSockets implements SocketRoute {
     private readonly parts: ServiceParts,
     private readonly requests: RequestChannel,
   ) {
-    this.heartbeat = new Heartbeat(parts.clock, silentForMs);
+    this.heartbeat = new Heartbeat(silentForMs);
     parts.faults.onSet(({ breaks }) => {
       if (breaks(muxPath)) this.heartbeat.endAll();
     });
