@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
+import { hungUp } from "../../../computers/terminals/terminal-session.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
@@ -213,12 +214,16 @@ function nameOf(command: string): string {
   return line.length > maxNameLength ? `${line.slice(0, maxNameLength)}…` : line;
 }
 
+function endBy(exitCode: number): string | null {
+  // The same stands for all that has ended while its computer was out of reach.
+  if (exitCode === hungUp)
+    return "It was cut off, or nobody heard its end. It may have done its work.";
+  return exitCode === 0 ? null : `It has ended with the exit code ${exitCode}.`;
+}
+
 function told({ id, text, exitCode, error }: AgentTerminal): string {
   const state =
-    error ??
-    (exitCode === null
-      ? `This goes on in the terminal ${id}.`
-      : exitCode !== 0 && `It has ended with the exit code ${exitCode}.`);
+    error ?? (exitCode === null ? `This goes on in the terminal ${id}.` : endBy(exitCode));
   return [text || (exitCode === 0 && "Done, without a word."), state && `[${state}]`]
     .filter(Boolean)
     .join("\n\n");
