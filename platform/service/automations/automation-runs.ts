@@ -31,6 +31,9 @@ const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezo
 /** They say in which conversation a run is. */
 const placeColumns = ["agent_id", "user_id"];
 
+/** Who does it by hand then would have it done twice. */
+const goesOn = "It goes on by itself once a model answers.";
+
 const notPaused = { paused_at: null, pause_kind: null };
 
 /** Posts the prompts of automations when they are due. One timer waits for the next of all. */
@@ -254,20 +257,20 @@ export class AutomationRuns implements MessageFollower {
     const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     const isOutage = failure?.isOutage === true;
+    const isTriedAgain = isOutage && !isOff(row);
     if (isOnce && !failure) return rows.write("automations", id, null);
     const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
     const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
     const changes = {
       ...notPaused,
       last_run_at: clock.now(),
-      last_error: failure?.text ?? null,
+      last_error: failure && (isTriedAgain ? `${failure.text} ${goesOn}` : failure.text),
       consecutive_failures: failures,
       ...(threadId && { thread_id: threadId }),
       ...(isGivenUp && { paused_at: clock.now(), pause_kind: "failures" }),
     };
     rows.write("automations", id, changes);
     const next = this.nextRunOf({ ...row, ...changes }, false);
-    const isTriedAgain = isOutage && !isOff(row);
     this.notes.write(id, {
       due_at: isTriedAgain ? Math.min(next ?? Infinity, clock.now() + retryMs) : next,
       // The user can have a failed one tried again, in the conversation.

@@ -33,9 +33,11 @@ function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): s
     return isOverlooked ? String(row.last_error) : null;
   }
   if (error) {
-    const { consecutive_failures, pause_kind, schedule_kind } = row;
+    const { consecutive_failures, last_error, pause_kind, schedule_kind } = row;
     const isPaused = pause_kind === "failures" && schedule_kind !== "once";
-    return isPaused ? `Paused after ${consecutive_failures} failures: ${error.text}` : error.text;
+    return isPaused
+      ? `Paused after ${consecutive_failures} failures: ${last_error}`
+      : String(last_error);
   }
   if (automationPrompt(row.config)?.isQuiet || calls.some(({ name }) => name === "notify")) {
     return null;

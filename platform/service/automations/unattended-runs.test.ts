@@ -100,7 +100,9 @@ test("while no model answers no automation is paused, and each tells of it once"
   expect(row()).toMatchObject({ last_error: null });
   await vi.waitFor(() => {
     expect(told()).toEqual([
-      expect.stringMatching(/^Check: No credit.* \(silent\)$/),
+      expect.stringMatching(
+        /^Check: No credit.* It goes on by itself once a model answers\. \(silent\)$/,
+      ),
       "Check: You have written: Hello (silent)",
     ]);
   });
