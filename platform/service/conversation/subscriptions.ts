@@ -1,6 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { workFor } from "../computers/current-caller.ts";
+import { hungUp } from "../computers/terminals/terminal-session.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import type { Admission, AdmissionParts } from "./turns/admission.ts";
@@ -75,7 +76,8 @@ export class Subscriptions {
 
   private newsOfTerminal(sessionId: string, { computer_id, shell }: SqlRow): News {
     const exitCode = this.service.terminals.exitCodeOf(sessionId);
-    const code = exitCode === undefined ? "" : ` with the exit code ${exitCode}`;
+    const isUnheard = exitCode === undefined || exitCode === hungUp;
+    const code = isUnheard ? "" : ` with the exit code ${exitCode}`;
     const context = { event: "terminal.exited", sessionId, computerId: computer_id };
     return { text: `"${shell}" has ended${code}.`, context, isLast: true };
   }
