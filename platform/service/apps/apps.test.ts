@@ -300,6 +300,7 @@ test.concurrent(
       ["/sync", { ops: [wanted] }],
       changed({ checkout_path: `${checkout_path}/components` }),
       changed({ repo_url: "http://127.0.0.1/mine.git" }),
+      changed({ type: "mount" }),
       changed(newApp, randomUUID(), "PUT"),
       // Files could be written into any folder of the computer then.
       changed({ ...newApp, ...place, type: "storage" }, randomUUID(), "PUT"),
