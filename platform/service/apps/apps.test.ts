@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
-import { expect, type TestContext, test } from "vitest";
+import { expect, type TestContext, test, vi } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/helpers/programs.ts";
 import type { TestServiceOptions } from "../testing.ts";
@@ -300,6 +300,7 @@ test.concurrent(
       ["/sync", { ops: [wanted] }],
       changed({ checkout_path: `${checkout_path}/components` }),
       changed({ repo_url: "http://127.0.0.1/mine.git" }),
+      changed({ type: "mount" }),
       changed(newApp, randomUUID(), "PUT"),
       // Files could be written into any folder of the computer then.
       changed({ ...newApp, ...place, type: "storage" }, randomUUID(), "PUT"),
@@ -315,6 +316,24 @@ test.concurrent(
     }
     const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
     expect(written).not.toContain("Mine");
+
+    // The service itself pushes from there.
+    const copy = {
+      repoUrl: item()?.repo_url,
+      path: "copy",
+      authMode: "public",
+      checkoutComputerId: checkout_computer_id,
+    };
+    const connected = await askFromOutside(`/spaces/${spaceId}/git/connect`, copy);
+    const { id: copyId } = JSON.parse(connected.slice("200 ".length));
+    const branch = () => service.select("SELECT branch FROM drive_items WHERE id = ?", [copyId]);
+    await vi.waitFor(() => expect(branch()).toEqual([{ branch: "main" }]), 20_000);
+    const isWritten = await askFromOutside(`/spaces/${spaceId}/containers/${copyId}/write`, file);
+    expect(isWritten).toMatch(/^200/);
+    const commit = { message: "Mine", push: true };
+    const pushed = await askFromOutside(`/spaces/${spaceId}/git/${copyId}/commit`, commit);
+    expect(pushed).toContain(reason);
+
     expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
 
     const push = async (...options: string[]) => {

@@ -12,6 +12,8 @@ export function runsCode({ table, before, after }: RowWrite): boolean {
     return after?.desired_state === "running" && before?.desired_state !== "running";
   }
   if (table !== "drive_items" || !after) return false;
-  const columns = after.type === "app" ? sourceColumns : placeColumns;
+  // As anything else, an app would let them write into it.
+  const isApp = [before?.type, after.type].includes("app");
+  const columns = isApp ? sourceColumns : placeColumns;
   return columns.some((column) => (before?.[column] ?? null) !== (after[column] ?? null));
 }

@@ -8,7 +8,10 @@ const tables = ["/proc/net/tcp", "/proc/net/tcp6"];
 /** The list moves while it is read, so a line can be missed. */
 const maxReadings = 3;
 
-/** The user whose program is at the other end of a connection of this machine; null where Linux knows of none. */
+/**
+ * The user whose program is at the other end of a connection of this machine; null where Linux knows of none. One that
+ * has closed its end has no inode there any more, and would pass for one of root.
+ */
 export async function ownerOfPeer(socket: Socket): Promise<number | null> {
   const { localAddress, localPort, remoteAddress, remotePort } = socket;
   const ends = [endOf(remoteAddress, remotePort), endOf(localAddress, localPort)];
@@ -17,9 +20,10 @@ export async function ownerOfPeer(socket: Socket): Promise<number | null> {
       // Without IPv6 the second is missing.
       const lines = await readFile(table, "utf8").catch(() => "");
       for (const line of lines.split("\n")) {
-        const [, from = "", to = "", , , , , uid] = line.trim().split(/\s+/);
+        const [, from = "", to = "", , , , , uid, , inode] = line.trim().split(/\s+/);
         // An IPv4 address is the end of the IPv6 address that stands for it.
-        if (from.endsWith(ends[0] as string) && to.endsWith(ends[1] as string)) return Number(uid);
+        if (!from.endsWith(ends[0] as string) || !to.endsWith(ends[1] as string)) continue;
+        return inode === "0" ? null : Number(uid);
       }
     }
   }

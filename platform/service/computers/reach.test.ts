@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { obstacleToComputers } from "./reach.ts";
 
 test.runIf(process.platform === "linux")(
-  "a connection whose user was not found is looked for again at its next request",
+  "a connection whose user was not found is looked for again at its next request, and one that was closed is nobody's",
   async () => {
     const server = createServer().listen(0, "127.0.0.1");
     await once(server, "listening");
@@ -21,5 +21,11 @@ test.runIf(process.platform === "linux")(
     expect(await obstacle()).toContain("own user");
     Object.assign(socket, { remotePort });
     expect(await obstacle()).toBeNull();
+
+    client.destroy();
+    await once(client, "close");
+    // What it has sent is still read.
+    Object.assign(request, { socket: { ...socket } });
+    expect(await obstacle()).toContain("own user");
   },
 );

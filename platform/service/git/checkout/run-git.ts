@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
+import { obstacleToCaller } from "../../computers/current-caller.ts";
 
 export type GitCredential =
   | {
@@ -41,6 +42,9 @@ const settings = [
   "submodule.recurse=false",
 ].flatMap((setting) => ["-c", setting]);
 
+/** The service answers its own user more than others. It must not take a push for his that somebody outside has asked for. */
+const forOutsiders = ["-c", "http.extraHeader=Via: 1.1 tovane"];
+
 /** Of the service's environment: its own settings, and what would lead git to another repository. */
 const withheld =
   /^(SERVICE_.*|GIT_(DIR|WORK_TREE|INDEX_FILE|COMMON_DIR|OBJECT_DIRECTORY|ALTERNATE_.*|PREFIX|NAMESPACE|CONFIG|CONFIG_(PARAMETERS|COUNT|KEY_.*|VALUE_.*)|TRACE.*|CURL_VERBOSE)|SSH_ASKPASS.*)$/;
@@ -55,8 +59,9 @@ export async function runGit(
   { credential, env, input, encoding, timeoutMs = 60_000, signal }: GitOptions = {},
 ): Promise<ProcessResult> {
   const access = accessBy(credential);
+  const origin = obstacleToCaller() ? forOutsiders : [];
   try {
-    const result = await runProcess("git", [...settings, ...args], {
+    const result = await runProcess("git", [...settings, ...origin, ...args], {
       cwd: place,
       // Git heeds whole paths only.
       env: { ...environment(resolve(place)), ...access.env, ...env },
