@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { capKeptPage } from "../lifecycle/kept-pages.ts";
 import type { KeptPage } from "./page-forms.ts";
 import { giveBackScript, keepPageScript, noteTypingScript } from "./signals-script.ts";
@@ -90,6 +90,21 @@ test.each([
   if (typed !== draft) type(field, typed);
   await run(giveBackScript(kept));
   expect(field.value).toBe(text);
+});
+
+test("a sign-in at the same address gets nothing of what was entered, but for what has the same name", async () => {
+  document.body.innerHTML = "<input><input><input name=mail><textarea></textarea>";
+  for (const [at, field] of fields().entries()) field.value = "long ".repeat(at + 1);
+  const kept: KeptPage = run(keepPageScript);
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  document.body.innerHTML = "<input><input type=password><input name=mail>";
+  const isBack = run(giveBackScript(kept));
+  await vi.runAllTimersAsync();
+  expect([await isBack, ...fields().map(({ value }) => value)]).toEqual([
+    ...[false, "", ""],
+    "long long long ",
+  ]);
 });
 
 test("of too much the largest texts are left out", () => {

@@ -248,6 +248,11 @@ export function createPageForms() {
     const waiting = new Set(fields);
     const sizeOf = ({ value }: KeptField) => JSON.stringify(value).length;
     const [longest] = fields.toSorted((a, b) => sizeOf(b) - sizeOf(a));
+    /** In a sign-in at this address, other fields may lie in the places of those that have no name. */
+    const isOfThisPage = (field: KeptField, element: Element) => {
+      const { selector } = field.selector.includes(" > ") && longest ? longest : field;
+      return !isSecret(element) && document.querySelector(selector) !== null;
+    };
     const stepMs = 100;
     let isLeftAlone = true;
     const listening = new AbortController();
@@ -262,7 +267,7 @@ export function createPageForms() {
       if (document.readyState === "loading") continue;
       for (const field of waiting) {
         const [element, other] = document.querySelectorAll<HTMLElement>(field.selector);
-        if (!element || other) continue;
+        if (!element || other || !isOfThisPage(field, element)) continue;
         waiting.delete(field);
         const isText = element instanceof HTMLTextAreaElement;
         // The page may have put an older draft there itself.
@@ -271,8 +276,8 @@ export function createPageForms() {
         else if (isText) putBefore(element, `${field.value}`);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
-      const isThere = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;
-      if (isThere && waiting.size === 0) break;
+      const isAtPlace = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;
+      if (isAtPlace && waiting.size === 0) break;
     }
     listening.abort();
     const isHere = isLeftAlone && location.href === url;
