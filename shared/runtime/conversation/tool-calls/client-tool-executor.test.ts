@@ -75,7 +75,10 @@ test("a hidden app is shown for its picture only when it gives none, and all its
     seen.push(shownId());
     return seen.length > 1 ? capture : null;
   });
+  const { selectedTabIds } = runtime.panes.work.tabs;
+  selectedTabIds.add(logs.tabId);
   expect((await run({ screenshot: { tabId: app.tabId } })).isError).toBe(false);
+  expect([...selectedTabIds]).toEqual([logs.tabId]);
   expect([...seen, shownId(), runtime.panes.activePaneId]).toEqual([
     ...[logs.tabId, app.tabId],
     ...[logs.tabId, "chat"],

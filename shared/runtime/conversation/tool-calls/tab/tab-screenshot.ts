@@ -49,12 +49,14 @@ async function whileShown<Value>(
   const { activePaneId } = panes;
   const { visible, tabs } = pane;
   const { activeTabId } = tabs;
+  const selectedTabIds = [...tabs.selectedTabIds];
   showForAgent(panes, () => panes.activateTabById(id));
   try {
     return await work();
   } finally {
     if (tabs.activeTabId === id && panes.activePaneId === activePaneId) {
       if (activeTabId) tabs.setActiveTab(activeTabId);
+      for (const selected of selectedTabIds) tabs.selectedTabIds.add(selected);
       if (!visible) pane.setVisible(false);
     }
   }
