@@ -44,7 +44,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private isTypingKept = false;
   /** Until it is looked at again, or moves on. */
   private hasObjected = false;
-  /** Since when it has answered no question. */
+  /** Since when it has answered no question. One that is looked at meanwhile may be busy anew. */
   private silentSince: number | null = null;
   private readonly stopListening: Disposer;
 
@@ -79,6 +79,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   override markVisible() {
     super.markVisible();
     this.hasObjected = false;
+    this.silentSince = null;
   }
 
   /** Of some pages only they themselves know that something is not stored yet. */
