@@ -125,7 +125,10 @@ export class KeptPages {
   private async enter(): Promise<void> {
     const { browserTabId, runtime, waiting } = this;
     const run = (script: string) => runtime.browser.executeJS(browserTabId, script);
+    const siteOf = (url = "") => URL.parse(url)?.origin;
     for (const kept of [...waiting.values()]) {
+      // The process of another site has no business with it.
+      if (siteOf(kept.url) !== siteOf(runtime.browser.viewTabs.get(browserTabId)?.url)) continue;
       if ((await run(giveBackScript(kept)).catch(() => false)) !== true) continue;
       runInAction(() => waiting.delete(kept.url));
       this.url ??= kept.url;

@@ -97,16 +97,21 @@ test("what was entered waits behind a sign-in, also one at the same address", as
   onTestFinished(() => kept.close());
   const isBack = kept.giveBack();
   await vi.waitFor(() => expect(scripts).toHaveBeenCalledOnce());
+  const arriveAt = (url: string) =>
+    tell("onNavigated", { tabId: id, url, navigationGeneration: page.navigationGeneration + 1 });
+  // It is nothing for another site.
+  arriveAt("https://b.test/");
   const name = { selector: "#name", value: "anna" };
   scripts.mockResolvedValueOnce({ url, scrollY: 0, fields: [name], focused: null });
   await kept.keep();
+  expect(scripts).toHaveBeenCalledTimes(2);
   expect(written.at(-1)).toContain(JSON.stringify(JSON.stringify([name, text])).slice(1, -1));
   // It was sent.
   await kept.forget();
   expect(written.at(-1)).not.toContain("anna");
   expect(written.at(-1)).toContain("noon");
   scripts.mockResolvedValue(true);
-  tell("onNavigated", { tabId: id, url, navigationGeneration: page.navigationGeneration + 1 });
+  arriveAt(url);
   await isBack;
   expect(scripts.mock.calls.at(-2)?.[1]).toContain("noon");
 });
@@ -156,8 +161,13 @@ test("a page that is too busy to answer stays, and one that hangs goes", async (
   lifecycle.setConfig({ ...lifecycle.activeConfig, discardIdleMs: 0 });
   answers.set("page.asksBeforeLeaving", null);
   await lifecycle.tick();
-  expect(lifecycle.getSubject(id)?.state).toBe("live");
-  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 30_000);
+  const subject = lifecycle.getSubject(id);
+  expect(subject?.state).toBe("live");
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 30_000);
+  subject?.markVisible();
   await lifecycle.tick();
-  expect(lifecycle.getSubject(id)?.state).toBe("suspended");
+  expect(subject?.state).toBe("live");
+  clock.mockReturnValue(Date.now() + 30_000);
+  await lifecycle.tick();
+  expect(subject?.state).toBe("suspended");
 });
