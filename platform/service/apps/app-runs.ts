@@ -55,10 +55,11 @@ export class AppRuns {
     return before?.status === "error";
   }
 
-  /** When the last run of an app began; 0 if it had none. */
-  lastStart(appId: string): number {
-    const sql = "SELECT max(started_at) AS time FROM process_runs WHERE drive_item_id = ?";
-    return Number(this.parts.database.all(sql, [appId])[0]?.time);
+  /** When the last run of a part began; 0 if it had none. */
+  lastStart({ drive_item_id, id }: SqlRow): number {
+    const sql = `SELECT max(started_at) AS time FROM process_runs
+      WHERE drive_item_id = ? AND fly_machine_id = ?`;
+    return Number(this.parts.database.all(sql, [String(drive_item_id), String(id)])[0]?.time);
   }
 
   /** The newest first, as clients show them. */

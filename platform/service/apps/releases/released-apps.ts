@@ -325,10 +325,13 @@ export class ReleasedApps {
     const { appRuns, clock } = this.parts;
     const schedules = schedulesOf(component);
     if (schedules.length === 0) return false;
-    const { attempt_started_at, drive_item_id, observed_at } = row;
-    const lastRun = appRuns.lastStart(String(drive_item_id));
-    // Whatever was due before that was run in time.
-    const seenAt = Math.max(Number(attempt_started_at), Number(observed_at), lastRun);
+    const { attempt_started_at, observed_at } = row;
+    // Whatever was due before that was run in time. Other parts may have caught up already.
+    const seenAt = Math.max(
+      Number(attempt_started_at),
+      Number(observed_at),
+      appRuns.lastStart(row),
+    );
     return schedules.some((schedule) => {
       const dueAt = nextRunTime(schedule, seenAt);
       return dueAt !== null && dueAt <= clock.now();

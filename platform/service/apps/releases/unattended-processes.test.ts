@@ -62,7 +62,7 @@ test.concurrent(
     const { expect } = context;
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
     context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
-    const { edit, publish, restart, save, select, service } = await startReleasing(context, {
+    const { app, edit, publish, restart, save, select, service } = await startReleasing(context, {
       file: join(folder, "service.db"),
     });
     edit("tovane.config.ts", "0 8 * * 1-5", "0 8 * * *");
@@ -73,7 +73,10 @@ test.concurrent(
     const dayBefore = service.clock.time - 86_400_000;
     const times = { attempt_started_at: dayBefore, observed_at: dayBefore };
     service.writeRow("app_runtimes", String(report?.id), times);
-    const runs = () => select("SELECT triggered_by, status FROM process_runs");
+    // Another part may have caught up a moment earlier.
+    const run = { drive_item_id: app.id, fly_machine_id: "other", status: "success" };
+    service.writeRow("process_runs", "other", { ...run, started_at: service.clock.time });
+    const runs = () => select("SELECT triggered_by, status FROM process_runs WHERE id <> 'other'");
     expect(runs()).toEqual([]);
     for (let count = 0; count < 2; count++) {
       await restart();
