@@ -94,6 +94,25 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "write", path: ".env" },
     [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])],
   ],
+  // One rule allows the computer, another one what is done there.
+  [
+    "allow",
+    "terminal",
+    { action: "run", command: "git push origin main", ...laptop },
+    [
+      stored("allow", "terminal", on("laptop"), ["action", "eq", "run"]),
+      stored("allow", "terminal", ["command", "startsWith", "git push origin"]),
+    ],
+  ],
+  [
+    "block",
+    "terminal",
+    { action: "run", command: "git push --force", ...laptop },
+    [
+      stored("allow", "terminal", on("laptop"), ["action", "eq", "run"]),
+      stored("ask", "terminal", ["command", "contains", "git push --force"]),
+    ],
+  ],
   // A built-in rule is what the space has made of it.
   [
     "allow",

@@ -27,7 +27,7 @@ const longGitOption =
 
 /**
  * Among the stored rules that cover a call, the one with the most conditions decides; among equals the stricter. A
- * built-in rule stands against it if it is stricter, unless the stored one names what it is about: who allows "git push"
+ * built-in rule stands against it if it is stricter, unless a stored one names what it is about: who allows "git push"
  * allows no "git push --force", and who allows a computer neither.
  */
 export function decidingRule(
@@ -45,8 +45,14 @@ export function decidingRule(
     return fields !== undefined && (conditions ?? []).every((one) => holds(one, fields, policy));
   };
   const decide = () => {
-    const own = decisiveRule(stored.filter(covers));
-    return stricter(own, decisiveRule(current.filter((rule) => covers(rule) && !names(own, rule))));
+    const covering = stored.filter(covers);
+    const own = decisiveRule(covering);
+    // One that allows a computer may decide beside one that allows "git push".
+    const asMild = covering.filter(
+      ({ policy }) => own && strictness[policy] <= strictness[own.policy],
+    );
+    const isNamed = (rule: PolicyRule) => asMild.some((one) => names(one, rule));
+    return stricter(own, decisiveRule(current.filter((rule) => covers(rule) && !isNamed(rule))));
   };
 
   const rule = decide();
@@ -63,18 +69,15 @@ function stricter(rule?: PolicyRule, other?: PolicyRule): PolicyRule | undefined
 }
 
 /** Whether the values that a rule names meet all conditions of another one. */
-function names(rule: PolicyRule | undefined, other: PolicyRule): boolean {
-  const values = (rule?.conditions ?? []).flatMap(({ field, op, value }) => {
+function names(rule: PolicyRule, other: PolicyRule): boolean {
+  const values = (rule.conditions ?? []).flatMap(({ field, op, value }) => {
     const all = op === "oneOf" ? value.split(",") : [value];
     return all.map((one): JsonRecord => ({ [field]: one.trim() }));
   });
-  const isOfPush = rule?.toolId === "git" && values.some(({ action }) => action === "push");
+  const isOfPush = rule.toolId === "git" && values.some(({ action }) => action === "push");
   if (isOfPush) values.push(pushCommand);
-  return (
-    rule !== undefined &&
-    (other.conditions ?? []).every((one) =>
-      values.some((fields) => holds(one, fields, other.policy)),
-    )
+  return (other.conditions ?? []).every((one) =>
+    values.some((fields) => holds(one, fields, other.policy)),
   );
 }
 
