@@ -111,6 +111,7 @@ const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
     path,
     text("branch", msg`Branch`),
     text("name", msg`Branch name`),
+    computer,
   ],
   app: [action("create delete list search get"), ...app, name, query],
   appdev: [
