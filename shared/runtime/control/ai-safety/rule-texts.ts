@@ -51,10 +51,16 @@ export class RuleTexts {
     return rule;
   }
 
-  /** A built-in rule as it holds beside the stored ones: it gives way to a stricter one that covers all its calls. */
+  /**
+   * A built-in rule as it holds beside the stored ones. Of those that cover all its calls it gives way to a stricter one,
+   * and to a milder one that names as much, such as "Action is one of move, delete".
+   */
   current(rule: EffectiveRule, stored: readonly EffectiveRule[]): EffectiveRule {
     const own = decisiveRule(stored.filter((other) => coversAllOf(other, rule)));
-    if (!own || strictness[own.policy] <= strictness[rule.policy]) return rule;
+    if (!own) return rule;
+    const excess = strictness[own.policy] - strictness[rule.policy];
+    const isNamed = own.conditions?.length === rule.conditions?.length;
+    if (excess === 0 || (excess < 0 && !isNamed)) return rule;
     const name = `${own.policy} ${rule.key}`;
     const known = this.changed.get(name) ?? { ...rule, policy: own.policy };
     this.changed.set(name, known);

@@ -75,7 +75,7 @@ test("a stored rule takes the place of the built-in one until it is removed, and
   await until(() => ruleNamed(policies, rule.label).policy === "block");
 });
 
-test("a built-in rule that gives way to a stricter one shows what holds", async () => {
+test("a built-in rule that gives way to another one shows what holds", async () => {
   const { policies } = await startSecurity();
   const shown = (...labels: string[]) => labels.map((label) => ruleNamed(policies, label).policy);
   const cloud = "Terminal on a cloud computer";
@@ -94,6 +94,10 @@ test("a built-in rule that gives way to a stricter one shows what holds", async 
     "ask",
     "block",
   ]);
+  const removals = { ...changes, value: "copy, delete" };
+  await policies.setPolicy({ toolId: "fs", conditions: [removals] }, "allow");
+  await until(() => ruleNamed(policies, "Delete files or folders").policy === "allow");
+  expect(shown("Move files", "SSH keys")).toEqual(["ask", "block"]);
 });
 
 test("of two rules that devices have stored at once, both are listed and each can be changed", async () => {
