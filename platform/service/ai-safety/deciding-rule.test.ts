@@ -94,6 +94,13 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "write", path: ".env" },
     [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])],
   ],
+  // What goes from one computer to another concerns both.
+  [
+    "block",
+    "fs",
+    { action: "copy", computerId: "laptop desk", computerKind: "device" },
+    [stored("allow", "fs", on("laptop")), stored("block", "fs", on("desk"))],
+  ],
   // One rule allows the computer, another one what is done there.
   [
     "allow",

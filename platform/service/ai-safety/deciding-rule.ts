@@ -93,6 +93,10 @@ function holds(
   if (commandFields.includes(field) && policy !== "allow") {
     return [text, ...commandsIn(text)].some((one) => compares(one, op, value));
   }
+  // Who allows one of two computers has not allowed the other.
+  if (field === "computerId" && policy !== "allow") {
+    return text.split(" ").some((one) => compares(one, op, value));
+  }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   return comparesPath(text, op, value, fields.computerId ? "" : "/");

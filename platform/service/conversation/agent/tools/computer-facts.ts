@@ -31,7 +31,11 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
     return deviceFolders.find(call.message.spaceId, String(id))?.computerId ?? [];
   });
   const facts = [computerId, ...mounted].map((id) => factsOfComputer(String(id), call));
-  return facts.find(({ computerKind }) => computerKind === "device") ?? facts[0] ?? {};
+  const devices = facts.filter(({ computerKind }) => computerKind === "device");
+  if (devices.length === 0) return facts[0] ?? {};
+  // What goes from one to another concerns both.
+  const ids = new Set(devices.map(({ computerId }) => computerId));
+  return { computerId: [...ids].join(" "), computerKind: "device" };
 }
 
 /** Refuses one that the agent is not given. */

@@ -316,6 +316,16 @@ test("one answer lets the agent read on a device, and the rules that the questio
   );
   const removals = await Promise.all(rules);
   expect(await askedAmong([...looks, write])).toEqual(["write"]);
+
+  // A rule for one device doesn't speak for another.
+  const desk = { ...mount, computer_id: other.id, path: "Desk", space_id: spaceId };
+  anna.service.writeRow("drive_items", "desk", desk);
+  removals.push(
+    await putRule("fs", "allow", [{ field: "computerId", op: "eq", value: computerId }]),
+  );
+  const copy = { action: "copy", source_path: "a", target_path: "b", ...there };
+  const away = { ...copy, target_container_drive_item_id: "desk" };
+  expect(await askedAmong([write, ["fs", copy], ["fs", away]])).toEqual(["copy"]);
   for (const remove of removals) await remove();
 }, 30_000);
 
