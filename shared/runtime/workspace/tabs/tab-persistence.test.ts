@@ -40,6 +40,17 @@ test("each space has its own tabs, and those that it leaves are ended", () => {
   expect([tabs.activeTabId, tabs.getOpener(second.id)]).toEqual([second.id, first.id]);
 });
 
+test("an extension's page is there again after another space, but not in the next run", () => {
+  const storage = memoryStorage();
+  const { goTo, tabs } = startPanes(storage);
+  const { id, browserTabId } = tabs.openBrowserTab({ url: "chrome-extension://abc/note.html" });
+  goTo("b");
+  goTo("a");
+  expect(tabs.tabs).toMatchObject([{ id, browserTabId }]);
+  goTo("b");
+  expect(startPanes(storage).titles()).toEqual([]);
+});
+
 test("an entry that cannot be read costs no other", () => {
   const storage = memoryStorage();
   const stored = [

@@ -4,7 +4,7 @@ import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { isStoredTab } from "./config/stored-config.ts";
+import { isExtensionPage, isIncognitoPage } from "./config/stored-config.ts";
 import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
 import { singletonTabId } from "./config/tab-types.ts";
 import { createTab } from "./create-tab.ts";
@@ -70,7 +70,7 @@ export class TabPersistence {
 
   currentPersistedState(): PersistedPaneTabs {
     const { activeTabId, selectionHistory, openerByTabId } = this.store;
-    const tabs = this.store.tabs.filter(isStoredTab);
+    const tabs = this.store.tabs.filter(({ config }) => !isIncognitoPage(config));
     const tabIds = tabs.map(({ id }) => id);
     const storedIds = new Set(tabIds);
     const isStored = (id: string) => storedIds.has(id);
@@ -124,6 +124,9 @@ export class TabPersistence {
     try {
       const config = parseStoredTabConfig(stored);
       const { type } = config;
+      // It goes on while another space shows, and ends with the program.
+      if (isExtensionPage(config) && !runtime.browser.viewTabs.has(config.browserTabId ?? ""))
+        return null;
       const id = singletonTabId(type, store.paneId) ?? (storedId || `restored-${type}-${position}`);
       if (store.excludedTabTypes.includes(type) || taken.has(id)) return null;
       return createTab(id, config, runtime);
