@@ -41,7 +41,9 @@ export class LargeAnswers implements StreamedAnswers {
   offer(response: Response): string {
     const path = `/${randomUUID()}`;
     this.waiting.set(path, response);
-    setTimeout(() => this.take(path)?.body?.cancel(), waitsMs).unref();
+    // One that has failed by then can't be cancelled.
+    const refuse = async () => this.take(path)?.body?.cancel();
+    setTimeout(() => refuse().catch(() => {}), waitsMs).unref();
     return `http://${this.host}${path}`;
   }
 
