@@ -3,6 +3,9 @@ import { createContext, Script } from "node:vm";
 
 const secret = randomUUID();
 
+const secretName = (text: string) =>
+  `_${createHash("sha256").update(secret).update(text).digest("hex")}`;
+
 /**
  * Code that waits in every document, each part behind a condition.
  *
@@ -14,8 +17,6 @@ const secret = randomUUID();
  * The conditions stand outside: inside, a script's own `var self` or `var location` would be what they look at.
  */
 export function joinParts(parts: { condition: string; code: string }[]): string {
-  const secretName = (text: string) =>
-    `_${createHash("sha256").update(secret).update(text).digest("hex")}`;
   const blockOf = (code: string, first = "") => {
     const name = secretName(code);
     return `${name}: {\n${first}${code}\n;break ${name};\n}`;
@@ -83,10 +84,10 @@ export function onceRooted(code: string): string {
 
 /**
  * A document that is open when the code changes, or its extension begins anew, has had it already. The extension has another
- * world there by then, so the last one answers, to a word that no site knows.
+ * world there by then, so the last one answers, to a word that no site knows. The extension itself can find out its own word.
  */
 export function runOnce(name: string, code: string): string {
-  const word = JSON.stringify(`${secret} ${name}`);
+  const word = JSON.stringify(secretName(name));
   return `if (dispatchEvent(new Event(${word}, { cancelable: true }))) {
     addEventListener(${word}, (event) => event.preventDefault());
     ${code}
