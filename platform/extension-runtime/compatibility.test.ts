@@ -157,12 +157,18 @@ test("an extension's server knows it, and is heard while it still writes", async
     { host_permissions: ["http://*/*"] },
     { "page.html": "" },
   );
-  await stage.install(partition, folder, id);
-  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  await stage.install("alone", folder, id);
+  const page = await stage.open("alone", `chrome-extension://${id}/page.html`);
   await until(async () => expect(await page.executeJavaScript("!!chrome.runtime.id")).toBe(true));
   const ask = (path: string, read: string) =>
     page.executeJavaScript(`fetch("${address()}${path}").then((answer) => ${read})`);
   expect(await ask("origin", "answer.text()")).toBe(`chrome-extension://${id}`);
+  // With the only extension of its partition the runtime ends too.
+  await stage.engine.extensions.uninstall(folder, "alone");
+  await stage.install("alone", folder, id);
+  await until(async () =>
+    expect(await ask("origin", "answer.text()")).toBe(`chrome-extension://${id}`),
+  );
   const first = `answer.body.pipeThrough(new TextDecoderStream()).getReader().read()`;
   expect(await ask("words", first)).toEqual({ done: false, value: "First" });
 });
@@ -185,8 +191,8 @@ test("a panel that an extension puts into a page reaches its own server", async 
         .then((text) => parent.postMessage(text, "*"), ({ message }) => parent.postMessage(message, "*"));`,
     },
   );
-  await stage.install(partition, folder, id);
-  const page = await stage.open(partition, address());
+  await stage.install("alone", folder, id);
+  const page = await stage.open("alone", address());
   await until(() => expect(page.getTitle()).toBe(`chrome-extension://${id}`));
 });
 

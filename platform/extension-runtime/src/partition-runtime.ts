@@ -242,6 +242,8 @@ class PartitionExtensions implements PartitionRuntime {
 
   dispose() {
     for (const id of [...this.running.keys()]) this.unloadExtension(id);
+    // The next runtime answers for pages that stay open.
+    for (const { document } of this.documents.list()) this.leaveRequests(document.page);
     this.session.onDocument(null);
     this.session.onDocumentPolicy(null);
     this.pages.close();
