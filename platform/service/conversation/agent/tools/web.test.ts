@@ -9,6 +9,7 @@ const pages: Record<string, string> = {
     <meta property="og:image" content="/cup.png"><meta property="og:site_name" content="Leaves">
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
   "/plain": "<p>No head at all</p>",
+  "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
 const site = createServer(({ url = "" }, response) => {
   response.writeHead(pages[url] ? 200 : 404, { "Content-Type": "text/html" });
@@ -54,6 +55,21 @@ test("a reply links to the pages that it has read, as these call themselves", as
     },
     { url: `${address}/plain` },
   ]);
+});
+
+test("a table is read row by row, and holds up nobody else", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  let longestMs = 0;
+  let last = performance.now();
+  const watch = setInterval(() => {
+    longestMs = Math.max(longestMs, performance.now() - last);
+    last = performance.now();
+  }, 10);
+  await anna.ask("web_fetch", { url: `${url}/table` });
+  const text = await anna.decide();
+  clearInterval(watch);
+  expect(text).toContain(`Day | Tea\n1 | Green [${url}/tea]\n1 | Green`);
+  expect(longestMs).toBeLessThan(1000);
 });
 
 test("a webhook of the space's own apps is called without a question, and no other", async () => {

@@ -1,8 +1,7 @@
-import type { FormatCallback } from "html-to-text";
 import { z } from "zod";
-import type { PageLink } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
+import { readPage } from "./page-text.ts";
 import { secretName } from "./secret.ts";
 import { type CallContext, singleTool } from "./tool.ts";
 import { addressFrom, askWeb, type WebAnswer } from "./web-request.ts";
@@ -16,9 +15,12 @@ export const webFetch = singleTool("web_fetch", {
     const headers = { Accept: "text/html, text/plain, */*;q=0.5" };
     const answer = await askWeb({ method: "GET", url, headers }, call);
     if (answer.status >= 400) throw new Refusal(422, `${answer.url} answers ${answer.status}.`);
+    const content = textIn(answer);
     const isPage = answer.headers["content-type"]?.includes("html");
-    const text = isPage ? await readableText(answer) : textIn(answer);
-    call.tell({ links: [isPage ? await linkTo(answer) : { url: answer.url }] });
+    const { text, link } = isPage
+      ? await readPage(content, answer.url, call.signal)
+      : { text: content, link: { url: answer.url } };
+    call.tell({ links: [link] });
     const place = answer.url === addressFrom(url).href ? "" : `[From ${answer.url}]\n\n`;
     return place + (text.trim() || "This page has no text.");
   },
@@ -76,45 +78,6 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
       return [header, prefix + agentSecrets.use(call.message, secret)];
     }),
   );
-}
-
-async function readableText(answer: WebAnswer): Promise<string> {
-  const { convert } = await import("html-to-text");
-  const skipped = ["script", "style", "noscript", "svg", "template", "nav"];
-  return convert(textIn(answer), {
-    wordwrap: false,
-    selectors: [
-      ...skipped.map((selector) => ({ selector, format: "skip" })),
-      { selector: "img", format: "skip" },
-      { selector: "a", options: { baseUrl: answer.url, ignoreHref: false } },
-      { selector: "table", format: "dataTable" },
-    ],
-  });
-}
-
-/** With the title and the picture that the page has for those who link to it. */
-async function linkTo(answer: WebAnswer): Promise<PageLink> {
-  const { convert } = await import("html-to-text");
-  const found = new Map<string, string>();
-  const note: FormatCallback = ({ name, attribs, children }) => {
-    const isTitle = name === "title";
-    const key = isTitle ? name : (attribs.property ?? attribs.name);
-    const text = (isTitle ? children.map(({ data }) => data).join("") : attribs.content)?.trim();
-    if (key && text && !found.has(key)) found.set(key, text);
-  };
-  convert(textIn(answer), {
-    baseElements: { selectors: ["title", "meta"] },
-    selectors: [{ selector: "*", format: "note" }],
-    formatters: { note },
-  });
-  const { url } = answer;
-  const image = found.get("og:image");
-  return {
-    url,
-    title: found.get("title") ?? found.get("og:title"),
-    image: image && URL.canParse(image, url) ? new URL(image, url).href : undefined,
-    siteName: found.get("og:site_name"),
-  };
 }
 
 function textIn({ body, headers, isCut }: WebAnswer): string {
