@@ -41,6 +41,14 @@ async function start() {
     });
   });
   console.log(url);
+  goOnAfterErrors();
+}
+
+/** One that nobody has caught, as a write on a full disk, must not end the work of everybody. */
+function goOnAfterErrors() {
+  for (const event of ["uncaughtException", "unhandledRejection"]) process.on(event, console.error);
+  // Nobody may read the output any more, of which each line would be another error.
+  for (const stream of [process.stdout, process.stderr]) stream.on("error", () => {});
 }
 
 start().catch((error: Error) => {

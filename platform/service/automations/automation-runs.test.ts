@@ -7,6 +7,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { openTestComputer, registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import type { TestThread } from "../conversation/testing.ts";
+import { Database } from "../database.ts";
 import type { Environment } from "../settings.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
@@ -257,4 +258,21 @@ test("a deleted teammate takes its automations along", async () => {
   const data = { deleted_at: service.clock.time };
   await user.upload([{ table: "agents", op: "PATCH", id: agentId, data }]);
   expect([own.row(), others.row()?.name]).toEqual([undefined, "Check"]);
+});
+
+test("what is due while the disk is full runs once there is room", async () => {
+  const { row } = await add("[mock:text-only,1] Good morning");
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const full = vi.spyOn(Database.prototype, "run").mockImplementation(() => {
+    throw new Error("database or disk is full");
+  });
+  service.clock.advance(minuteMs + 1_000);
+  const told = log.mock.calls.filter(([text]) => text === "Automations can't run:");
+  expect(told).toHaveLength(1);
+  full.mockRestore();
+  log.mockRestore();
+  expect(prompts()).toBe(0);
+  service.clock.advance(minuteMs);
+  expect(prompts()).toBe(1);
+  expect(row()).toMatchObject({ last_error: null, consecutive_failures: 0 });
 });

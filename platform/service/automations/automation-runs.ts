@@ -28,6 +28,9 @@ const longestWaitMs = 15_000;
 
 const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezone"];
 
+/** After a run that could not even be noted, as on a full disk. */
+const unnotedMs = 60_000;
+
 /** They say in which conversation a run is. */
 const placeColumns = ["agent_id", "user_id"];
 
@@ -40,6 +43,7 @@ const notPaused = { paused_at: null, pause_kind: null };
 export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
+  private restsUntil = 0;
   private readonly notes: RunNotes;
 
   constructor(private readonly parts: ServiceParts) {
@@ -180,7 +184,10 @@ export class AutomationRuns implements MessageFollower {
     this.cancelTimer();
     const next = this.conversations && this.notes.nextDue();
     if (next === null) return;
-    const wait = Math.min(Math.max(next - clock.now(), 0), longestWaitMs);
+    const wait = Math.min(
+      Math.max(Math.max(next, this.restsUntil) - clock.now(), 0),
+      longestWaitMs,
+    );
     const endsAt = clock.now() + wait;
     this.cancelTimer = clock.after(wait, () => {
       const hasSlept = clock.now() - endsAt > longestWaitMs;
@@ -191,9 +198,15 @@ export class AutomationRuns implements MessageFollower {
   }
 
   private runDue() {
-    for (const id of this.notes.due(this.parts.clock.now())) {
-      const row = this.parts.rows.read("automations", id);
-      if (row) this.runOnce(row);
+    const { clock, rows } = this.parts;
+    try {
+      for (const id of clock.now() < this.restsUntil ? [] : this.notes.due(clock.now())) {
+        const row = rows.read("automations", id);
+        if (row) this.runOnce(row);
+      }
+    } catch (error) {
+      console.error("Automations can't run:", error);
+      this.restsUntil = clock.now() + unnotedMs;
     }
     this.awaitNext();
   }
