@@ -123,8 +123,16 @@ export class AgentTerminal {
     this.parts.ask({ type: "terminal:kill", sessionId: this.id });
   }
 
-  /** Settles when the condition holds or the terminal has ended, or else after the time. */
-  async until(isReached: () => boolean, ms: number, signal: AbortSignal): Promise<void> {
+  /**
+   * Settles when the condition holds or the terminal has ended, or else after the time. One that takes long to look at is
+   * looked at no more often than once in `pauseMs`.
+   */
+  async until(
+    isReached: () => boolean,
+    ms: number,
+    signal: AbortSignal,
+    pauseMs = 0,
+  ): Promise<void> {
     let isOver = false;
     const cancel = this.parts.clock.after(ms, () => {
       isOver = true;
@@ -133,6 +141,8 @@ export class AgentTerminal {
     signal.addEventListener("abort", this.wake);
     while (!isOver && !signal.aborted && !this.hasEnded && !isReached()) {
       await new Promise<void>((resolve) => this.waiting.add(resolve));
+      const goesOn = pauseMs > 0 && !isOver && !this.hasEnded;
+      if (goesOn) await new Promise<void>((resolve) => this.parts.clock.after(pauseMs, resolve));
     }
     signal.removeEventListener("abort", this.wake);
     cancel();

@@ -5,7 +5,7 @@ import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
-import type { DeviceFolder } from "../../../computers/device-folders.ts";
+import { type DeviceFolder, maxReadBytes } from "../../../computers/device-folders.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { EntryAddress } from "../../../files/container-entries.ts";
 import type { Container } from "../../../files/containers.ts";
@@ -139,7 +139,14 @@ function serviceDisk(
       const { entries } = await readPage(folder, await readEntries(root, folder), 1_000);
       return entries;
     },
-    read: async (path) => service.files.read(filePlace(path)),
+    async read(path) {
+      const { size = 0 } = statsAt(realPath(path)) ?? {};
+      if (size > maxReadBytes) {
+        const others = 'In a terminal "tail" and "sed -n" show a part of it.';
+        throw new Refusal(413, `"${path}" is too large to be read as a whole. ${others}`);
+      }
+      return service.files.read(filePlace(path));
+    },
     async info(path) {
       const stats = statsAt(realPath(path));
       const kind = stats?.isDirectory() ? "folder" : "file";

@@ -25,6 +25,10 @@ test("a command runs on the space's computer, and its whole output comes back", 
   const [main] = anna.service.select("SELECT id FROM drive_items WHERE type = 'storage'");
   const container_drive_item_id = String(main?.id);
   expect(await run("cat b.txt", { container_drive_item_id, cwd: "a" })).toBe("in the drive");
+  await run("truncate -s 200M long.log", { container_drive_item_id });
+  expect(await anna.ask("fs", { action: "read", path: "long.log" })).toMatch(
+    /"sed -n" show a part/,
+  );
 }, 60_000);
 
 test("a shell stays open for several calls", async () => {

@@ -125,7 +125,7 @@ export const terminal: Tool = {
         const isThere = () =>
           pattern !== undefined &&
           agentSecrets.blot(call.message.spaceId, terminal.text).includes(pattern);
-        await terminal.until(isThere, timeout * 1000, call.signal);
+        await terminal.until(isThere, timeout * 1000, call.signal, 250);
         return told(terminal);
       },
     }),
