@@ -59,7 +59,7 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   const isAsItWas = async () => {
     await activeTab(page, "vault").waitFor();
     await link(page, 13).waitFor();
-    expect(await tabTitles(page)).toEqual(["Vault", "guide.md"]);
+    expect(await tabTitles(page)).toEqual(["guide.md", "Vault"]);
     expect(await workArea(page).locator("[data-tab-id]").count(), "views that are built").toBe(1);
   };
   await page.reload();
@@ -74,7 +74,7 @@ journey("links open beside the chat, and their tabs come back", async ({ page, e
   await page.getByRole("tab", { name: "guide.md" }).click();
   await page.addInitScript((key) => {
     const stored = JSON.parse(sessionStorage.getItem(key) ?? "");
-    delete stored.tabs[1].spaceId;
+    delete stored.tabs[0].spaceId;
     sessionStorage.setItem(key, JSON.stringify(stored));
   }, `tabs:user:${userId}:${spaceId}:work`);
   await page.reload();
