@@ -17,6 +17,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { RunNotes } from "./automations/run-notes.ts";
 import { HistoryImports } from "./browser-import/history-imports.ts";
 import { AgentBrowsers } from "./browsers/agent-browsers.ts";
 import { BookmarkRoots } from "./browsers/bookmark-roots.ts";
@@ -159,6 +160,7 @@ export interface ServiceParts extends ServiceBasis {
   releases: Releases;
   remoteComputers: RemoteComputers;
   rows: SyncedRows;
+  runNotes: RunNotes;
   skills: SkillRows;
   spaces: Spaces;
   staged: StagedWrites;
@@ -381,6 +383,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       machineTokens,
     }),
     rows,
+    runNotes: new RunNotes(database),
     skills,
     spaces,
     staged,

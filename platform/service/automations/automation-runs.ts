@@ -14,7 +14,7 @@ import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 import { needsTime } from "./changed-automation.ts";
 import { failureOfRun, isAtFault } from "./run-failure.ts";
-import { RunNotes } from "./run-notes.ts";
+import type { RunNotes } from "./run-notes.ts";
 import { tellOfRun } from "./tell-of-run.ts";
 
 /** So many failures in a row pause an automation. */
@@ -47,7 +47,7 @@ export class AutomationRuns implements MessageFollower {
   private readonly notes: RunNotes;
 
   constructor(private readonly parts: ServiceParts) {
-    this.notes = new RunNotes(parts.database);
+    this.notes = parts.runNotes;
     parts.rows.onChange((write) => {
       if (write?.table === "automations") this.follow(write);
       if (write?.table === "threads") this.followThread(write);

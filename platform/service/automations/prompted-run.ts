@@ -2,7 +2,7 @@ import type { Question } from "../conversation/agent/tools/tool.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import type { ServiceParts } from "../parts.ts";
 import { automationPrompt } from "./automation-prompt.ts";
-import { RunNotes } from "./run-notes.ts";
+import type { RunNotes } from "./run-notes.ts";
 
 const extent =
   '"Allow" also holds for later runs of this automation, until somebody changes its prompt.';
@@ -18,10 +18,9 @@ export class PromptedRun {
 
   /** Null also for a prompt that was edited in the conversation: these are words of the user like any others. */
   static of(
-    { database, rows }: Pick<ServiceParts, "database" | "rows">,
+    { rows, runNotes: notes }: Pick<ServiceParts, "rows" | "runNotes">,
     { id, text, threadId, userId }: UserMessage,
   ): PromptedRun | null {
-    const notes = new RunNotes(database);
     const automationId = notes.ofMessage(id) ?? rows.read("threads", threadId)?.automation_id;
     const row = automationId ? rows.read("automations", String(automationId)) : null;
     const isItsOwn = row?.user_id === userId && automationPrompt(row.config)?.content === text;

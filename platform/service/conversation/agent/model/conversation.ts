@@ -109,7 +109,7 @@ export class Conversation {
     });
     // The files that were read there are no longer before the model.
     const forget = "DELETE FROM known_texts WHERE thread_id = ?";
-    this.around.parts.service.database.run(forget, [this.around.message.threadId]);
+    parts.service.database.run(forget, [message.threadId]);
     const messages = [
       ...this.opening(this.knownSummary()),
       ...messagesOf(turns.slice(summed.length)),
