@@ -21,7 +21,11 @@ export default defineConfig({
     sequence: { sequencer: TestOrder },
     env: { GIT_CONFIG_GLOBAL: join(import.meta.dirname, "tests/helpers/git-settings") },
     globalSetup: "tests/helpers/first-start.ts",
-    setupFiles: ["tests/helpers/settle-imports.ts", "tests/helpers/patient-waits.ts"],
+    setupFiles: [
+      "tests/helpers/settle-imports.ts",
+      "tests/helpers/patient-waits.ts",
+      "tests/helpers/own-document.ts",
+    ],
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },
 });
