@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { accessOf } from "../agent-access.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
-import { action, type CallContext, type Question, type Tool, type ToolAction } from "./tool.ts";
+import { action, type Question, type Tool, type ToolAction } from "./tool.ts";
 
 const tab = { browserTabId: z.string() };
 const element = {
@@ -25,10 +25,8 @@ function lead(about: string, input: z.ZodRawShape = {}): ToolAction {
   const discard = z.boolean().optional().describe("Although typed text would be lost");
   return {
     ...look(about, { ...tab, ...input, discard }),
-    question: ({ browserTabId, discard }, call) =>
-      discard
-        ? ask("Leave a page with typed text?", `It would be lost: ${urlOf(browserTabId, call)}`)
-        : null,
+    question: ({ discard }) =>
+      discard ? ask("Leave a web page?", "What is typed there would be lost.") : null,
   };
 }
 
@@ -87,16 +85,13 @@ export const browser: Tool = {
           .describe("On the device that shows the page. The tool `fs` copies other files there"),
       },
       ...onDevice,
-      question({ browserTabId, paths }, call) {
-        const files = paths.map((path) => `- ${path}`).join("\n");
-        return ask("Hand in files?", `${urlOf(browserTabId, call)} would get:\n${files}`);
-      },
+      question: ({ paths }) => ask("Hand in files on a web page?", paths.join("\n")),
     }),
     download: action({
       about: "saves a file on the device that shows the page",
       input: { ...tab, url: z.string().min(1) },
       ...onDevice,
-      question: ({ url }) => ask("Save a file on your device?", url),
+      question: ({ url }) => ask("Save a file from the web on your device?", url),
     }),
     key: act('presses a key such as "Escape"', { ...tab, key: z.string().min(1) }),
     scroll: look("scrolls", {
@@ -125,9 +120,4 @@ export const browser: Tool = {
 
 function ask(title: string, description: string): Question {
   return { title, description, elements: skipOrAllow };
-}
-
-function urlOf(browserTabId: unknown, { message, service }: CallContext): string {
-  const row = service.rows.read("browser_tabs", String(browserTabId));
-  return row?.space_id === message.spaceId ? String(row.url) : "The page";
 }
