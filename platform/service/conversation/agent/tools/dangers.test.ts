@@ -351,6 +351,22 @@ test("who lets the agent look at their pages is asked again before it acts there
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
+test("a question names each file that leaves a device or comes there, and typed text is not left unasked", async () => {
+  const tab = { browserTabId: "a" };
+  const calls: [JsonRecord, shown: string][] = [
+    [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
+    [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
+    [{ action: "back", ...tab, discard: true }, "What is typed there would be lost."],
+  ];
+  const removeRule = await putRule("browser", "allow");
+  for (const [input, shown] of calls) {
+    expect(await anna.ask("browser", input)).toMatch(/^asks: /);
+    expect(anna.call.requiredAction?.description).toBe(shown);
+    await anna.decide("reject");
+  }
+  await removeRule();
+});
+
 test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {
   const waits = (count: number, secondsOf: (place: number) => number) =>
     Array.from({ length: count }, (_, place) => `wait {"seconds": ${secondsOf(place)}}`).join("\n");
