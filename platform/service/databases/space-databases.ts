@@ -144,7 +144,9 @@ export class SpaceDatabases {
       if (!readsOnly) {
         const answer = await client.query(sql);
         if (client.getTransactionStatus() === "I") return answer;
-        throw new Error("Nothing was kept: this leaves a transaction open. Write its COMMIT too.");
+        throw new Error(
+          "Nothing was kept of the transaction that this leaves open. Add its COMMIT.",
+        );
       }
       await client.query("BEGIN READ ONLY");
       // In this mode one statement goes at a time, so none can end what surrounds it.
