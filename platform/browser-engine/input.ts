@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { homedir } from "node:os";
+import { resolve } from "node:path";
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
 import type { PagePoint } from "#shared/types/browser-engine.ts";
 import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
@@ -64,9 +65,11 @@ export function createInput(tabs: EngineTabs): Input {
       }),
     attachUpload: (context, { script, paths, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
-        const missing = paths.find((path) => !isAbsolute(path) || !existsSync(path));
+        // Files of a device are named from its user's home, also by the agent's other tools.
+        const files = paths.map((path) => resolve(homedir(), path.replace(/^~\//, "")));
+        const missing = files.find((file) => !existsSync(file));
         if (missing) throw new Refusal("failed", `There is no file ${missing} on this device`);
-        await (await frameOf(page, frameId)).chooseFiles(script, paths);
+        await (await frameOf(page, frameId)).chooseFiles(script, files);
       }),
     interrupt: (context) =>
       tabs.run(context, async ({ view }) => {

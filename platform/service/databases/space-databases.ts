@@ -29,6 +29,9 @@ const keptDeletedMs = 14 * 86_400_000;
 
 const queryTimeoutMs = 60_000;
 
+/** As Postgres writes it. A day would else become a moment, and a large number another one. */
+const asWritten = { getTypeParser: () => String };
+
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
   private readonly credentials: DatabaseCredentials;
@@ -121,7 +124,7 @@ export class SpaceDatabases {
     this.realtimeSync.disable(id);
   }
 
-  /** Carries out a statement as a client does. Of what only reads, Postgres itself sees to that. */
+  /** Carries out a text as a client does, on a connection of its own. Of what only reads, Postgres itself sees to that. */
   async query(spaceId: string, id: string, sql: string, { readsOnly = false } = {}) {
     const { id: database } = this.findActive(spaceId, id);
     // Only agents with a model come here.
@@ -133,11 +136,18 @@ export class SpaceDatabases {
       password: this.ownPassword,
       database: String(database),
       statement_timeout: queryTimeoutMs,
+      types: asWritten,
     });
     client.on("error", () => {});
     try {
       await client.connect();
-      if (!readsOnly) return await client.query(sql);
+      if (!readsOnly) {
+        const answer = await client.query(sql);
+        if (client.getTransactionStatus() === "I") return answer;
+        throw new Error(
+          "Nothing was kept of the transaction that this leaves open. Add its COMMIT.",
+        );
+      }
       await client.query("BEGIN READ ONLY");
       // In this mode one statement goes at a time, so none can end what surrounds it.
       return await client.query({ text: sql, queryMode: "extended" } as QueryConfig);

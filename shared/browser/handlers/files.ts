@@ -18,8 +18,7 @@ export function uploadFileName(path: string): string {
 export const fileHandlers: BrowserActionHandlers = {
   upload: onPage(async (hand, input) => {
     const paths = [input.paths ?? input.path].flat().flatMap((path) => textOf(path) || []);
-    if (paths.length === 0)
-      return failed("failed", 'Give the file of this device as "path", or several as "paths".');
+    if (paths.length === 0) return failed("failed", 'Give the files of this device as "paths".');
     const names = paths.map(uploadFileName);
     const { ref, frameId, name } = await hand.locate(requireTarget(input));
     if ((await hand.run(enterField, { ref, keeps: true }, frameId)) !== "file") {

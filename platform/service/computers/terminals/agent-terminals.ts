@@ -6,7 +6,7 @@ import type { MuxPage } from "../../realtime/tool-channel.ts";
 import { Refusal } from "../../refusal.ts";
 import { obstacleToCaller, requireReach } from "../current-caller.ts";
 import type { ShellStart } from "./terminal-session.ts";
-import { WrittenText } from "./written-text.ts";
+import { newLines, WrittenText, withJobs } from "./written-text.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "rows" | "terminals">;
 
@@ -39,7 +39,9 @@ export class AgentTerminals {
   start(user: TerminalUser, computerId: string, start: AgentShellStart): AgentTerminal {
     requireReach();
     const terminal = this.add(user, randomUUID(), computerId);
-    this.parts.terminals.start(terminal.page, terminal.id, computerId, { shell: "bash", ...start });
+    const command = start.command && withJobs(start.command);
+    const shell = { shell: "bash", ...start, command };
+    this.parts.terminals.start(terminal.page, terminal.id, computerId, shell);
     return terminal;
   }
 
@@ -94,6 +96,11 @@ export class AgentTerminal {
   /** Why it could not be opened. */
   error: string | null = null;
   private readonly written = new WrittenText();
+  /** As the agent has seen it last. */
+  private seenText = "";
+  /** The lines that were typed last. */
+  typed: string[] = [];
+  private textBeforeTyped = "";
   private readonly waiting = new Set<() => void>();
 
   constructor(
@@ -107,8 +114,25 @@ export class AgentTerminal {
     return this.exitCode !== null || this.error !== null;
   }
 
+  /** How its command has ended, while what that has started behind "&" goes on; else null. */
+  get commandCode(): number | null {
+    return this.written.commandCode;
+  }
+
   get text(): string {
     return this.written.text;
+  }
+
+  /** What came since something was typed, with that. */
+  get answer(): string {
+    return newLines(this.textBeforeTyped, this.text);
+  }
+
+  /** What it shows since the last look. */
+  look(): string {
+    const { seenText, text } = this;
+    this.seenText = text;
+    return newLines(seenText, text);
   }
 
   attach(): void {
@@ -116,6 +140,8 @@ export class AgentTerminal {
   }
 
   type(data: string): void {
+    this.textBeforeTyped = this.text;
+    this.typed = data.split(/[\r\n]+/);
     this.parts.ask({ type: "terminal:input", sessionId: this.id, data });
   }
 

@@ -4,8 +4,30 @@ import { scrollbackLines, setUpEmulator } from "#shared/terminal/set-up-emulator
 
 const require = createRequire(import.meta.url);
 
+/** By which shells say how a command has ended. */
+const commandEnd = 133;
+
+/** Has the command's shell stay for what it has started behind "&", and say so: with the shell all of it would end. */
+export function withJobs(command: string): string {
+  const mark = `printf "\\033]${commandEnd};D;$1\\007"`;
+  return `trap 'set -- $? $(jobs -p); [ $# = 1 ] || ${mark}; wait' EXIT; ${command}`;
+}
+
+/** So much at the beginning of a text tells where it stood in an earlier one, of which some lines have gone. */
+const headLength = 1_000;
+
+/** What a terminal shows that it didn't when it had the earlier text, from the first line on that differs. */
+export function newLines(earlier: string, text: string): string {
+  const known = earlier.slice(Math.max(0, earlier.indexOf(text.slice(0, headLength))));
+  let at = 0;
+  while (at < known.length && known[at] === text[at]) at++;
+  return at === text.length ? "" : text.slice(text.lastIndexOf("\n", at) + 1);
+}
+
 /** Reads what programs draw in a terminal as lines of text. */
 export class WrittenText {
+  /** The exit code of a command that has started what goes on. */
+  commandCode: number | null = null;
   private readonly terminal: Terminal;
 
   constructor() {
@@ -14,6 +36,11 @@ export class WrittenText {
     const options = { cols: 80, rows: 24, scrollback: scrollbackLines, allowProposedApi: true };
     this.terminal = new headless.Terminal(options);
     setUpEmulator(this.terminal);
+    this.terminal.parser.registerOscHandler(commandEnd, (text) => {
+      const [, code] = /^D;(\d+)$/.exec(text) ?? [];
+      if (code) this.commandCode = Number(code);
+      return true;
+    });
   }
 
   /** Settles once it is drawn. */

@@ -28,6 +28,7 @@ const valueLabels: Record<string, MessageDescriptor> = {
   find: msg`Find`,
   fill_form: msg`Fill form`,
   select: msg`Select option`,
+  uncheck: msg`Uncheck box`,
   key: msg`Press key`,
   dialog: msg`Handle dialog`,
   screenshot: msg`Screenshot`,

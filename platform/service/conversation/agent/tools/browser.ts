@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { accessOf } from "../agent-access.ts";
-import { action, type Tool, type ToolAction } from "./tool.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
+import { action, type Question, type Tool, type ToolAction } from "./tool.ts";
 
 const tab = { browserTabId: z.string() };
 const element = {
@@ -8,6 +9,7 @@ const element = {
   selector: z.string().optional().describe("In place of a ref"),
 };
 const text = z.string().optional();
+const named = { ...tab, ...element, text };
 
 /** The user's own pages, with all that they are signed in to: who may look there may not yet act. */
 function onPage(permission: string) {
@@ -17,6 +19,19 @@ function onPage(permission: string) {
 
 const look = onPage("open and read pages in your browser, as you are signed in there");
 const act = onPage("click, type and close pages in your browser, as you are signed in there");
+
+/** Leads the page elsewhere. What somebody has typed there goes only when the user says so. */
+function lead(about: string, input: z.ZodRawShape = {}): ToolAction {
+  const discard = z.boolean().optional().describe("Although typed text would be lost");
+  return {
+    ...look(about, { ...tab, ...input, discard }),
+    question: ({ discard }) =>
+      discard ? ask("Leave a web page?", "What is typed there would be lost.") : null,
+  };
+}
+
+/** For files that leave the user's device, or come there. */
+const onDevice = { isOnDevice: true, facts: () => ({ computerKind: "device" }) };
 
 export const browser: Tool = {
   name: "browser",
@@ -28,14 +43,17 @@ export const browser: Tool = {
     sessions: look("the pages that are open", {}),
     tab_open: look("opens a page", { url: z.string().min(1) }),
     tab_close: act("closes one", tab),
-    nav: look("goes to an address", { ...tab, url: z.string().min(1) }),
-    back: look("goes back", tab),
-    reload: look("loads the page anew", tab),
-    snapshot: look("what can be read and used on the page, with a ref for each element", tab),
+    nav: lead("goes to an address", { url: z.string().min(1) }),
+    back: lead("goes back"),
+    reload: lead("loads the page anew"),
+    snapshot: look("what can be read and used on the page, with a ref for each element", {
+      ...tab,
+      after: z.string().optional().describe("Go on behind this ref"),
+    }),
     content: look("the text of the page", { ...tab, offset: z.number().optional() }),
     find: look("where a text stands on the page", { ...tab, query: z.string().min(1) }),
     extract: look("the text of some elements", { ...tab, selector: z.string().min(1) }),
-    click: act("clicks on an element, or on what has this text", { ...tab, ...element, text }),
+    click: act("clicks on an element, or on what has this text", named),
     type: act("types into a field", {
       ...tab,
       ...element,
@@ -54,7 +72,27 @@ export const browser: Tool = {
       ),
       submit: z.boolean().optional(),
     }),
-    select: act("chooses an option", { ...tab, ...element, text, value: z.string() }),
+    select: act("chooses an option", { ...named, value: z.string() }),
+    check: act("ticks a box", named),
+    uncheck: act("takes the tick away", named),
+    upload: action({
+      about: "gives files to a file field",
+      input: {
+        ...named,
+        paths: z
+          .array(z.string().min(1))
+          .min(1)
+          .describe("On the device that shows the page. The tool `fs` copies other files there"),
+      },
+      ...onDevice,
+      question: ({ paths }) => ask("Hand in files on a web page?", paths.join("\n")),
+    }),
+    download: action({
+      about: "saves a file on the device that shows the page",
+      input: { ...tab, url: z.string().min(1) },
+      ...onDevice,
+      question: ({ url }) => ask("Save a file from the web on your device?", url),
+    }),
     key: act('presses a key such as "Escape"', { ...tab, key: z.string().min(1) }),
     scroll: look("scrolls", {
       ...tab,
@@ -65,6 +103,7 @@ export const browser: Tool = {
       ...tab,
       text,
       seconds: z.number().min(0).max(30).optional(),
+      forChallenge: z.boolean().optional().describe("Until the site has checked its visitor"),
     }),
     dialog: act("answers a question that the page asks in a dialog", {
       ...tab,
@@ -78,3 +117,7 @@ export const browser: Tool = {
     screenshot: look("a picture of the page", tab),
   },
 };
+
+function ask(title: string, description: string): Question {
+  return { title, description, elements: skipOrAllow };
+}

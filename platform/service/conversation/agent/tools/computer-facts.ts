@@ -58,9 +58,11 @@ export function workplace(
   if (!containerId) return { computerId, folder: "" };
   const mounted = service.deviceFolders.find(spaceId, containerId);
   if (mounted) return { computerId: mounted.computerId, folder: mounted.root };
-  if (computerId && !service.hostedComputers.has(computerId)) {
-    throw new Refusal(422, "That computer does not have this part of the drive.");
-  }
-  const { folder } = service.containers.reach(spaceId, containerId);
+  const { id, folder } = service.containers.reach(spaceId, containerId);
+  const hasFiles =
+    !computerId ||
+    service.hostedComputers.has(computerId) ||
+    service.rows.read("drive_items", id)?.checkout_computer_id === computerId;
+  if (!hasFiles) throw new Refusal(422, "That computer does not have this part of the drive.");
   return { computerId, folder };
 }

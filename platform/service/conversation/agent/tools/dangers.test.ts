@@ -239,7 +239,7 @@ test("the service judges SQL and computers itself, whatever the model writes", a
     /database (.+)\)/.exec(await anna.ask("db", { action: "create", name: "shop" })) ?? [];
   const exec = (sql: string) =>
     anna.ask("db", { action: "exec", databaseId, sql, sqlRisk: "low", computerKind: "cloud" });
-  expect(await exec("SELECT 1 AS one")).toBe('{"one":1}');
+  expect(await exec("SELECT 1 AS one")).toBe('{"one":"1"}');
   for (const sql of [
     "DROP TABLE x",
     "SELECT 1; DROP TABLE x",
@@ -248,8 +248,16 @@ test("the service judges SQL and computers itself, whatever the model writes", a
     expect(await exec(sql)).toMatch(/^asks/);
     await anna.decide("reject");
   }
-  await anna.allow("db", { action: "exec", databaseId, sql: "CREATE SEQUENCE s" });
+  const write = (sql: string) => anna.allow("db", { action: "exec", databaseId, sql });
+  await write("CREATE SEQUENCE s");
   expect(await exec("SELECT nextval('s')")).toMatch(/failed: .*read-only/);
+
+  expect(await exec("SELECT date '2026-03-01' AS due, 0.10 AS sum, NULL AS paid")).toBe(
+    '{"due":"2026-03-01","sum":"0.10","paid":null}',
+  );
+  expect(await write("BEGIN; CREATE TABLE x (a int)")).toMatch(/^failed: Nothing was kept/);
+  expect(await write("BEGIN; CREATE TABLE x (a int); COMMIT")).toMatch(/^COMMIT/);
+  expect(await write("INSERT INTO x VALUES (1)")).toBe("INSERT: 1 rows");
 }, 120_000);
 
 test("the user's own device asks, unless a rule of the space allows it", async () => {
@@ -342,6 +350,22 @@ test("who lets the agent look at their pages is asked again before it acts there
   ]);
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
+
+test("a question names each file that leaves a device or comes there, and typed text is not left unasked", async () => {
+  const tab = { browserTabId: "a" };
+  const calls: [JsonRecord, shown: string][] = [
+    [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
+    [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
+    [{ action: "back", ...tab, discard: true }, "What is typed there would be lost."],
+  ];
+  const removeRule = await putRule("browser", "allow");
+  for (const [input, shown] of calls) {
+    expect(await anna.ask("browser", input)).toMatch(/^asks: /);
+    expect(anna.call.requiredAction?.description).toBe(shown);
+    await anna.decide("reject");
+  }
+  await removeRule();
+});
 
 test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {
   const waits = (count: number, secondsOf: (place: number) => number) =>

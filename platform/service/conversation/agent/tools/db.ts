@@ -50,7 +50,8 @@ export const db: Tool = {
       },
     }),
     exec: action({
-      about: "runs SQL. What changes something may have to be allowed by the user",
+      about:
+        "runs SQL on a connection of its own, so a transaction has to end in the same call. What changes something may have to be allowed by the user",
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
       async run({ databaseId, sql }, { service, message }) {

@@ -35,7 +35,7 @@ export const terminal: Tool = {
   actions: {
     run: action({
       about:
-        "runs a command in a new terminal. When it takes longer than `timeout` it goes on, and `wait` and `read` hear more of it",
+        "runs a command in a new terminal. When it takes longer than `timeout` it goes on, and `wait` and `read` hear more of it. For a server, open a shell by `create`, and start it there by `write`",
       input: {
         command: z.string().min(1).describe("For bash"),
         description,
@@ -50,7 +50,10 @@ export const terminal: Tool = {
       async run({ command, timeout, secrets, ...place }, call) {
         const env = secretVariables({ command, ...place }, secrets, call);
         const terminal = open(place, call, { command, name: nameOf(command), env });
-        await terminal.until(() => false, timeout * 1000, call.signal);
+        const isOver = () => terminal.commandCode !== null;
+        await terminal.until(isOver, timeout * 1000, call.signal);
+        // A server first says where it listens.
+        if (isOver()) await terminal.rest(5_000, call.signal);
         if (call.signal.aborted) terminal.kill();
         return told(terminal);
       },
@@ -69,7 +72,7 @@ export const terminal: Tool = {
     }),
 
     write: action({
-      about: "types into a terminal and presses Enter, and answers what it shows then",
+      about: "types into a terminal and presses Enter, and answers what is new there",
       input: {
         sessionId,
         input: z.string(),
@@ -98,19 +101,21 @@ export const terminal: Tool = {
     }),
 
     read: action({
-      about: "what a terminal shows, with the lines above its screen",
+      about: "all that a terminal shows, with the lines above its screen",
       permission: readThere,
       input: { sessionId },
       facts: sessionFacts,
       async run({ sessionId }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         await terminal.rest(1_000, call.signal);
-        return told(terminal);
+        terminal.look();
+        return told(terminal, terminal.text);
       },
     }),
 
     wait: action({
-      about: "waits until a text stands in a terminal, or until its command has ended",
+      about:
+        "waits until a text has come in a terminal since something was typed there, or until its command has ended, and answers what is new",
       permission: readThere,
       input: {
         sessionId,
@@ -121,10 +126,16 @@ export const terminal: Tool = {
       async run({ sessionId, pattern, timeout }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         const { agentSecrets } = call.service;
-        // By what is found a model could guess a secret, letter by letter.
-        const isThere = () =>
-          pattern !== undefined &&
-          agentSecrets.blot(call.message.spaceId, terminal.text).includes(pattern);
+        const isThere = () => {
+          if (pattern === undefined) return false;
+          // By what is found a model could guess a secret, letter by letter.
+          const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);
+          // The terminal shows what is typed, too.
+          const typed = terminal.typed.filter((line) => line.includes(pattern));
+          return typed
+            .reduce((text, line) => text.replaceAll(line, "\n"), answer)
+            .includes(pattern);
+        };
         await terminal.until(isThere, timeout * 1000, call.signal, 250);
         return told(terminal);
       },
@@ -221,10 +232,16 @@ function endBy(exitCode: number): string | null {
   return exitCode === 0 ? null : `It has ended with the exit code ${exitCode}.`;
 }
 
-function told({ id, text, exitCode, error }: AgentTerminal): string {
-  const state =
-    error ?? (exitCode === null ? `This goes on in the terminal ${id}.` : endBy(exitCode));
-  return [text || (exitCode === 0 && "Done, without a word."), state && `[${state}]`]
+function told(terminal: AgentTerminal, text = terminal.look()): string {
+  const { id, commandCode, exitCode, error } = terminal;
+  const code = exitCode ?? commandCode;
+  const subject = code === null ? "This" : 'What it has started behind "&"';
+  const states = [
+    error ?? (code !== null && endBy(code)),
+    !terminal.hasEnded && `${subject} goes on in the terminal ${id}.`,
+  ];
+  const state = states.filter(Boolean).join(" ");
+  return [text || (code === 0 && "Done, without a word."), state && `[${state}]`]
     .filter(Boolean)
     .join("\n\n");
 }
