@@ -7,6 +7,12 @@ test("finds the tests that load a file, also by way of others", () => {
   expect(tests).toContain("scripts/changed-tests.test.ts");
   expect(tests).not.toContain("scripts/document-paths.test.ts");
   expect(testsOf(["package.json"])).toBeNull();
+  const ofPrograms = testsOf([
+    "platform/computer/main.ts",
+    "platform/service/databases/postgres-program.ts",
+  ]);
+  expect(ofPrograms).toContain("platform/computer/main.test.ts");
+  expect(ofPrograms).toContain("platform/service/databases/space-databases.test.ts");
 });
 
 test("no script loads the settings of the pages, which stand in built files alone", () => {

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { readdirSync, readFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { importsOf } from "./import-table.ts";
 
 const folders = ["frontend", "platform", "scripts", "shared", "tests"];
@@ -22,18 +23,30 @@ export function testsOf(changed: readonly string[]): string[] | null {
   ) {
     return null;
   }
-  return [...dependentsOf(changed)].filter((file) => /^(?!tests).*\.test\.tsx?$/.test(file));
+  return [...dependentsOf(changed, { alsoByBuilding: true })].filter((file) =>
+    /^(?!tests).*\.test\.tsx?$/.test(file),
+  );
 }
 
-/** These files, and all that load one of them. */
-export function dependentsOf(files: readonly string[]): Set<string> {
+/** These files, and all that load one of them, or build a program of it. */
+export function dependentsOf(
+  files: readonly string[],
+  { alsoByBuilding = false } = {},
+): Set<string> {
   const importers = new Map<string, string[]>();
   for (const folder of folders) {
     for (const name of readdirSync(folder, { recursive: true })) {
       const file = `${folder}/${name}`;
       if (!/\.tsx?$/.test(file)) continue;
-      for (const { target, isOfTypes } of importsOf(file, readFileSync(file, "utf8"))) {
-        if (target && !isOfTypes) importers.set(target, [...(importers.get(target) ?? []), file]);
+      const source = readFileSync(file, "utf8");
+      const loaded = importsOf(file, source).flatMap(({ target, isOfTypes }) =>
+        isOfTypes || !target ? [] : [target],
+      );
+      // Programs are built from such a path.
+      const built = alsoByBuilding ? source.matchAll(/\bdirname\}\/([^`"]+\.ts)\b/g) : [];
+      for (const [, path = ""] of built) loaded.push(join(dirname(file), path));
+      for (const target of loaded) {
+        importers.set(target, [...(importers.get(target) ?? []), file]);
       }
     }
   }
