@@ -3,7 +3,7 @@ import { act, type ReactElement } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
-import { untilWritingRests, watchWriting } from "#shared/runtime/ground/page/writing-pause.ts";
+import { watchWriting } from "#shared/runtime/ground/page/writing-pause.ts";
 import { installMemoryBridge } from "#shared/runtime/platforms/bridge/memory-bridge.ts";
 import type { ModalPanel } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
@@ -74,12 +74,14 @@ test("a busy prompt is locked, and tells of its panel's end only afterwards", ()
 });
 
 test("a question that comes by itself waits for who is writing", async () => {
+  vi.useFakeTimers({ toFake: ["performance", "setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
   onTestFinished(watchWriting());
   const { draw, panel } = screen();
   window.dispatchEvent(new KeyboardEvent("keydown", { key: "a" }));
   draw(<ConfirmPrompt title="Failed to push" onConfirm={() => {}} onCancel={() => {}} />);
   expect(panel.id).toBeUndefined();
-  await act(untilWritingRests);
+  await act(() => vi.advanceTimersByTimeAsync(500));
   expect(panel.id).toBeDefined();
 });
 
