@@ -12,6 +12,8 @@ const russianKeys: Record<string, string> = { с: "c", л: "k", д: "l", е: "t"
 
 const modifierBits: Record<string, number> = { Alt: 1, Control: 2, Shift: 8 };
 
+const longestAnswerMs = 5000;
+
 /**
  * The driver types into a page of its choice. What is typed here goes to whichever page of the window has the keyboard,
  * as from a user.
@@ -63,7 +65,10 @@ export class DesktopKeyboard {
   private async send(params: object) {
     const id = ++this.lastId;
     this.socket.send(JSON.stringify({ id, method: "Input.dispatchKeyEvent", params }));
-    await once(this.socket, "message");
+    // A key is never answered when the page that it has reached goes at this moment.
+    await once(this.socket, "message", { signal: AbortSignal.timeout(longestAnswerMs) }).catch(
+      () => {},
+    );
   }
 }
 
