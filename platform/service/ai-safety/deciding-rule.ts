@@ -9,9 +9,11 @@ import {
   ruleKey,
   strictness,
 } from "#shared/types/tool-policy.ts";
+import { alike } from "../files/alike-names.ts";
 import { callFields } from "./call-fields.ts";
 
-const pathFields = ["path", "source_path", "target_path"];
+const transferFields = ["source_path", "target_path"];
+const pathFields = ["path", ...transferFields];
 const commandFields = ["command", "input"];
 
 /** What the tool for repositories runs too. */
@@ -87,7 +89,14 @@ function holds(
   policy: PolicyDecision,
 ): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
-  if (given === undefined || given === null) return false;
+  if (given === undefined || given === null) {
+    // What is copied from a closed folder could be read where it lies then.
+    const isTransfer = field === "path" && policy !== "allow" && fields.source_path;
+    return (
+      Boolean(isTransfer) &&
+      transferFields.some((path) => holds({ field: path, op, value }, fields, policy))
+    );
+  }
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
   if (commandFields.includes(field) && policy !== "allow") {
@@ -99,7 +108,10 @@ function holds(
   }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
-  return comparesPath(text, op, value, fields.computerId ? "" : "/");
+  const root = fields.computerId ? "" : "/";
+  // Some disks find "Contracts" as "contracts" too.
+  const spelled = (path: string) => (policy === "allow" ? path : alike(path).toLowerCase());
+  return comparesPath(spelled(text), op, spelled(value), root);
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
