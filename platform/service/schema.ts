@@ -561,4 +561,7 @@ export const schemaSteps: Record<string, string> = {
   // Automations whose last run has met no model.
   cut_off_runs: `
     ALTER TABLE automation_runs ADD COLUMN is_cut_off INTEGER NOT NULL DEFAULT 0;`,
+
+  // Words in Japanese and Chinese are found letter by letter. What was taken up before is taken up anew.
+  letters_as_words: "UPDATE segment_words_state SET version = 0;",
 };
