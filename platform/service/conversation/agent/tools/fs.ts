@@ -11,7 +11,7 @@ import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { isPictureName, maxPictureBytes } from "../model/pictures.ts";
 import { applyEdits } from "./apply-edits.ts";
 import { readThere } from "./computer-facts.ts";
-import { type FileAddress, fileHome } from "./file-home.ts";
+import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
 import { globFiles, grepFiles } from "./file-search.ts";
 import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
@@ -57,7 +57,7 @@ export const fs: Tool = {
     }),
 
     read: action({
-      about: "a text file, or the part of it that begins with the line `offset`",
+      about: "a picture or a text file, or the part of it that begins with the line `offset`",
       permission: readThere,
       input: {
         path,
@@ -134,7 +134,7 @@ export const fs: Tool = {
 
     copy: action({
       about:
-        "copies a file or folder. An attached file comes into the drive or onto a computer by it, where programs can read it",
+        "copies a file or folder. It also brings an attached file into the drive or onto a computer, where programs can read it",
       input: transfer,
       consequence: (input, call) =>
         `"${input.source_path}" in ${placeName(input, call)} would be copied to "${input.target_path}".`,
@@ -260,17 +260,14 @@ async function showPicture(path: string, content: Bytes, { message, service }: C
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
   const { source_path, target_path, target_container_drive_item_id, ...address } = input;
-  const attachment = attachmentAt(source_path, call);
-  if (attachment && isMove) throw new Refusal(422, "What is attached stays. Copy it.");
   const from = fileHome(address, call);
   const to = target_container_drive_item_id
     ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
     : from;
+  const attachment = attachmentAt(source_path, call);
+  if (attachment) return bringIn(attachment, target_path, to);
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
-  const [source, target] = [
-    attachment ? null : await from.entryAt?.(source_path),
-    await to.entryAt?.(target_path),
-  ];
+  const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
   const place = from.container && source ? placeInContainer(from.container, source.path) : null;
   const changed = [
     to.container && target ? placeInContainer(to.container, target.path) : null,
@@ -296,8 +293,8 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     await (isMove ? transfers.move(source, target) : transfers.copy(source, target));
     return done;
   }
-  if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);
-  const content = attachment?.content ?? (await from.read(source_path));
+  await requireFree(target_path, to);
+  const content = await from.read(source_path);
   if (!content)
     throw new Refusal(
       404,
@@ -306,4 +303,15 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   await to.write(target_path, content);
   if (isMove) await from.write(source_path, null);
   return done;
+}
+
+async function bringIn({ content }: StoredFile, path: string, home: FileHome): Promise<string> {
+  await requireFree(path, home);
+  await home.write(path, content);
+  // A terminal begins elsewhere unless it is told.
+  return `Copied to ${path}${home.container ? ` in the container ${home.container.id}` : ""}`;
+}
+
+async function requireFree(path: string, home: FileHome) {
+  if (await home.info(path)) throw new Refusal(409, `There is a "${path}" already.`);
 }
