@@ -23,11 +23,15 @@ const hitMark = "\\033[01;31m";
 const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
 
 /**
- * Without the first line, a pattern that can't be read would find nothing. The next `grep` leaves out what is no text, which the second one would also think of a table in another encoding than
- * UTF-8. Of a long line, such as a built script has, only what stands around the hit is told.
+ * The first `grep` tells of a pattern that can't be read, which would find nothing. The second leaves out what is no text:
+ * the last one would also leave out tables in other encodings than UTF-8. Of a long line, such as a built script has, only
+ * what stands around the hit is told.
  */
-const grepCommand = `grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || exit 2
-export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
+const grepCommand = `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
+grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || {
+  echo 'With "isLiteral" it is looked for as it stands.' >&2
+  exit 2
+}
 grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")} -e '' -- "$PLACE" |
 xargs -0 grep -aHni"$KIND" --color=always -e "$PATTERN" -- | awk 'length($0) > 600 {
   match($0, /:[0-9]+:/)
@@ -106,17 +110,26 @@ function readable(
   return (told.join("\n") || "Nothing was found.") + (left > 0 ? note : "");
 }
 
-/** For a `grep` that knows neither \d nor (?:…), nor brackets with a \w in them. */
+const posixParts: Record<string, string> = {
+  "(?:": "(",
+  // Letter case makes no difference anyway.
+  "(?i)": "",
+  "\\d": "[0-9]",
+  "\\D": "[^0-9]",
+  "\\t": "\t",
+};
+const posixClasses: Record<string, string> = { d: "0-9", s: "[:space:]", w: "[:alnum:]_" };
+
+/** `grep` would take for a text of its own what it doesn't know of an expression. */
 function posixPattern(pattern: string): string {
-  const classes: Record<string, string> = { d: "0-9", s: "[:space:]", w: "[:alnum:]_" };
-  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?:|[*+?}]\?/gs;
+  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?/gs;
   return pattern.replace(parts, (part) => {
-    if (part.startsWith("[")) return part.replace(/\\([dsw])/g, (_, name) => classes[name] ?? "");
-    if (part === "(?:") return "(";
-    if (part === "\\d") return "[0-9]";
-    if (part === "\\t") return "\t";
+    if (part === "(?") throw new Refusal(422, 'An expression can\'t look around by "(?" here.');
+    if (part.startsWith("[")) {
+      return part.replace(/\\([dsw])/g, (_, name) => posixClasses[name] ?? "");
+    }
     // Whether a repetition is short or long changes no line.
-    return part.startsWith("\\") ? part : part.slice(0, 1);
+    return posixParts[part] ?? (part.startsWith("\\") ? part : part.slice(0, 1));
   });
 }
 

@@ -30,11 +30,12 @@ test("patterns are read as models write them, and one that can't be read is no s
   const line = (number: number, text: string) => `src/hooks/use.ts:${number}:${text}`;
   const [effect, name] = [line(1, "useEffect(() => 12);"), line(2, "Übersetzung für Müller")];
   const cases: [string, JsonRecord, string | RegExp][] = [
-    ["grep", { pattern: "useEffect(" }, /^failed: .*Unmatched \(/],
+    ["grep", { pattern: "useEffect(" }, /^failed: .*Unmatched \(.*"isLiteral"/s],
     ["grep", { pattern: "useEffect(", isLiteral: true }, effect],
     ["grep", { pattern: "=>\\s\\d+\\)" }, effect],
     ["grep", { pattern: "(?:use|set)[\\w]+?\\(" }, effect],
-    ["grep", { pattern: "übersetzung" }, name],
+    ["grep", { pattern: "use(?!State)" }, /^failed: .*look around/],
+    ["grep", { pattern: "(?i)übersetzung" }, name],
     ["grep", { pattern: "M.ller$" }, name],
     ["grep", { pattern: "needle" }, /^src\/view.tsx:1:…x{249} needle y{200,}…$/],
     ["glob", { pattern: "**/*.{ts,tsx}" }, "src/hooks/use.ts\nsrc/view.tsx"],
