@@ -1,6 +1,6 @@
 import { isUpload } from "../../../thread-files/thread-files.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
-import { type Content, isPictureName, pictureMark } from "./pictures.ts";
+import { type Content, pictureMark } from "./pictures.ts";
 
 /** What the user has written, with the names of the files that came along, and the pictures among them. */
 export function userContent({ files, isNotice, text }: UserMessage): Content {
@@ -10,7 +10,7 @@ export function userContent({ files, isNotice, text }: UserMessage): Content {
     const isInDrive = containerId && !isUpload(path);
     return `- ${fileName ?? path} (${isInDrive ? `${path} in the container ${containerId}` : path})`;
   });
-  if (files.some(({ path }) => isUpload(path) && !isPictureName(path))) {
+  if (files.some(({ path }) => isUpload(path) && pictureMark(path).length === 0)) {
     lines.push(
       'The tool "fs" reads the texts among them. Others, such as a PDF, it copies to where programs can read them.',
     );
