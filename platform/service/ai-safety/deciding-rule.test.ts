@@ -101,6 +101,18 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "copy", source_path: "secret/a", target_path: "a" },
     [stored("block", "fs", ["path", "startsWith", "secret/"])],
   ],
+  [
+    "block",
+    "fs",
+    { action: "delete", path: "Clients" },
+    [stored("block", "fs", ["path", "startsWith", "clients/secret/"])],
+  ],
+  [
+    "allow",
+    "fs",
+    { action: "move", source_path: "Clients/a", target_path: "Clients/b" },
+    [stored("block", "fs", ["path", "startsWith", "Clients/secret/"])],
+  ],
   // What goes from one computer to another concerns both.
   [
     "block",

@@ -14,6 +14,7 @@ import { callFields } from "./call-fields.ts";
 
 const transferFields = ["source_path", "target_path"];
 const pathFields = ["path", ...transferFields];
+const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 
 /** What the tool for repositories runs too. */
@@ -90,12 +91,9 @@ function holds(
 ): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
-    // What is copied from a closed folder could be read where it lies then.
-    const isTransfer = field === "path" && policy !== "allow" && fields.source_path;
-    return (
-      Boolean(isTransfer) &&
-      transferFields.some((path) => holds({ field: path, op, value }, fields, policy))
-    );
+    if (field !== "path" || policy === "allow" || !fields.source_path) return false;
+    // What is copied out of a closed folder could be read where it lies then.
+    return transferFields.some((path) => holds({ field: path, op, value }, fields, policy));
   }
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
@@ -111,7 +109,12 @@ function holds(
   const root = fields.computerId ? "" : "/";
   // Some disks find "Contracts" as "contracts" too.
   const spelled = (path: string) => (policy === "allow" ? path : alike(path).toLowerCase());
-  return comparesPath(spelled(text), op, spelled(value), root);
+  const [path, wanted] = [spelled(text), spelled(value)];
+  // Who takes away or copies a folder takes along what a rule names in it.
+  const takesAll = policy !== "allow" && takingActions.includes(String(fields.action));
+  const isWithin = () => comparesPath(wanted, "startsWith", `${path}/`, root);
+  const isOnePlace = op === "eq" || op === "startsWith";
+  return comparesPath(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
