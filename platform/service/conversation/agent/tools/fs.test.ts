@@ -96,6 +96,8 @@ test("lines and entries are counted as people do", async () => {
   const found = readdirSync(anna.folder, { recursive: true, encoding: "utf8" });
   const place = join(anna.folder, found.find((path) => path.endsWith("/many")) ?? "");
   for (let number = 1; number <= 1_000; number++) writeFileSync(join(place, String(number)), "");
-  await fs("list", { path: "many" });
+  const calls = [{ name: "fs", input: { action: "list", path: "many" } }];
+  anna.endpoint.answers.push({ calls }, { text: "So many." });
+  await (await anna.thread.post("How many are there?")).read();
   expect(anna.call.result).toMatchObject({ total: 1_001 });
 });
