@@ -64,10 +64,11 @@ export class CallGuard {
     call: ToolCall,
     {
       ask: own,
+      consequence,
       facts,
       lastingRules,
       permission,
-    }: Pick<ToolStep, "ask" | "facts" | "lastingRules" | "permission">,
+    }: Pick<ToolStep, "ask" | "consequence" | "facts" | "lastingRules" | "permission">,
     isAllowed: boolean,
   ): Verdict {
     this.countUpTo(call);
@@ -104,7 +105,7 @@ export class CallGuard {
     const title = isOnDevice ? "Allow this on your own device?" : undefined;
     if (rule?.policy === "ask") {
       const reason = `A rule of this space asks first${conditionsOf(rule)}.`;
-      return ask(call, title, [reason, beyond]);
+      return ask(call, title, [consequence, reason, beyond]);
     }
     // Who lets the agent look around on one device has said nothing of another.
     const grant = permission && [permission, facts?.computerId].join(" ");
@@ -112,9 +113,9 @@ export class CallGuard {
     if (isOnDevice && !isAllowedThere) {
       const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
       const reason = `No rule of this space allows it without asking.${extent}`;
-      return ask(call, title, [reason, lastingRules, beyond], grant);
+      return ask(call, title, [consequence, reason, lastingRules, beyond], grant);
     }
-    return limit ? ask(call, "Go on beyond the limit?", [limit]) : { kind: "run" };
+    return limit ? ask(call, "Go on beyond the limit?", [consequence, limit]) : { kind: "run" };
   }
 
   /** Counts the calls before this one, each once. */

@@ -94,6 +94,25 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "write", path: ".env" },
     [stored("allow", "fs", ["action", "eq", "write"], ["path", "matches", "*"])],
   ],
+  // A copy reads the one path and writes the other.
+  [
+    "block",
+    "fs",
+    { action: "copy", source_path: "secret/a", target_path: "a" },
+    [stored("block", "fs", ["path", "startsWith", "secret/"])],
+  ],
+  [
+    "block",
+    "fs",
+    { action: "delete", path: "Clients" },
+    [stored("block", "fs", ["path", "startsWith", "clients/secret/"])],
+  ],
+  [
+    "allow",
+    "fs",
+    { action: "move", source_path: "Clients/a", target_path: "Clients/b" },
+    [stored("block", "fs", ["path", "startsWith", "Clients/secret/"])],
+  ],
   // What goes from one computer to another concerns both.
   [
     "block",
@@ -191,6 +210,7 @@ test.each<[PolicyCondition["op"], string, string, boolean, string?]>([
   ["endsWith", "/.env", ".env", true],
   ["matches", "/keys/*", "keys/id", true],
   ["matches", "/keys/*", "old/keys/id", false],
+  ["startsWith", "Verträge/", "vertra\u0308ge/a.csv", true],
   ["startsWith", "/etc/", "/tmp/../etc/hosts", true, "office"],
   ["startsWith", "/etc/", "etc/hosts", false, "office"],
 ])("a path that %s %s covers %s: %s", (op, value, path, isCovered, computerId) => {

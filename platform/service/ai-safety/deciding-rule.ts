@@ -9,9 +9,12 @@ import {
   ruleKey,
   strictness,
 } from "#shared/types/tool-policy.ts";
+import { alike } from "../files/alike-names.ts";
 import { callFields } from "./call-fields.ts";
 
-const pathFields = ["path", "source_path", "target_path"];
+const transferFields = ["source_path", "target_path"];
+const pathFields = ["path", ...transferFields];
+const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 
 /** What the tool for repositories runs too. */
@@ -87,7 +90,11 @@ function holds(
   policy: PolicyDecision,
 ): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
-  if (given === undefined || given === null) return false;
+  if (given === undefined || given === null) {
+    if (field !== "path" || policy === "allow" || !fields.source_path) return false;
+    // What is copied out of a closed folder could be read where it lies then.
+    return transferFields.some((path) => holds({ field: path, op, value }, fields, policy));
+  }
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
   if (commandFields.includes(field) && policy !== "allow") {
@@ -99,7 +106,15 @@ function holds(
   }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
-  return comparesPath(text, op, value, fields.computerId ? "" : "/");
+  const root = fields.computerId ? "" : "/";
+  // Some disks find "Contracts" as "contracts" too.
+  const spelled = (path: string) => (policy === "allow" ? path : alike(path).toLowerCase());
+  const [path, wanted] = [spelled(text), spelled(value)];
+  // Who takes away or copies a folder takes along what a rule names in it.
+  const takesAll = policy !== "allow" && takingActions.includes(String(fields.action));
+  const isWithin = () => comparesPath(wanted, "startsWith", `${path}/`, root);
+  const isOnePlace = op === "eq" || op === "startsWith";
+  return comparesPath(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */

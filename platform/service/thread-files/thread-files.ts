@@ -1,6 +1,14 @@
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import { alike } from "../files/alike-names.ts";
 import type { StoredFile } from "../stored-file.ts";
+
+/** Such paths lie in none of the places of the drive. */
+const uploadsFolder = ".tovane/uploads/";
+
+export function isUpload(path: string): boolean {
+  return path.startsWith(uploadsFolder);
+}
 
 /** What members have uploaded to a space: the files of their messages, and its logo. */
 export class ThreadFiles {
@@ -13,7 +21,7 @@ export class ThreadFiles {
   store(spaceId: string, name: string, { mimeType, content }: StoredFile): string {
     const segment = name.replace(/[/\\\p{Cc}]/gu, "_");
     for (let time = this.clock.now(); ; time++) {
-      const path = `.tovane/uploads/${time}-${segment}`;
+      const path = `${uploadsFolder}${time}-${segment}`;
       const { changes } = this.database.run(
         "INSERT OR IGNORE INTO thread_files VALUES (?, ?, ?, ?)",
         [spaceId, path, mimeType, content],
@@ -37,5 +45,16 @@ export class ThreadFiles {
       [spaceId, path],
     );
     return (file as StoredFile | undefined) ?? null;
+  }
+
+  /** As `read`, also by a name that only reads the same. */
+  find(spaceId: string, path: string): StoredFile | null {
+    const start = path.slice(0, path.indexOf("-") + 1);
+    const found = this.database.all(
+      "SELECT path FROM thread_files WHERE space_id = ? AND path >= ? AND path < ? || char(0x10FFFF)",
+      [spaceId, start, start],
+    );
+    const stored = found.find((file) => alike(String(file.path)) === alike(path));
+    return stored ? this.read(spaceId, String(stored.path)) : null;
   }
 }

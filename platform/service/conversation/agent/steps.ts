@@ -45,6 +45,8 @@ export interface ToolStep {
   facts?: JsonRecord;
   /** What the user allows with it for the rest of the turn, if it has to ask for their device. */
   permission?: string;
+  /** What would happen, for a question to the user. */
+  consequence?: string;
   /** What the user can store to be asked no more for it, in words that a question ends with. */
   lastingRules?: string;
   /** It was given up, which is no failure. */

@@ -7,6 +7,13 @@ import { previewOf } from "../rows/previews.ts";
 const maxHits = 5;
 const maxWords = 8;
 
+/** Japanese and Chinese have no blanks between their words, so there each letter counts as one. */
+const lettersWithoutBlanks = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
+
+/** Few texts have such letters, and a look for them takes less than a call from SQL. */
+const searchableText = `iif(s.content ->> 'text' GLOB '*[\u2e80-\u{3ffff}]*',
+  searchable(s.content ->> 'text'), s.content ->> 'text')`;
+
 /**
  * Finds the texts that hold all of some words in the threads of a user. Its index takes up what has
  * changed when it is asked, so neither writing nor asking reads whole threads.
@@ -15,7 +22,9 @@ export class ThreadSearch {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
-  ) {}
+  ) {
+    database.function("searchable", (text) => searchable(String(text ?? "")));
+  }
 
   /** The newest hits in the space of a message, outside its own turn. */
   find(query: string, asking: UserMessage): ToolOutput {
@@ -37,7 +46,14 @@ export class ThreadSearch {
          AND NOT (t.id = ? AND s.turn_order IS ?)
          AND (t.id = ? OR t.visibility IS NOT 'incognito')
        ORDER BY w.rowid DESC LIMIT ${maxHits}`,
-      [words.map((word) => `"${word}"`).join(" "), userId, spaceId, threadId, turnOrder, threadId],
+      [
+        words.map((word) => `"${searchable(word)}"*`).join(" "),
+        userId,
+        spaceId,
+        threadId,
+        turnOrder,
+        threadId,
+      ],
     );
     return found.map(({ thread_id, message_id, title, text }) => ({
       threadId: thread_id,
@@ -53,9 +69,13 @@ export class ThreadSearch {
       this.database.exec(`
         DELETE FROM segment_words WHERE rowid IN (SELECT row FROM row_versions v WHERE ${changed});
         INSERT INTO segment_words (rowid, text)
-        SELECT v.row, s.content ->> 'text' FROM row_versions v CROSS JOIN segments s ON s.id = v.id
+        SELECT v.row, ${searchableText} FROM row_versions v CROSS JOIN segments s ON s.id = v.id
         WHERE ${changed} AND s.type = 'text' AND json_valid(s.content) ORDER BY v.row`);
       this.database.run("UPDATE segment_words_state SET version = ?", [this.rows.lastVersion]);
     });
   }
+}
+
+function searchable(text: string): string {
+  return text.replace(lettersWithoutBlanks, " $& ");
 }

@@ -9,14 +9,18 @@ export type Content = ChatCompletionContentPart[];
 
 /** What endpoints take. */
 const pictureName = /\.(png|jpe?g|gif|webp)$/i;
-const maxBytes = 8_000_000;
+export const maxPictureBytes = 8_000_000;
 const maxShown = 8;
 
 const scheme = "file:";
 
+export function isPictureName(path: string): boolean {
+  return pictureName.test(path);
+}
+
 /** Stands for a file of the thread until it is known which pictures the model gets. */
 export function pictureMark(path: string): Content {
-  return pictureName.test(path) ? [{ type: "image_url", image_url: { url: scheme + path } }] : [];
+  return isPictureName(path) ? [{ type: "image_url", image_url: { url: scheme + path } }] : [];
 }
 
 /** The newest pictures as such, and the others by their names. Text alone becomes a string, which every endpoint takes. */
@@ -32,7 +36,7 @@ export function showPictures(
     if (part.type !== "image_url") return part;
     const path = part.image_url.url.slice(scheme.length);
     const file = left > 0 ? files.read(spaceId, path) : null;
-    if (!file || file.content.length > maxBytes) {
+    if (!file || file.content.length > maxPictureBytes) {
       return { type: "text", text: `(The picture ${path} is not shown to you.)` };
     }
     left--;

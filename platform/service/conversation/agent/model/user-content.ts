@@ -1,3 +1,4 @@
+import { isUpload } from "../../../thread-files/thread-files.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
 import { type Content, pictureMark } from "./pictures.ts";
 
@@ -5,9 +6,15 @@ import { type Content, pictureMark } from "./pictures.ts";
 export function userContent({ files, isNotice, text }: UserMessage): Content {
   if (isNotice) return [{ type: "text", text: `<notification>\n${text}\n</notification>` }];
   const lines = files.map(({ containerId, fileName, path }) => {
-    const place = containerId ? `${path} in the container ${containerId}` : path;
-    return `- ${fileName ?? path} (${place})`;
+    // Uploads lie in no container of the drive, though clients name one.
+    const isInDrive = containerId && !isUpload(path);
+    return `- ${fileName ?? path} (${isInDrive ? `${path} in the container ${containerId}` : path})`;
   });
+  if (files.some(({ path }) => isUpload(path) && pictureMark(path).length === 0)) {
+    lines.push(
+      'The tool "fs" reads the texts among them. Others, such as a PDF, it copies to where programs can read them.',
+    );
+  }
   const attached = lines.length > 0 ? `\n\n<attached>\n${lines.join("\n")}\n</attached>` : "";
   return [
     { type: "text", text: text + attached },

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { requireReach } from "../../../computers/current-caller.ts";
 import { hasComputers } from "./computer-facts.ts";
-import { action, type Tool } from "./tool.ts";
+import { action, nameInSpace, type Tool } from "./tool.ts";
 
 export const app: Tool = {
   name: "app",
@@ -36,6 +36,8 @@ export const app: Tool = {
     delete: action({
       about: "deletes one with its repository and its releases",
       input: { appId: z.string() },
+      consequence: ({ appId }, call) =>
+        `"${nameInSpace("drive_items", appId, call)}" would be deleted with its repository and its releases.`,
       async run({ appId }, call) {
         await call.ask(`POST /apps/${encodeURIComponent(appId)}/delete`);
         return "Deleted";

@@ -7,7 +7,7 @@ import { Refusal } from "../../../refusal.ts";
 import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { repositoryStatus } from "./git.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
 const appId = z.string();
 const pollMs = 500;
@@ -58,6 +58,8 @@ export const appdev: Tool = {
     publish: action({
       about: "brings what is committed to its users, and waits until it is there",
       input: { appId },
+      consequence: ({ appId }, call) =>
+        `What is committed in "${nameInSpace("drive_items", appId, call)}" would reach its users.`,
       async run({ appId }, call) {
         const path = `/apps/${encodeURIComponent(appId)}/publish`;
         // It is of an earlier commit.
@@ -81,6 +83,10 @@ export const appdev: Tool = {
     visibility: action({
       about: "opens the published app to everybody, or to everybody who signs in",
       input: { appId, isPublic: z.boolean() },
+      consequence({ appId, isPublic }, call) {
+        const who = isPublic ? "Everybody, without signing in," : "Only who signs in";
+        return `${who} could open "${nameInSpace("drive_items", appId, call)}".`;
+      },
       async run({ appId, isPublic }, call) {
         await call.ask(`PATCH /apps/${encodeURIComponent(appId)}/visibility`, { isPublic });
         return isPublic

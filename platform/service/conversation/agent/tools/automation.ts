@@ -35,10 +35,12 @@ interface Changes extends JsonRecord {
   config?: { prompt?: string };
 }
 
-function changing(about: string, values: JsonRecord): ToolAction {
+function changing(about: string, done: string, values: JsonRecord): ToolAction {
   return action({
     about,
     input: { id },
+    consequence: ({ id }, call) =>
+      `The automation "${automationIn(id, call).name}" would be ${done}.`,
     run: ({ id }, call) => carryOut({ ...values, id }, call),
   });
 }
@@ -62,9 +64,9 @@ export const automation: Tool = {
         return carryOut({ action: "update", ...input }, call);
       },
     }),
-    enable: changing("switches one on", { action: "update", enabled: true }),
-    disable: changing("switches one off", { action: "update", enabled: false }),
-    delete: changing("deletes one", { action: "delete" }),
+    enable: changing("switches one on", "switched on", { action: "update", enabled: true }),
+    disable: changing("switches one off", "switched off", { action: "update", enabled: false }),
+    delete: changing("deletes one", "deleted", { action: "delete" }),
     run: action({
       about: "runs one now, and waits for its end",
       input: { id },

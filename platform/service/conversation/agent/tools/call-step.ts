@@ -52,6 +52,7 @@ export function stepOfCall(
     ...step,
     lastingRules: lastingRules(step, context),
     ask,
+    consequence: action.consequence?.(input, context),
     flaw: async () => {
       const text = await action.flaw?.(input, context);
       return text ? parts.service.agentSecrets.blot(message.spaceId, text) : null;

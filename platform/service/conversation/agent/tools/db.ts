@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { refuseComputers } from "../../../spaces/require-member.ts";
 import { sqlRiskOf } from "./sql-risk.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
 const databaseId = z.string();
 const name = z.string().trim().min(1);
@@ -44,6 +44,8 @@ export const db: Tool = {
     delete: action({
       about: "deletes one. The user can restore it for two weeks",
       input: { databaseId },
+      consequence: ({ databaseId }, call) =>
+        `The database "${nameInSpace("databases", databaseId, call)}" would be deleted.`,
       async run({ databaseId }, call) {
         await call.ask(`DELETE ${pathOf(call, databaseId)}`);
         return "Deleted";

@@ -7,6 +7,7 @@ import type { ComputerLine } from "../../../computers/computer-line.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
 import { type DeviceFolder, maxReadBytes } from "../../../computers/device-folders.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
+import { alike } from "../../../files/alike-names.ts";
 import type { EntryAddress } from "../../../files/container-entries.ts";
 import type { Container } from "../../../files/containers.ts";
 import { readEntries, readPage } from "../../../files/directory-listing.ts";
@@ -34,10 +35,12 @@ export interface FileInfo {
 export interface FileHome {
   /** Null for what is no container of the service's own. */
   container: Container | null;
+  /** The path of what lies there, by its true name where the given one only reads the same. */
+  find(path: string): Promise<string>;
   /** For what moves and copies whole files and folders. The disk of a computer has none. */
   entryAt: ((path: string) => Promise<EntryAddress>) | null;
   list(path: string): Promise<FsEntry[]>;
-  /** Null where no file lies. */
+  /** Null where no file lies. Refuses one that is too large for all who would keep it. */
   read(path: string): Promise<Bytes | null>;
   /** Null where nothing lies. */
   info(path: string): Promise<FileInfo | null>;
@@ -65,11 +68,50 @@ export interface FileAddress {
 const maxOutputBytes = 4_000_000;
 const commandTimeoutMs = 30_000;
 
+/** As a place has its files, which takes names as they are. */
+type BareHome = Omit<FileHome, "find">;
+
 /** Without a word on where, it is the storage that every space has. */
-export function fileHome(
+export function fileHome(address: FileAddress, call: CallContext): FileHome {
+  const home = bareHome(address, call);
+  const { entryAt } = home;
+  const find = (path: string) => pathOnDisk(path, home);
+  return {
+    container: home.container,
+    find,
+    entryAt: entryAt && (async (path) => entryAt(await find(path))),
+    list: async (path) => home.list(await find(path)),
+    async read(path) {
+      const found = await find(path);
+      const { size = 0 } = (await home.info(found)) ?? {};
+      if (size <= maxReadBytes) return home.read(found);
+      const others = 'In a terminal "tail" and "sed -n" show a part of it.';
+      throw new Refusal(413, `"${path}" is too large to be read as a whole. ${others}`);
+    },
+    info: async (path) => home.info(await find(path)),
+    write: async (path, content, known) => home.write(await find(path), content, known),
+    trash: async (path) => home.trash(await find(path)),
+    run: async (path, command, env) => home.run(await find(path), command, env),
+  };
+}
+
+/** Where nothing lies under a name, it is the only one there that reads the same. Models write the usual letters. */
+async function pathOnDisk(path: string, home: BareHome): Promise<string> {
+  const isPlain = /^[!-~]*$/.test(path);
+  if (isPlain || (await home.info(path))) return path;
+  const start = path.lastIndexOf("/") + 1;
+  const folder =
+    start > 1 ? `${await pathOnDisk(path.slice(0, start - 1), home)}/` : path.slice(0, start);
+  const name = path.slice(start);
+  const entries = await home.list(folder).catch(() => []);
+  const same = entries.filter((entry) => alike(entry.name) === alike(name));
+  return folder + (same.length === 1 && same[0] ? same[0].name : name);
+}
+
+function bareHome(
   { container_drive_item_id: containerId, computerId }: FileAddress,
   call: CallContext,
-): FileHome {
+): BareHome {
   const { service, message } = call;
   const { spaceId } = message;
   const folder = containerId ? service.deviceFolders.find(spaceId, containerId) : null;
@@ -102,7 +144,7 @@ function lineTo(computerId: string, { service }: CallContext): ComputerLine {
   return line;
 }
 
-function hostedDisk(computerId: string, call: CallContext): FileHome {
+function hostedDisk(computerId: string, call: CallContext): BareHome {
   const { spaceId } = call.message;
   const root = call.service.containers.computerFolder(computerId, spaceId);
   // Terminals there print where a file really lies.
@@ -120,7 +162,7 @@ function serviceDisk(
   liesIn: string,
   placeOf: (path: string) => FilePlace | null,
   call: CallContext,
-): FileHome {
+): BareHome {
   const { around, toolCallId, service, signal } = call;
   const realPath = (path: string) => {
     const place = placeOf(path);
@@ -136,17 +178,10 @@ function serviceDisk(
     trash: refuseTrash,
     async list(path) {
       const folder = realPath(path);
-      const { entries } = await readPage(folder, await readEntries(root, folder), 1_000);
-      return entries;
+      const found = await readEntries(root, folder);
+      return (await readPage(folder, found, found.length)).entries;
     },
-    async read(path) {
-      const { size = 0 } = statsAt(realPath(path)) ?? {};
-      if (size > maxReadBytes) {
-        const others = 'In a terminal "tail" and "sed -n" show a part of it.';
-        throw new Refusal(413, `"${path}" is too large to be read as a whole. ${others}`);
-      }
-      return service.files.read(filePlace(path));
-    },
+    read: async (path) => service.files.read(filePlace(path)),
     async info(path) {
       const stats = statsAt(realPath(path));
       const kind = stats?.isDirectory() ? "folder" : "file";
@@ -185,7 +220,7 @@ function serviceDisk(
 }
 
 /** A folder of a device that is a part of the drive. No path leads out of it, also by way of links. */
-function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
+function connectedFolder(folder: DeviceFolder, call: CallContext): BareHome {
   const { around, service, signal, toolCallId } = call;
   const { deviceFolders, deviceTrash } = service;
   const { containerId, root, spaceId } = folder;
@@ -200,7 +235,13 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
       return { spaceId, containerId, path: posix.join(await follow(dir), base) };
     },
     async list(path) {
-      return (await deviceFolders.list(folder, await follow(path))).entries;
+      const place = await follow(path);
+      const entries: FsEntry[] = [];
+      for (;;) {
+        const page = await deviceFolders.list(folder, place, { after: entries.at(-1) });
+        entries.push(...page.entries);
+        if (!page.hasMore || page.entries.length === 0) return entries;
+      }
     },
     read: async (path) => deviceFolders.read(folder, await follow(path)),
     async info(path) {
@@ -222,14 +263,14 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
 }
 
 /** A user's own device, which knows where a path without a root begins. */
-function deviceDisk(line: ComputerLine, { signal }: CallContext): FileHome {
+function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
   const stat = (filePath: string) =>
     line.call("fs.stat", { filePath }, { signal }).catch(() => null);
   return {
     container: null,
     entryAt: null,
     async list(dirPath) {
-      const answer = await line.call("fs.list", { dirPath, limit: 1_000 }, { signal });
+      const answer = await line.call("fs.list", { dirPath }, { signal });
       const entries = Array.isArray(answer) ? answer : answer.entries;
       return entries.map(({ name, isDir, size, mtimeMs }) => {
         return { name, type: isDir ? "dir" : "file", size, modifiedAt: mtimeMs };

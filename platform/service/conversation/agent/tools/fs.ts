@@ -1,15 +1,18 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
-import { keptFolders } from "#shared/device/disk-paths.ts";
 import { maxReadBytes } from "../../../computers/device-folders.ts";
 import { statsAt } from "../../../files/disk-paths.ts";
 import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
+import { mimeTypeOf } from "../../../files/open-file.ts";
 import { Refusal } from "../../../refusal.ts";
-import { ThreadFiles } from "../../../thread-files/thread-files.ts";
+import type { StoredFile } from "../../../stored-file.ts";
+import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
+import { isPictureName, maxPictureBytes } from "../model/pictures.ts";
 import { applyEdits } from "./apply-edits.ts";
 import { readThere } from "./computer-facts.ts";
 import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
+import { globFiles, grepFiles } from "./file-search.ts";
 import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
@@ -35,13 +38,6 @@ type Transfer = z.infer<z.ZodObject<typeof transfer>>;
 
 const maxLines = 2_000;
 
-/** The files of a message lie in none of the places of the drive. */
-const uploadsFolder = ".tovane/uploads/";
-
-const nothingFound = "Nothing was found.";
-
-const unsearched = [".git", "node_modules", keptFolders];
-
 export const fs: Tool = {
   name: "fs",
   about: "Files of the drive, and on the computers of the space.",
@@ -61,7 +57,7 @@ export const fs: Tool = {
     }),
 
     read: action({
-      about: "a text file, or the part of it that begins with the line `offset`",
+      about: "a picture or a text file, or the part of it that begins with the line `offset`",
       permission: readThere,
       input: {
         path,
@@ -74,19 +70,21 @@ export const fs: Tool = {
         const bytes = await bytesAt(path, place, call);
         if (!bytes && (await fileHome(place, call).info(path))?.kind === "folder")
           throw new Refusal(422, `"${path}" is a folder. The action "list" has what lies in it.`);
+        if (bytes && isPictureName(path) && !isText(bytes)) return showPicture(path, bytes, call);
+        // The last line ends with a break, and none begins behind it.
         const lines = textOf(path, bytes)
           .replace(/^\uFEFF/, "")
-          .split("\n");
+          .split(/(?<=\n)/);
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
-        const text = part.join("\n");
+        const text = part.join("");
         if (part.length === lines.length) {
           // Of a longer text the model gets only the beginning and the end.
           if (bytes && text.length <= maxResultChars) new KnownText(path, place, call).note(bytes);
           return text;
         }
-        return `${text}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
+        return `${text.replace(/\n$/, "")}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
       },
     }),
 
@@ -103,6 +101,8 @@ export const fs: Tool = {
           .describe("Each `find` has to stand in the file exactly once"),
         ...place,
       },
+      consequence: ({ path, ...place }, call) =>
+        `"${path}" in ${placeName(place, call)} would be written.`,
       async run({ path, content, edits, ...place }, call) {
         if (!edits) {
           if (content === undefined) throw new Refusal(400, "Give either content or edits.");
@@ -127,18 +127,25 @@ export const fs: Tool = {
     move: action({
       about: "renames or moves a file or folder",
       input: transfer,
+      consequence: (input, call) =>
+        `"${input.source_path}" in ${placeName(input, call)} would be moved to "${input.target_path}".`,
       run: (input, call) => carry(input, call, true),
     }),
 
     copy: action({
-      about: "copies a file or folder",
+      about:
+        "copies a file or folder. It also brings an attached file into the drive or onto a computer, where programs can read it",
       input: transfer,
+      consequence: (input, call) =>
+        `"${input.source_path}" in ${placeName(input, call)} would be copied to "${input.target_path}".`,
       run: (input, call) => carry(input, call, false),
     }),
 
     delete: action({
       about: "deletes a file; a folder only from the drive",
       input: { path, ...place },
+      consequence: ({ path, ...place }, call) =>
+        `"${path}" in ${placeName(place, call)} would be deleted.`,
       async run({ path, ...place }, call) {
         const home = fileHome(place, call);
         const info = await home.info(path);
@@ -153,26 +160,27 @@ export const fs: Tool = {
     }),
 
     grep: action({
-      about: "the lines of text files that a regular expression (POSIX extended) fits",
+      about: "the lines of text files that a regular expression fits, whatever the letter case",
       permission: readThere,
-      input: { pattern: z.string().min(1), path: folder, ...place },
-      async run({ pattern, path, ...place }, call) {
-        const excluded = unsearched.map((name) => `--exclude-dir='${name}'`).join(" ");
-        const command = `grep -HrnIiE ${excluded} -e "$PATTERN" -- "$PLACE" | cut -c 1-500`;
-        return (await search(path, command, pattern, fileHome(place, call))) || nothingFound;
+      input: {
+        pattern: z.string().min(1),
+        isLiteral: z
+          .boolean()
+          .default(false)
+          .describe("The pattern is the very text, and no expression"),
+        path: folder,
+        ...place,
       },
+      run: ({ pattern, isLiteral, path, ...place }, call) =>
+        grepFiles({ action: "grep", pattern, isLiteral, path, place }, call),
     }),
 
     glob: action({
-      about: "the files whose path fits a pattern such as **/*.md",
+      about: "the files whose path fits a pattern such as **/*.{md,txt}",
       permission: readThere,
       input: { pattern: z.string().min(1), path: folder, ...place },
-      async run({ pattern, path, ...place }, call) {
-        const excluded = unsearched.map((name) => `-name '${name}'`).join(" -o ");
-        const command = `find "$PLACE" \\( ${excluded} \\) -prune -o -type f ${pathTest(pattern)} -print`;
-        const found = await search(path, command, pathPattern(pattern), fileHome(place, call));
-        return found.split("\n").sort().join("\n").trim() || nothingFound;
-      },
+      run: ({ pattern, path, ...place }, call) =>
+        globFiles({ action: "glob", pattern, path, place }, call),
     }),
 
     info: action({
@@ -180,6 +188,8 @@ export const fs: Tool = {
       permission: readThere,
       input: { path, ...place },
       async run({ path, ...place }, call) {
+        const attachment = attachmentAt(path, call);
+        if (attachment) return `${path}: an attached file of ${attachment.content.length} bytes`;
         const info = await fileHome(place, call).info(path);
         if (!info) return `There is no "${path}".`;
         const changed = new Date(info.modifiedAt).toISOString();
@@ -188,6 +198,15 @@ export const fs: Tool = {
     }),
   },
 };
+
+/** For the user who decides over a call. */
+function placeName({ computerId, container_drive_item_id: id }: FileAddress, call: CallContext) {
+  const { computers, containers } = call.service;
+  const { spaceId } = call.message;
+  if (computerId) return `"${computers.nameIn(spaceId, computerId) ?? computerId}"`;
+  const container = id ? containers.find(spaceId, id) : containers.main(spaceId);
+  return `"${container?.name ?? id}"`;
+}
 
 /** Where each container is to be found by its id. */
 function driveOf({ service, message }: CallContext) {
@@ -201,16 +220,42 @@ function driveOf({ service, message }: CallContext) {
 }
 
 async function bytesAt(path: string, place: FileAddress, call: CallContext) {
-  if (!path.startsWith(uploadsFolder)) return fileHome(place, call).read(path);
-  const { clock, database } = call.service;
-  return new ThreadFiles(database, clock).read(call.message.spaceId, path)?.content ?? null;
+  return attachmentAt(path, call)?.content ?? fileHome(place, call).read(path);
+}
+
+function attachmentAt(path: string, { message, service }: CallContext): StoredFile | null {
+  if (!isUpload(path)) return null;
+  return new ThreadFiles(service.database, service.clock).find(message.spaceId, path);
+}
+
+function isText(bytes: Bytes): boolean {
+  return !bytes.includes(0) && isUtf8(bytes);
 }
 
 /** With its byte order mark, which an edit leaves. */
 function textOf(path: string, bytes: Bytes | null): string {
   if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
-  if (bytes.includes(0) || !isUtf8(bytes)) throw new Refusal(422, `"${path}" is no text file.`);
+  if (!isText(bytes)) {
+    const others = "A program that you run in a terminal may read it.";
+    throw new Refusal(422, `"${path}" is no text in UTF-8. ${others}`);
+  }
   return new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes);
+}
+
+/** The conversation keeps the picture as it is now, since each later question shows it again. */
+async function showPicture(path: string, content: Bytes, { message, service }: CallContext) {
+  if (content.length > maxPictureBytes) {
+    const most = `${maxPictureBytes / 1_000_000} MB`;
+    throw new Refusal(413, `Only pictures up to ${most} can be shown. Make a smaller copy of it.`);
+  }
+  const name = posix.basename(path);
+  const mimeType = await mimeTypeOf(path, async () => Buffer.from(content));
+  const files = new ThreadFiles(service.database, service.clock);
+  const stored = files.store(message.spaceId, name, { mimeType, content });
+  return {
+    content: `The picture ${path}`,
+    files: [{ fileType: "image", mimeType, name, path: stored }],
+  };
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
@@ -219,6 +264,8 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   const to = target_container_drive_item_id
     ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
     : from;
+  const attachment = attachmentAt(source_path, call);
+  if (attachment) return bringIn(attachment, target_path, to);
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
   const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
   const place = from.container && source ? placeInContainer(from.container, source.path) : null;
@@ -246,7 +293,7 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     await (isMove ? transfers.move(source, target) : transfers.copy(source, target));
     return done;
   }
-  if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);
+  await requireFree(target_path, to);
   const content = await from.read(source_path);
   if (!content)
     throw new Refusal(
@@ -258,23 +305,13 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   return done;
 }
 
-/** Runs a command on what lies at a path. Each line that it writes begins with the whole path of a file. */
-async function search(path: string, command: string, pattern: string, home: FileHome) {
-  const isRoot = /^\/*$/.test(path);
-  const info = isRoot ? null : await home.info(path);
-  if (!isRoot && !info) throw new Refusal(404, `There is no "${path}".`);
-  const folder = info?.kind === "file" ? posix.dirname(path) : path;
-  const PLACE = info?.kind === "file" ? `./${posix.basename(path)}` : ".";
-  const found = await home.run(folder, command, { PATTERN: pattern, PLACE });
-  return found.replace(/^\.\//gm, () => (folder && folder !== "." ? posix.join(folder, "/") : ""));
+async function bringIn({ content }: StoredFile, path: string, home: FileHome): Promise<string> {
+  await requireFree(path, home);
+  await home.write(path, content);
+  // A terminal begins elsewhere unless it is told.
+  return `Copied to ${path}${home.container ? ` in the container ${home.container.id}` : ""}`;
 }
 
-/** For `find`, whose stars also stand for slashes. */
-function pathPattern(pattern: string): string {
-  const cleaned = pattern.replace(/^\.?\//, "");
-  return cleaned.includes("/") ? `./${cleaned.replaceAll("**/", "*")}` : cleaned;
-}
-
-function pathTest(pattern: string): string {
-  return pathPattern(pattern).startsWith("./") ? '-path "$PATTERN"' : '-name "$PATTERN"';
+async function requireFree(path: string, home: FileHome) {
+  if (await home.info(path)) throw new Refusal(409, `There is a "${path}" already.`);
 }

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { hasComputers } from "./computer-facts.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
 const itemId = z.string().describe("The repository's container in the drive");
 
@@ -75,6 +75,8 @@ export const git: Tool = {
     push: action({
       about: "sends the commits to the remote repository",
       input: { itemId },
+      consequence: ({ itemId }, call) =>
+        `The commits of "${nameInSpace("drive_items", itemId, call)}" would reach its remote repository.`,
       async run({ itemId }, call) {
         await ask("POST", itemId, "push", call);
         return "Pushed";

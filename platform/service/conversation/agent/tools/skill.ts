@@ -66,6 +66,7 @@ export const skill: Tool = {
     delete: action({
       about: "deletes one. The user finds it in the trash",
       input: { name },
+      consequence: ({ name }) => `The skill "${name}" would go into the trash.`,
       run({ name }, call) {
         const { container_drive_item_id, file_path } = skillNamed(name, call);
         call.service.entries.delete({

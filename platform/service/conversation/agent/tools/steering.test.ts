@@ -125,7 +125,7 @@ test("one question says all that is allowed by it, also beyond a limit", async (
   const calls: [string, JsonRecord, title: RegExp, shown: string][] = [
     ["tab", { action: "screenshot", tabId: "a" }, /on your own device/, "take pictures"],
     ["agent", { action: "create", name: "Ada", instructions: "Help." }, /Add the agent/, "Help."],
-    ["automation", { action: "delete", id: "a" }, /undefined/, "A rule of this space asks first"],
+    ["fs", { action: "delete", path: "a" }, /undefined/, "A rule of this space asks first"],
     ["agent", { action: "list" }, /beyond the limit/, ""],
   ];
   for (const [tool, input, title, shown] of calls) {

@@ -134,7 +134,7 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   expect(await anna.ask("subscribe", { action: "list" })).toBe("Nothing.");
   expect(await anna.ask("subscribe", wait)).toMatch(/failed: There is no such terminal/);
 
-  const message = 'wait {"seconds": 60}\nthread {"action": "delete", "threadId": "x"}';
+  const message = 'wait {"seconds": 60}\nfs {"action": "delete", "path": "x"}';
   await anna.ask("thread", { action: "create", title: "Part", message });
   const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
   await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId: part.id });

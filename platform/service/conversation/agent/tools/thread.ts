@@ -92,6 +92,11 @@ export const thread: Tool = {
     delete: action({
       about: "deletes a conversation with all in it",
       input: { threadId },
+      consequence({ threadId }, call) {
+        otherThread(threadId, call);
+        const { title } = call.service.rows.read("threads", threadId) ?? {};
+        return `The conversation "${title}" would be deleted.`;
+      },
       async run({ threadId }, call) {
         const { userId } = otherThread(threadId, call);
         await call.service.userRequests.upload(userId, {

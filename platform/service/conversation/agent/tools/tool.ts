@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { FileEditInfo, JsonRecord, RequiredAction, ToolOutput } from "#shared/types/chat.ts";
 import { flatInput } from "../../../ai-safety/call-fields.ts";
 import type { ServiceParts } from "../../../parts.ts";
+import { Refusal } from "../../../refusal.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
 import type { Surroundings } from "../surroundings.ts";
 
@@ -60,6 +61,8 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
   permission?: string;
   /** What rules shall know of a call beside its input. */
   facts?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): JsonRecord;
+  /** What would happen, in words for the user whom a rule has asked. Input with a command or SQL is shown by itself. */
+  consequence?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): string;
   /** What is asked first, whatever the rules say. */
   question?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): Question | null;
 }
@@ -84,6 +87,17 @@ export function singleTool<Shape extends z.ZodRawShape>(
   written: ToolAction<Shape>,
 ): Tool {
   return { name, about: written.about, actions: { "": action(written) } };
+}
+
+/** What users call something that a call has named by its id. */
+export function nameInSpace(
+  table: "databases" | "drive_items",
+  id: string,
+  { service, message }: CallContext,
+): string {
+  const row = service.rows.read(table, id);
+  if (row?.space_id === message.spaceId) return String(row.name);
+  throw new Refusal(404, `There is nothing with the id "${id}" in this space.`);
 }
 
 export type CheckedInput =

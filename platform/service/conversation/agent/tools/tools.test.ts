@@ -74,8 +74,8 @@ const calls: Record<string, Calls> = {
   ],
   fs: [
     [{ action: "write", path: "Tea/kinds/green.md", content: "Boil\nLess" }, /^Wrote/],
-    [{ action: "grep", path: "Tea", pattern: "less" }, "Tea/kinds/green.md:2:Less\n"],
-    [{ action: "grep", path: "/Tea/kinds/green.md", pattern: "b" }, "/Tea/kinds/green.md:1:Boil\n"],
+    [{ action: "grep", path: "Tea", pattern: "less" }, "Tea/kinds/green.md:2:Less"],
+    [{ action: "grep", path: "/Tea/kinds/green.md", pattern: "b" }, "/Tea/kinds/green.md:1:Boil"],
     [{ action: "grep", path: "Coffee", pattern: "b" }, 'failed: There is no "Coffee".'],
     [{ action: "glob", path: "Tea/", pattern: "kinds/*.md" }, "Tea/kinds/green.md"],
     [{ action: "glob", pattern: "green*" }, "Tea/kinds/green.md"],
@@ -213,7 +213,8 @@ test("what the agent writes into a conversation waits behind the question there,
   await anna.ask("thread", { action: "create", title: "Part", message });
   const threadId = String(anna.call.childThreadId);
   const wait = () => anna.ask("thread", { action: "wait", threadId });
-  const question = /waits for the user to answer: Allow "fs"\?\nA rule of this space asks first/;
+  const question =
+    /waits for the user to answer: Allow "fs"\?\n"old.md" in "Files" would be deleted/;
   expect(await wait()).toMatch(question);
   await anna.ask("thread", { action: "send", threadId, message: "Count" });
   expect(await wait()).toMatch(question);
@@ -235,4 +236,13 @@ test("an automation that the agent has made runs at its time, with the model", a
   clock.advance(60_000);
   await expect.poll(() => anna.thread.service.select("SELECT name FROM automations")).toEqual([]);
   expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");
+});
+
+test("conversations are found by the beginnings of words, and by Japanese ones", async () => {
+  await (await anna.thread.post("Two invoices: 三月の請求書です")).read();
+  const search = (query: string) => anna.ask("space_search", { action: "messages", query });
+  for (const query of ["invoice", "請求書", "の請求"]) {
+    expect(await search(query)).toContain("三月の請求書");
+  }
+  expect(await search("求請")).toBe("Nothing was found.");
 });

@@ -1,0 +1,159 @@
+import { posix } from "node:path";
+import { keptFolders } from "#shared/device/disk-paths.ts";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { strictness } from "#shared/types/tool-policy.ts";
+import { decidingRule } from "../../../ai-safety/deciding-rule.ts";
+import { Refusal } from "../../../refusal.ts";
+import { computerFacts } from "./computer-facts.ts";
+import { type FileAddress, fileHome } from "./file-home.ts";
+import type { CallContext } from "./tool.ts";
+
+interface FileSearch {
+  action: "grep" | "glob";
+  pattern: string;
+  /** In this folder or file alone. */
+  path: string;
+  place: FileAddress;
+}
+
+const unsearched = [".git", "node_modules", keptFolders];
+
+/** `grep` marks with it where a hit begins, unless the pattern fits nothing at all. */
+const hitMark = "\\033[01;31m";
+const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
+
+/**
+ * The first `grep` tells of a pattern that can't be read, which would find nothing. The second leaves out what is no text:
+ * the last one would also leave out tables in other encodings than UTF-8. Of a long line, such as a built script has, only
+ * what stands around the hit is told.
+ */
+const grepCommand = `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
+grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || {
+  echo 'With "isLiteral" it is looked for as it stands.' >&2
+  exit 2
+}
+grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")} -e '' -- "$PLACE" |
+xargs -0 grep -aHni"$KIND" --color=always -e "$PATTERN" -- | awk 'length($0) > 600 {
+  match($0, /:[0-9]+:/)
+  text = RSTART + RLENGTH
+  hit = index($0, "${hitMark}")
+  start = hit > text + 250 ? hit - 250 : text
+  $0 = substr($0, 1, text - 1) (start > text ? "…" : "") substr($0, start, 500) "…"
+} { print }'`;
+
+const globCommand = `export LC_ALL=C.UTF-8
+find "$PLACE" \\( ${unsearched.map((name) => `-name '${name}'`).join(" -o ")} \\) -prune -o -type f -print |
+grep -E -e "$PATTERN" || [ $? = 1 ]`;
+
+/** The lines of text files that a pattern fits, each behind its file and number. */
+export async function grepFiles(
+  { isLiteral, ...search }: FileSearch & { isLiteral: boolean },
+  call: CallContext,
+): Promise<string> {
+  const pattern = isLiteral ? search.pattern : posixPattern(search.pattern);
+  const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern };
+  const found = await run(search, grepCommand, env, call);
+  // A long line may be cut in the middle of a letter.
+  const lines = found.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
+  return readable(lines, (line) => line.replace(/:\d+:.*$/s, ""), search, call);
+}
+
+/** The files whose path fits a pattern. */
+export async function globFiles(search: FileSearch, call: CallContext): Promise<string> {
+  const env = { PATTERN: globPattern(search.pattern) };
+  const found = await run(search, globCommand, env, call);
+  return readable(found.sort(), (line) => line, search, call);
+}
+
+/** Runs a command on what lies at a path. Each line that it writes begins with the path of a file. */
+async function run(
+  { path, place }: FileSearch,
+  command: string,
+  env: Record<string, string>,
+  call: CallContext,
+): Promise<string[]> {
+  const home = fileHome(place, call);
+  const isRoot = /^\/*$/.test(path);
+  const info = isRoot ? null : await home.info(path);
+  if (!isRoot && !info) throw new Refusal(404, `There is no "${path}".`);
+  const there = await home.find(path);
+  const folder = info?.kind === "file" ? posix.dirname(there) : there;
+  const PLACE = info?.kind === "file" ? `./${posix.basename(there)}` : ".";
+  const found = await home.run(folder, command, { ...env, PLACE });
+  const above = folder && folder !== "." ? posix.join(folder, "/") : "";
+  return found.split("\n").flatMap((line) => (line ? [line.replace(/^\.\//, () => above)] : []));
+}
+
+/** Without the files that rules keep from being read, if these are stricter than those for the search. */
+function readable(
+  lines: string[],
+  fileOf: (line: string) => string,
+  { action, path, place }: FileSearch,
+  call: CallContext,
+): string {
+  const { message, service } = call;
+  const { rules } = service.policies.of(message.spaceId);
+  const facts = { ...place, ...computerFacts("fs", { ...place }, call) };
+  const strictnessOf = (input: JsonRecord) => {
+    return strictness[decidingRule(rules, [], "fs", { ...input, ...facts })?.policy ?? "allow"];
+  };
+  const own = strictnessOf({ action, path });
+  const closed = new Map<string, boolean>();
+  const told = lines.filter((line) => {
+    const path = fileOf(line);
+    const isClosed = closed.get(path) ?? strictnessOf({ action: "read", path }) > own;
+    closed.set(path, isClosed);
+    return !isClosed;
+  });
+  const left = [...closed.values()].filter(Boolean).length;
+  const note = `\n\n[Files left out, since rules keep you from reading them: ${left}]`;
+  return (told.join("\n") || "Nothing was found.") + (left > 0 ? note : "");
+}
+
+const posixParts: Record<string, string> = {
+  "(?:": "(",
+  // Letter case makes no difference anyway.
+  "(?i)": "",
+  "\\d": "[0-9]",
+  "\\D": "[^0-9]",
+  "\\t": "\t",
+};
+const posixClasses: Record<string, string> = { d: "0-9", s: "[:space:]", w: "[:alnum:]_" };
+
+/** `grep` would take for a text of its own what it doesn't know of an expression. */
+function posixPattern(pattern: string): string {
+  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?/gs;
+  return pattern.replace(parts, (part) => {
+    if (part === "(?") throw new Refusal(422, 'An expression can\'t look around by "(?" here.');
+    if (part.startsWith("[")) {
+      return part.replace(/\\([dsw])/g, (_, name) => posixClasses[name] ?? "");
+    }
+    // Whether a repetition is short or long changes no line.
+    return posixParts[part] ?? (part.startsWith("\\") ? part : part.slice(0, 1));
+  });
+}
+
+const globParts: Record<string, string> = {
+  "**/": "(.*/)?",
+  "**": ".*",
+  "*": "[^/]*",
+  "?": "[^/]",
+  "{": "(",
+  "}": ")",
+  " ": "( |\u00a0|\u202f)",
+};
+
+/** A regular expression for paths that begin with "./". Without a slash the pattern is for the name alone. */
+function globPattern(glob: string): string {
+  const cleaned = glob.replace(/^\.?\//, "").normalize("NFC");
+  const parts = /\*\*\/?|\[[^\]]+\]|(,)(?=[^{}]*\})|./gsu;
+  const pattern = cleaned.replace(parts, (part: string, isChoice?: string) => {
+    if (isChoice) return "|";
+    if (part.length > 1 && part.startsWith("[")) return part.replace("[!", "[^");
+    // Names from a Mac have an "ä" of two characters.
+    const decomposed = part.normalize("NFD");
+    if (decomposed !== part) return `(${part}|${decomposed})`;
+    return globParts[part] ?? part.replace(/[\\.+()|^$[]/, "\\$&");
+  });
+  return `${cleaned.includes("/") ? "^\\./" : "/"}${pattern}$`;
+}
