@@ -81,7 +81,9 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     if (request.url?.endsWith("/audio/transcriptions")) {
       const form = await formOf(request);
       const file = form.get("file") as File;
-      return sendJson(response, 200, { text: `${form.get("model")} heard ${file.size} bytes` });
+      const language = form.get("language") ?? "its own language";
+      const text = `${form.get("model")} heard ${file.size} bytes in ${language}`;
+      return sendJson(response, 200, { text });
     }
     const asked = { ...((await json(request)) as AskedRequest), authorization };
     requests.push(asked);

@@ -51,13 +51,10 @@ export class ModelLine {
     return (data ?? []) as unknown as (JsonRecord & { id: string })[];
   }
 
-  async transcribe(
-    model: string,
-    file: File,
-    { language, prompt }: { language?: string; prompt?: string },
-  ): Promise<string> {
+  /** In the language of the recording: a model that is told another one translates. */
+  async transcribe(model: string, file: File, prompt?: string): Promise<string> {
     const client = await this.open();
-    const { text } = await client.audio.transcriptions.create({ model, file, language, prompt });
+    const { text } = await client.audio.transcriptions.create({ model, file, prompt });
     return text;
   }
 

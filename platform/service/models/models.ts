@@ -111,10 +111,10 @@ export class Models {
   }
 
   /** Answers what a recording says. */
-  async transcribe(file: File, hints: { language?: string; prompt?: string }): Promise<string> {
+  async transcribe(file: File, prompt?: string): Promise<string> {
     const model = this.settings.transcriptionName ?? "";
     try {
-      return await this.line.transcribe(model, file, hints);
+      return await this.line.transcribe(model, file, prompt);
     } catch (error) {
       throw new Refusal(502, failureOf(error, model, this.settings).text);
     }
