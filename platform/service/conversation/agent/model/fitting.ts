@@ -17,24 +17,37 @@ export function fitting<Item>(items: readonly Item[], room: number): Item[] {
   return end < 0 ? [...items] : items.slice(0, end);
 }
 
-/** Keeps the newest messages whole, and shortens what tools have answered before them until all have room. */
+/**
+ * Shortens what tools have answered, the oldest first, where the messages outgrow the room. Each time it makes room for
+ * many more: whatever follows a change is read anew by the endpoint, at full price.
+ */
 export function shortened(
   messages: readonly ChatCompletionMessageParam[],
   room: number,
 ): ChatCompletionMessageParam[] {
-  let left = room;
-  return messages
-    .toReversed()
-    .map((message) => {
-      left -= sizeOf(message);
-      const { content, role } = message;
-      if (left >= 0 || role !== "tool" || typeof content !== "string") return message;
-      if (content.length <= shortenedChars) return message;
-      const start = content.slice(0, shortenedChars);
-      return {
-        ...message,
-        content: `${start}\n[The rest is no longer here. Call the tool again if you need it.]`,
-      };
-    })
-    .reverse();
+  const fitted = [...messages];
+  let size = 0;
+  let next = 0;
+  for (const [place, message] of messages.entries()) {
+    size += sizeOf(message);
+    if (size <= room) continue;
+    for (; next < place && size > room / 2; next++) {
+      const long = messages[next] as ChatCompletionMessageParam;
+      const short = withoutResult(long);
+      fitted[next] = short;
+      if (short !== long) size -= sizeOf(long) - sizeOf(short);
+    }
+  }
+  return fitted;
+}
+
+function withoutResult(message: ChatCompletionMessageParam): ChatCompletionMessageParam {
+  const { content, role } = message;
+  if (role !== "tool" || typeof content !== "string" || content.length <= shortenedChars)
+    return message;
+  const start = content.slice(0, shortenedChars);
+  return {
+    ...message,
+    content: `${start}\n[The rest is no longer here. Call the tool again if you need it.]`,
+  };
 }
