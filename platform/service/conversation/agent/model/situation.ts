@@ -1,16 +1,15 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
+import { timeZoneOf } from "../time-zone.ts";
 import { fileText, usableComputers } from "./system-prompt.ts";
 
 const texts = z.record(z.string(), z.unknown());
 
 /** What is read of what a client tells of its window. */
 const snapshot = z.object({
-  timezone: z.string().optional().catch(undefined),
   senderComputerId: z.string().nullish().catch(null),
   panes: z
     .array(z.object({ isActive: z.boolean().catch(false), tabs: z.array(texts).catch([]) }))
@@ -32,10 +31,6 @@ const toldOfTab = [
 
 const maxUndone = 50;
 
-/** Where a time zone is looked for. */
-const recentThreads = 20;
-const recentTurns = 100;
-
 /** What holds at this moment: the time, the plan, the tabs that are open, and what the user has undone. */
 export function situation(parts: ServiceParts, message: UserMessage): string {
   const row = parts.rows.read("messages", message.id);
@@ -49,13 +44,11 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     }),
   );
   const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
-  const timeZone =
-    data?.timezone ?? PromptedRun.of(parts, message)?.timeZone ?? lastTimeZone(parts, message);
   const thread = parts.rows.read("threads", message.threadId) ?? {};
   const offline = usableComputers(parts, message).filter(({ state }) => state === "offline");
   const lines = [
     `This conversation is called "${thread.title}".`,
-    `It is ${timeIn(timeZone, parts.clock.now())}.`,
+    `It is ${timeIn(timeZoneOf(parts, message), parts.clock.now())}.`,
     offline.length > 0 &&
       `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
@@ -75,20 +68,6 @@ function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): 
   const text = fileText(parts, spaceId, containerId, path);
   if (text) return `<plan>\nThe plan of this conversation, in ${path}:\n\n${text}\n</plan>`;
   return task_plan ? `<plan>\nYour tasks in this conversation:\n\n${task_plan}\n</plan>` : "";
-}
-
-/** That of the user, as a device has told it last: a prompt that is posted by itself comes from none. */
-function lastTimeZone({ database }: ServiceParts, { userId }: UserMessage): string | undefined {
-  const found = database.all(
-    `SELECT (SELECT agent_context_snapshot FROM messages
-             WHERE thread_id = threads.id AND turn_order > newest_turn_order - ${recentTurns}
-               AND agent_context_snapshot IS NOT NULL
-             ORDER BY turn_order DESC LIMIT 1) AS told
-     FROM threads WHERE user_id = ? ORDER BY last_message_at DESC LIMIT ${recentThreads}`,
-    [userId],
-  );
-  const zones = found.map(({ told }) => snapshot.safeParse(parseJson(String(told))).data?.timezone);
-  return zones.find(Boolean);
 }
 
 /** Without a known zone in that of this machine, by which schedules go too. */
