@@ -13,6 +13,8 @@ export interface ModelAnswer {
   /** A list may make each word at the moment that it is sent. */
   text?: string | Iterable<string>;
   calls?: { name: string; input: unknown }[];
+  /** Why the answer ends, if not by itself. */
+  endReason?: string;
   /** The pause after each word. */
   wordMs?: number;
   /** After so many events the line drops, or an error comes in the stream. */
@@ -81,7 +83,9 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     if (request.url?.endsWith("/audio/transcriptions")) {
       const form = await formOf(request);
       const file = form.get("file") as File;
-      return sendJson(response, 200, { text: `${form.get("model")} heard ${file.size} bytes` });
+      const language = form.get("language") ?? "its own language";
+      const text = `${form.get("model")} heard ${file.size} bytes in ${language}`;
+      return sendJson(response, 200, { text });
     }
     const asked = { ...((await json(request)) as AskedRequest), authorization };
     requests.push(asked);
@@ -129,13 +133,13 @@ function obey({ messages }: AskedRequest): ModelAnswer {
   return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs };
 }
 
-/** Without what the program tells of the moment before the user's own words. */
+/** Without what the program tells of the moment behind the last words. */
 export function textOf(message: AskedMessage | undefined): string {
   const content = message?.content ?? "";
   const text = Array.isArray(content)
     ? content.map(({ text = "" }) => text).join("\n\n")
     : String(content);
-  return text.replace(/<situation>.*<\/situation>\s*/s, "");
+  return text.replace(/(\s*<plan>.*<\/plan>)?\s*<situation>.*<\/situation>/s, "");
 }
 
 async function stream(response: ServerResponse, answer: ModelAnswer) {
@@ -167,7 +171,13 @@ async function stream(response: ServerResponse, answer: ModelAnswer) {
   response.end("data: [DONE]\n\n");
 }
 
-function* eventsOf({ thinking = "", text = "", calls = [], shape = "plain" }: ModelAnswer) {
+function* eventsOf({
+  thinking = "",
+  text = "",
+  calls = [],
+  shape = "plain",
+  endReason = calls.length > 0 ? "tool_calls" : "stop",
+}: ModelAnswer) {
   const chunk = (delta: object, finish_reason: string | null = null) =>
     `data: ${JSON.stringify({ id: "c", object: "chat.completion.chunk", choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
   if (shape === "chatty") yield ": PROCESSING\n\n";
@@ -195,7 +205,7 @@ function* eventsOf({ thinking = "", text = "", calls = [], shape = "plain" }: Mo
       if (piece) yield chunk({ tool_calls: [{ index, function: { arguments: piece } }] });
     }
   }
-  yield chunk({}, calls.length > 0 ? "tool_calls" : "stop");
+  yield chunk({}, endReason);
   if (shape === "chatty") yield `data: {"id":"c","choices":[],"usage":{"total_tokens":9}}\n\n`;
 }
 

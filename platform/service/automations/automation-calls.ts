@@ -6,6 +6,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { CallEffect, SurroundingParts } from "../conversation/agent/surroundings.ts";
+import { timeZoneOf } from "../conversation/agent/time-zone.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
@@ -185,18 +186,11 @@ export class AutomationCalls {
       return { schedule_kind: "once", schedule: "", run_at, schedule_timezone: null };
     }
     if (schedule === undefined) return null;
-    const timezone = schedule_timezone ?? this.timezone;
+    const timezone = schedule_timezone ?? timeZoneOf(this.parts.service, this.message) ?? null;
     if (nextRunTime(schedule, now, timezone) === null) {
       throw new Refusal(422, `"${schedule}" never comes due.`);
     }
     return { schedule_kind: "cron", schedule, run_at: null, schedule_timezone: timezone };
-  }
-
-  /** The time zone of the device on which the message was written. */
-  private get timezone(): string | null {
-    const message = this.parts.service.rows.read("messages", this.message.id);
-    const context = parseJson(String(message?.agent_context_snapshot));
-    return z.object({ timezone: z.string() }).safeParse(context).data?.timezone ?? null;
   }
 
   /** All that clients show of it below the call. */

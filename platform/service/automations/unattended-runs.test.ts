@@ -163,6 +163,20 @@ test("a run that was cut off goes on after a restart, and knows what time it is 
   ]);
 });
 
+test("what no device has posted means its times as its user's clocks show them", async () => {
+  const agentContextSnapshot = { timezone: "Asia/Tokyo" };
+  await (await anna.thread.post("Hello", { agentContextSnapshot })).read();
+  const run_at = anna.service.clock.time + minuteMs;
+  await add("Good morning", { schedule_kind: "once", schedule_timezone: null, run_at });
+  await run();
+  expect(JSON.stringify(anna.endpoint.requests.at(-1)?.messages)).toContain("(Asia/Tokyo)");
+
+  const daily = { action: "create", name: "Daily", schedule: "0 9 * * *" };
+  await anna.allow("automation", { ...daily, config: { prompt: "Good morning" } });
+  const sql = "SELECT schedule_timezone FROM automations WHERE name = 'Daily'";
+  expect(anna.service.select(sql)).toEqual([{ schedule_timezone: "Asia/Tokyo" }]);
+});
+
 test("a run is told of the one before it, and of nothing else that was said", async () => {
   await (await main.post("Between us: I love tea.")).read();
   await add("Good morning");

@@ -19,7 +19,7 @@ interface News {
 }
 
 /** A thread is at work until it has one of the other states. */
-const atWork: readonly unknown[] = ["streaming", "awaiting_action"];
+const atWork: readonly unknown[] = ["streaming", "waiting", "awaiting_action"];
 
 /** Begins a turn in a thread when something has ended that its agent wanted to hear of. */
 export class Subscriptions {
@@ -82,10 +82,10 @@ export class Subscriptions {
     return { text: `"${shell}" has ended${code}.`, context, isLast: true };
   }
 
-  /** Null when it goes on, with an answer or the next message. */
+  /** Null when it goes on: with an answer, the next message, or as soon as its model is there again. */
   private newsOfThread(childThreadId: string, { title }: SqlRow): News | null {
     const status = this.parts.rows.threads.read(childThreadId)?.status;
-    if (status === "streaming") return null;
+    if (status === "streaming" || status === "waiting") return null;
     const isAsking = status === "awaiting_action";
     const outcome = isAsking
       ? "asks something"

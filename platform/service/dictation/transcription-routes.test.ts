@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import { startModelEndpoint } from "../../../tests/helpers/model-endpoint.ts";
 import type { Environment } from "../settings.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -12,6 +13,7 @@ async function start(env?: Environment) {
     const form = new FormData();
     form.append("audio", new File([sound], "recording.webm", { type: "audio/webm" }));
     form.append("spaceId", spaceId);
+    form.append("language", "en");
     const { status, body } = await ask(service.url, "POST /transcribe", form, token);
     return body.text ?? status;
   };
@@ -33,4 +35,11 @@ test("counts the dictations of members, unless it was told what the next one hol
 test("makes up no words where a model answers that can't listen", async () => {
   const { transcribe } = await start({ MODEL_URL: "http://127.0.0.1:9/v1" });
   expect(await transcribe()).toBe(501);
+});
+
+test("what was said is written in its own language, whatever that of the program is", async () => {
+  const endpoint = await startModelEndpoint();
+  onTestFinished(() => endpoint.close());
+  const { transcribe } = await start({ MODEL_URL: endpoint.url, TRANSCRIPTION_MODEL: "ear" });
+  expect(await transcribe()).toBe("ear heard 3 bytes in its own language");
 });

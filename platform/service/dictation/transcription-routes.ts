@@ -20,11 +20,7 @@ export function transcriptionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!models.settings.transcriptionName) {
       throw new Refusal(501, "The setting TRANSCRIPTION_MODEL is missing.");
     }
-    const given = (name: string) => String(form.get(name) ?? "") || undefined;
-    const text = await models.transcribe(audio, {
-      language: given("language"),
-      prompt: given("prompt"),
-    });
+    const text = await models.transcribe(audio, String(form.get("prompt") ?? "") || undefined);
     return c.json({ text });
   });
 }

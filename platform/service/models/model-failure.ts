@@ -8,7 +8,14 @@ interface EndpointError extends Error {
   code?: string | null;
   type?: string;
   headers?: Headers;
+  /** The endpoint's own words; also in the middle of a stream, which has no status. */
+  error?: unknown;
 }
+
+/** Of an endpoint that has taken a question and said nothing for too long. */
+export const silentCode = "silent";
+
+const usualPauseMs = 10_000;
 
 /** The endpoint did not like how it was asked. */
 export function isRefusedRequest(error: unknown): boolean {
@@ -37,9 +44,37 @@ export function namedLength(error: unknown): number | null {
   return named ? Number(named.replaceAll(",", "")) : null;
 }
 
+/** The model takes none at all. Else the refusal may mean one damaged picture. */
+export function takesNoPictures(refusal: string): boolean {
+  return (
+    /(n't|\b(not?|only|without|unable)\b).{0,60}\b(support|accept|take|allow|model|endpoint)|text.only/i.test(
+      refusal,
+    ) && /\b(image|picture|vision|multi.?modal)/i.test(refusal)
+  );
+}
+
+/** How many milliseconds later the endpoint may well take what it has not taken now, or null. */
+export function pauseAfter(error: unknown, { url }: ModelSettings): number | null {
+  const { status, code, headers, error: said } = error as EndpointError;
+  const isAway = status === undefined ? !said : [408, 429].includes(status) || status > 500;
+  if (!isAway || code === silentCode || isUnpaid(error) || isRefusedHere(error, url)) return null;
+  return Math.max(usualPauseMs, 1000 * Number(headers?.get("Retry-After")) || 0);
+}
+
+function isUnpaid(error: unknown): boolean {
+  const { status, code, type } = error as EndpointError;
+  return status === 402 || [code, type].includes("insufficient_quota");
+}
+
+/** On this machine nobody listens there: somebody has to start the program. */
+function isRefusedHere(error: unknown, url: string): boolean {
+  const { cause } = ((error as Error).cause ?? {}) as { cause?: { code?: string } };
+  return cause?.code === "ECONNREFUSED" && /^(localhost$|127\.|\[::1)/.test(new URL(url).hostname);
+}
+
 /** One sentence that says what is wrong in the words of the endpoint, and one that says what to do. */
 export function failureOf(error: unknown, model: string, settings: ModelSettings): TurnFailure {
-  const { status, code, type, headers, message } = error as EndpointError;
+  const { status, code, headers, message } = error as EndpointError;
   const host = new URL(settings.url).host;
   const isPage = /^(\d{3} )?\s*<(!doctype|html|head|body|\?xml)/i.test(message);
   const said = isPage
@@ -51,6 +86,11 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
     isOutage: !isOfQuestion,
     text,
   });
+  if (code === silentCode) {
+    return unavailable(
+      `The model at ${host} has kept silent for 15 minutes. Try again, or choose another model.`,
+    );
+  }
   if (status === 200) {
     return unavailable(
       `${host} has answered with a web page. Check MODEL_URL and start the service again.`,
@@ -61,8 +101,7 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
       `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`,
     );
   }
-  const isUnpaid = status === 402 || [code, type].includes("insufficient_quota");
-  if (isUnpaid) {
+  if (isUnpaid(error)) {
     return unavailable(`${said} Add credit to your account at ${host}, then try again.`);
   }
   if (status === 401 || status === 403) {

@@ -3,14 +3,16 @@ import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { ModelSettings } from "../settings.ts";
 import { type AnswerPiece, piecesOf } from "./answer-pieces.ts";
+import { silentCode } from "./model-failure.ts";
 import { WrittenThoughts } from "./written-thoughts.ts";
 
 export type ModelRequest = Omit<ChatCompletionCreateParamsStreaming, "stream">;
 
-const brokenText = "The connection to the model broke off.";
-
-/** Longer waits are for the user: a turn that says nothing for minutes looks broken. */
+/** Longer waits are for who has asked: a turn that says nothing for minutes looks broken. */
 const longestWaitSeconds = 60;
+
+/** Slow machines read a long question for minutes before the first word. */
+const silenceMs = 900_000;
 
 /** The line to the endpoint that the settings name. Its failures are those of the library. */
 export class ModelLine {
@@ -37,10 +39,9 @@ export class ModelLine {
       }
       yield* thoughts.end();
     } catch (error) {
+      if (isOfEndpoint(error)) throw error;
       // What the system says of a socket does not tell whose it was.
-      throw isOfEndpoint(error)
-        ? error
-        : Object.assign(new Error(brokenText), { status: undefined });
+      throw isSilence(error) ? Object.assign(brokenLine(), { code: silentCode }) : brokenLine();
     }
   }
 
@@ -51,13 +52,10 @@ export class ModelLine {
     return (data ?? []) as unknown as (JsonRecord & { id: string })[];
   }
 
-  async transcribe(
-    model: string,
-    file: File,
-    { language, prompt }: { language?: string; prompt?: string },
-  ): Promise<string> {
+  /** In the language of the recording: a model that is told another one translates. */
+  async transcribe(model: string, file: File, prompt?: string): Promise<string> {
     const client = await this.open();
-    const { text } = await client.audio.transcriptions.create({ model, file, language, prompt });
+    const { text } = await client.audio.transcriptions.create({ model, file, prompt });
     return text;
   }
 
@@ -78,6 +76,8 @@ export class ModelLine {
       project: null,
       defaultHeaders: key ? {} : { Authorization: null },
       logLevel: "off",
+      // `fetchPatiently` ends a silence before, and once.
+      timeout: 2 * silenceMs,
       fetch: fetchPatiently,
     });
   }
@@ -88,12 +88,45 @@ export function isOfEndpoint(error: unknown): boolean {
   return error instanceof Error && "status" in error;
 }
 
-/** The library tries again by itself, and would also wait for hours if the endpoint asks for it. */
+export function brokenLine(): Error {
+  return Object.assign(new Error("The connection to the model broke off."), { status: undefined });
+}
+
+/** The library tries again by itself. It would also wait for hours if the endpoint asks for it, and ask a slow model anew. */
 async function fetchPatiently(input: string | URL | Request, init?: RequestInit) {
-  const response = await fetch(input, init);
-  const wait = Number(response.headers.get("Retry-After"));
-  if (response.ok || !(wait > longestWaitSeconds)) return response;
-  const headers = new Headers(response.headers);
-  headers.set("X-Should-Retry", "false");
-  return new Response(response.body, { status: response.status, headers });
+  try {
+    const response = await fetch(input, {
+      ...init,
+      dispatcher: patientDispatcher(),
+    } as RequestInit);
+    const wait = Number(response.headers.get("Retry-After"));
+    if (response.ok || !(wait > longestWaitSeconds)) return response;
+    return withoutRetry(response.body, response);
+  } catch (error) {
+    if (!isSilence(error)) throw error;
+    return withoutRetry(JSON.stringify({ error: { code: silentCode } }), { status: 504 });
+  }
+}
+
+function withoutRetry(body: BodyInit | null, { status, headers }: ResponseInit) {
+  const told = new Headers(headers);
+  told.set("X-Should-Retry", "false");
+  return new Response(body, { status, headers: told });
+}
+
+let dispatcher: object | undefined;
+
+/** By itself `fetch` gives up after five minutes of silence, and only a dispatcher of its own kind changes that. */
+function patientDispatcher(): object | undefined {
+  // Node.js makes its own one with the first class of `fetch` that is used, and `Headers` has been by then.
+  const own = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
+  const Dispatcher = own?.constructor as (new (options: object) => object) | undefined;
+  dispatcher ??=
+    Dispatcher && new Dispatcher({ headersTimeout: silenceMs, bodyTimeout: silenceMs });
+  return dispatcher;
+}
+
+function isSilence(error: unknown): boolean {
+  const { code } = ((error as Error).cause ?? {}) as { code?: string };
+  return code === "UND_ERR_HEADERS_TIMEOUT" || code === "UND_ERR_BODY_TIMEOUT";
 }

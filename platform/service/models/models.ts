@@ -8,8 +8,15 @@ import { Refusal } from "../refusal.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
 import { contextWindow, type KnownModel, knownModelOf } from "./known-model.ts";
-import { failureOf, isRefusedRequest, isTooLong, namedLength } from "./model-failure.ts";
-import { isOfEndpoint, ModelLine } from "./model-line.ts";
+import {
+  failureOf,
+  isRefusedRequest,
+  isTooLong,
+  namedLength,
+  pauseAfter,
+  takesNoPictures,
+} from "./model-failure.ts";
+import { brokenLine, isOfEndpoint, ModelLine } from "./model-line.ts";
 
 /** The user leaves the choice to whoever runs the service. */
 export const autoModel = "auto";
@@ -38,6 +45,8 @@ const listLastsMs = 60_000;
 export class Models {
   /** Settles when the endpoint was asked what it has. Before, nobody knows who answers. */
   readonly areAsked: Promise<unknown>;
+  /** So its address is right, and a line that is away comes back. */
+  hasAnswered = false;
   private readonly line: ModelLine;
   private known: KnownModel[] = [];
   private listing: { at: number; models: Promise<KnownModel[]> } | null = null;
@@ -72,8 +81,9 @@ export class Models {
   async *ask(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPiece, void> {
     const known = await this.find(question.modelId);
     const place = `${question.threadId} ${known.id}`;
+    let guess = this.guesses.get(place);
     for (;;) {
-      const model = { ...known, ...this.guesses.get(place) };
+      const model = { ...known, ...guess };
       let written = "";
       let effort: string | null = null;
       try {
@@ -87,12 +97,18 @@ export class Models {
           ...(tools.length > 0 && { tools }),
           ...(effort && { reasoning_effort: effort as "low" }),
         };
-        return yield* this.line.ask(request, signal);
+        for await (const piece of this.line.ask(request, signal)) {
+          this.hasAnswered = true;
+          // One that has not helped must not make every later question poorer.
+          if (guess) this.guesses.set(place, guess);
+          yield piece;
+        }
+        return;
       } catch (error) {
         const lesson = lessonOf(error, model, written, effort);
         if (!lesson) throw error;
         if (lesson.isSure) Object.assign(known, lesson.traits);
-        else this.guesses.set(place, { ...this.guesses.get(place), ...lesson.traits });
+        else guess = { ...guess, ...lesson.traits };
       }
     }
   }
@@ -104,17 +120,20 @@ export class Models {
     signal: AbortSignal,
   ): Promise<string> {
     let text = "";
+    let isWhole = false;
     for await (const piece of this.line.ask({ model: model.id, messages }, signal)) {
       if (piece.kind === "text") text += piece.text;
+      isWhole ||= piece.kind === "end";
     }
+    if (!isWhole) throw brokenLine();
     return text.trim();
   }
 
   /** Answers what a recording says. */
-  async transcribe(file: File, hints: { language?: string; prompt?: string }): Promise<string> {
+  async transcribe(file: File, prompt?: string): Promise<string> {
     const model = this.settings.transcriptionName ?? "";
     try {
-      return await this.line.transcribe(model, file, hints);
+      return await this.line.transcribe(model, file, prompt);
     } catch (error) {
       throw new Refusal(502, failureOf(error, model, this.settings).text);
     }
@@ -126,6 +145,11 @@ export class Models {
       return { code: "model_unavailable", text: "The model has answered nothing. Try again." };
     if (!isOfEndpoint(error)) throw error;
     return failureOf(error, modelId, this.settings);
+  }
+
+  /** How long to wait before the same question is asked again, in milliseconds. Null when that would not help. */
+  pauseAfter(error: unknown): number | null {
+    return isOfEndpoint(error) ? pauseAfter(error, this.settings) : null;
   }
 
   /** The same for a line that broke in the middle of an answer, and did so again and again. */
@@ -161,6 +185,7 @@ export class Models {
   private async readList(): Promise<KnownModel[]> {
     try {
       const listed = await this.line.list();
+      this.hasAnswered = true;
       // What was learned of a model holds on.
       this.known = listed.map((model) => {
         return this.known.find(({ id }) => id === model.id) ?? knownModelOf(model);
@@ -200,8 +225,7 @@ function lessonOf(
     return { traits: { takesEffort: false }, isSure: true };
   }
   if (model.takesPictures && written.includes('"image_url"')) {
-    const isSure = /image|picture|vision|modal/i.test(message);
-    return { traits: { takesPictures: false }, isSure };
+    return { traits: { takesPictures: false }, isSure: takesNoPictures(message) };
   }
   return null;
 }

@@ -7,6 +7,9 @@ const codeExtensions = setOf(`js ts jsx tsx py rb go rs java c cpp h hpp cs php 
   bash zsh sql html css scss less vue svelte yml yaml toml ini conf xml`);
 const plainTextExtensions = setOf("txt md json csv log env");
 
+/** In pixels. Models gain nothing from a longer side. */
+export const maxPictureSide = 1568;
+
 const shownImageTypes = setOf("image/jpeg image/png image/gif image/webp");
 const convertedImageTypes = setOf(`image/tiff image/bmp image/x-bmp image/vnd.ms-bmp image/avif
   image/jxl image/heic image/heif image/x-icon image/vnd.microsoft.icon image/tga image/x-tga`);

@@ -1,5 +1,5 @@
-/** Models gain nothing from a longer side, in pixels. */
-const maxSide = 1568;
+import { maxPictureSide } from "#shared/runtime/files/file-kinds.ts";
+
 const jpegQuality = 0.85;
 
 export interface Size {
@@ -13,7 +13,7 @@ export interface ScaledPicture extends Size {
 
 /** No picture is enlarged. */
 export function fittedSize({ width, height }: Size): Size {
-  const scale = Math.min(1, maxSide / width, maxSide / height);
+  const scale = Math.min(1, maxPictureSide / width, maxPictureSide / height);
   const scaled = (side: number) => Math.max(1, Math.round(side * scale));
   return { width: scaled(width), height: scaled(height) };
 }

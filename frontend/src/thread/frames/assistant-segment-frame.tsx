@@ -77,7 +77,9 @@ const ReplyEnd = observer(function ReplyEnd({ block, store, tab }: FrameProps) {
       </>
     );
   }
-  const wrapOwnsStatus = block.spacingRole === "turn" || block.spacingRole === "leaf";
+  const isInWrap = block.spacingRole === "turn" || block.spacingRole === "leaf";
+  // The header goes on counting the time while the model is away.
+  const wrapOwnsStatus = isInWrap && reason !== "waiting";
   // As tall as the footer that takes its place, which would push the text up.
   return (
     <MessageFooterRow>

@@ -83,6 +83,11 @@ export class MessageRows {
     };
   }
 
+  /** What was written in a message, or a reply, of this thread. Null for any other. */
+  textIn({ threadId }: OwnedThread, id: string): string | null {
+    return this.parts.rows.read("messages", id)?.thread_id === threadId ? this.textOf(id) : null;
+  }
+
   /** A user message that a request names. Null when there is none; one of another thread is refused. */
   namedIn({ threadId }: OwnedThread, id: string): UserMessage | null {
     if (!this.parts.rows.read("messages", id)) return null;

@@ -2,7 +2,11 @@ import { recordOf, textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import { normalizeToolInput } from "../../../tools/tool-input.ts";
 import type { ToolExecutionContext } from "../../../tools/tool-vocabulary.ts";
-import type { ClientToolInvocation, ClientToolResult } from "../../../types/realtime.ts";
+import type {
+  ClientToolInvocation,
+  ClientToolResult,
+  ToolResultFile,
+} from "../../../types/realtime.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import { type ClientToolHandler, toolError } from "./client-tool.ts";
@@ -47,11 +51,24 @@ export class ClientToolExecutor extends EmptyModule {
       if (context.source === "thread") {
         for (const id of tabIds) tabs.lifecycle?.associateTabWithThread(id, context.threadId);
       }
-      return await handler({ ...invocation, input }, this.runtime, signal);
+      return await withSmallPictures(await handler({ ...invocation, input }, this.runtime, signal));
     } catch (error) {
       return toolError(`Tool execution error: ${toError(error).message}`);
     } finally {
       for (const id of tabIds) tabs.lifecycle?.clearAiBusy(id);
     }
   }
+}
+
+async function withSmallPictures(result: ClientToolResult): Promise<ClientToolResult> {
+  if (!result.files?.some(isPicture)) return result;
+  const { scaleForModel } = await import("../../workspace/tabs/switcher/tab-pictures.ts");
+  const scale = (file: ToolResultFile) =>
+    // What the browser can't read is still a picture for others.
+    isPicture(file) ? scaleForModel(file).catch(() => file) : file;
+  return { ...result, files: await Promise.all(result.files.map(scale)) };
+}
+
+function isPicture({ fileType }: ToolResultFile): boolean {
+  return fileType === "image";
 }

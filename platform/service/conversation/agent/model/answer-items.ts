@@ -8,6 +8,8 @@ export interface WrittenCall {
   name: string;
   input: string;
   extra?: JsonRecord;
+  /** The answer has ended in the middle of it. */
+  isCut?: boolean;
 }
 
 /** Words that came behind a call. They are said once it has run. */

@@ -38,6 +38,8 @@ export class AnswerReading {
   add(piece: AnswerPiece): void {
     if (piece.kind === "end") {
       this.endReason = piece.reason;
+      const last = this.items.at(-1);
+      if (piece.reason === "length" && last?.kind === "call") last.isCut = true;
       this.endThought();
       return;
     }

@@ -5,10 +5,11 @@ import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
 import { definitionOf } from "../tools/tool.ts";
+import { withoutMiddle } from "../tools/tool-results.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
 import { fitting, shortened, sizeOf } from "./fitting.ts";
-import { type Content, showPictures } from "./pictures.ts";
+import { showPictures } from "./pictures.ts";
 import { replyMessages } from "./reply-messages.ts";
 import { situation } from "./situation.ts";
 import { summaryRequest } from "./summary-request.ts";
@@ -28,25 +29,37 @@ const maxSummedTurns = 100;
 const goOn =
   "(The line broke here. Go on directly behind your last word, without repeating any, and without a word on this.)";
 
+/** Longer texts of the user are given by their beginning and end: by these shares of what the model takes. */
+const longShare = 1 / 8;
+/** The same for what stands beside a summary, or is summed up. */
+const briefShare = 1 / 24;
+
+/** In characters. The room changes with each word of the plan, and what is shortened must not. */
+const roomStep = 4_000;
+
 /** For the conversation itself, if the tools leave nothing of what a small model takes. */
 const leastRoom = 6_000;
+
+type Message = ChatCompletionMessageParam;
 
 interface EarlierTurn {
   /** The last of its messages. */
   lastId: string;
-  messages: ChatCompletionMessageParam[];
+  messages: Message[];
 }
 
 interface Summary {
   text: string;
-  /** The last turn that it tells of. */
+  /** The last turn that it tells of, and the last message of that. */
   turnOrder: number;
+  lastId: string;
 }
 
 /** What the model is told of a thread, up to the answer that it shall give. */
 export class Conversation {
   /** Each step of a reply asks for them anew, and they may be long. */
-  private readonly behind = new Map<number, EarlierTurn[]>();
+  private readonly behind = new Map<string, EarlierTurn[]>();
+  private shortenedCount = 0;
 
   constructor(
     private readonly models: Models,
@@ -58,63 +71,72 @@ export class Conversation {
     const { message, parts } = this.around;
     const { service } = parts;
     const system = systemPrompt(service, message);
+    const now = situation(service, message);
     const room = (model.contextWindow ?? contextWindow) * charsPerToken;
     const tools = fitting(offeredTools(this.around).map(definitionOf), room / 2);
-    const free = Math.max(room - system.length - sizeOf(tools), leastRoom);
+    const left = room - system.length - sizeOf(tools) - now.length;
+    const free = Math.max(Math.floor(left / roomStep) * roomStep, leastRoom);
 
-    const now: Content = [{ type: "text", text: situation(service, message) }];
-    const asked = [...now, ...userContent(message)];
-    const own = shortened(replyMessages(this.reply.segments, answers), free / 2);
+    const asked = { role: "user" as const, content: userContent(message, room * longShare) };
+    const own = replyMessages(this.reply.segments, answers);
     if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
 
-    const told = await this.earlier(model, free - sizeOf([asked, own]));
-    const messages: ChatCompletionMessageParam[] = [
-      { role: "system", content: system },
-      ...told.messages,
-      { role: "user", content: asked },
-      ...own,
-    ];
+    const { messages, summary } = await this.told(model, [asked, ...own], room, free);
     const shown = showPictures(messages, service, message.spaceId, model.takesPictures);
-    return { messages: shown, tools, summary: told.summary };
+    return {
+      messages: [{ role: "system", content: system }, ...withLastWords(shown, now)],
+      tools,
+      summary,
+    };
   }
 
   /**
-   * The turns before this one: the newest whole, the others by a summary, which is made when they get too long. The prompt
-   * of an automation was written to do without, and each run would pay for it: it is told of the last run alone.
+   * This turn behind those before it: the newest whole, but for what tools have answered, and the others by a summary, which
+   * is made when they get too long. The prompt of an automation was written to do without, and each run would pay for it:
+   * it is told of the last run alone.
    */
-  private async earlier(model: KnownModel, free: number) {
+  private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
     const run = PromptedRun.of(parts.service, message);
-    if (run) return { messages: shortened(messagesOf(this.turnOf(run.lastId)), free) };
+    if (run) return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
 
     const known = this.knownSummary();
-    const summedTo = known?.turnOrder ?? 0;
-    const turns =
-      this.behind.get(summedTo) ??
-      this.turnsBetween(Math.max(summedTo, message.turnOrder - maxSummedTurns), message.turnOrder);
-    this.behind.set(summedTo, turns);
-    const isTooLong = turns.length > maxEarlierTurns || sizeOf(turns) > free;
-    if (!isTooLong) return { messages: [...this.opening(known), ...messagesOf(turns)] };
+    const turns = this.turnsBehind(known, room);
+    const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
+    const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
+    if (!isTooLong || turns.length === 0) return { messages };
 
-    let kept = Math.min(maxKeptTurns, turns.length - 1);
-    while (kept > 0 && sizeOf(turns.slice(-kept)) > free / 3) kept--;
-    const summed = turns.slice(0, turns.length - kept);
-    const lastSummed = summed.at(-1);
-    if (!lastSummed) return { messages: this.opening(known) };
-    const request = summaryRequest(known?.text ?? null, messagesOf(summed), free / 2);
-    const text = await this.models.complete(model, request, this.around.signal);
-    parts.rows.threads.update(message.threadId, {
-      rolling_summary: text,
-      summary_up_to_message_id: lastSummed.lastId,
-    });
-    // The files that were read there are no longer before the model.
-    const forget = "DELETE FROM known_texts WHERE thread_id = ?";
-    parts.service.database.run(forget, [message.threadId]);
-    const messages = [
-      ...this.opening(this.knownSummary()),
-      ...messagesOf(turns.slice(summed.length)),
-    ];
-    return { messages, summary: text };
+    let kept = turns.slice(1).slice(-maxKeptTurns);
+    const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
+    while (kept.length > 0 && isLong()) kept = kept.slice(1);
+    const summed = turns.slice(0, turns.length - kept.length);
+    const request = summaryRequest(known?.text, messagesOf(summed), free / 2, room * briefShare);
+    const summary = await this.models.complete(model, request, this.around.signal);
+    // A model may have nothing to say. Then the next question has all of it summed up.
+    if (summary) {
+      parts.rows.threads.update(message.threadId, {
+        rolling_summary: summary,
+        summary_up_to_message_id: summed.at(-1)?.lastId ?? null,
+      });
+    }
+    this.forgetTexts();
+    const opening = this.opening(this.knownSummary(), room);
+    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+  }
+
+  private fit(before: Message[], turn: Message[], free: number): Message[] {
+    const fitted = shortened([...before, ...turn], free);
+    const count = before.filter((message, place) => message !== fitted[place]).length;
+    if (count > this.shortenedCount) this.forgetTexts();
+    this.shortenedCount = count;
+    return fitted;
+  }
+
+  /** The files that were read there are no longer before the model, which must not write them anew from memory. */
+  private forgetTexts() {
+    const { message, parts } = this.around;
+    const sql = "DELETE FROM known_texts WHERE thread_id = ?";
+    parts.service.database.run(sql, [message.threadId]);
   }
 
   /** An edit of an earlier message deletes what the summary tells of, and with it the summary. */
@@ -125,30 +147,46 @@ export class Conversation {
     const last = parts.rows.synced.read("messages", String(summary_up_to_message_id));
     if (!rolling_summary || last?.thread_id !== message.threadId) return null;
     const turnOrder = Number(last.turn_order);
-    return turnOrder < message.turnOrder ? { text: String(rolling_summary), turnOrder } : null;
+    if (turnOrder >= message.turnOrder) return null;
+    return { text: String(rolling_summary), turnOrder, lastId: String(last.id) };
   }
 
-  /** The first request stands whole before the summary. */
-  private opening(summary: Summary | null): ChatCompletionMessageParam[] {
+  /** The first request, the summary, and what was said last before it: the user may well go on from there. */
+  private opening(summary: Summary | null, room: number): Message[] {
     if (!summary) return [];
     const { message, parts } = this.around;
-    const request = parts.rows.messages.firstAsked(message.threadId);
+    const { messages } = parts.rows;
+    const textOf = (id = "") =>
+      withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
+    const request = textOf(messages.firstAsked(message.threadId)?.id);
+    const said = textOf(summary.lastId);
+    const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
-      { role: "user", content: request?.text || "(Files without a word.)" },
-      { role: "assistant", content: `(What has happened since, in short:)\n\n${summary.text}` },
+      { role: "user", content: request || "(Files without a word.)" },
+      { role: "assistant", content: said ? `${since}\n\n(Its last words:)\n\n${said}` : since },
     ];
   }
 
+  private turnsBehind(summary: Summary | null, room: number): EarlierTurn[] {
+    const { turnOrder } = this.around.message;
+    const summedTo = summary?.turnOrder ?? 0;
+    const place = `${summedTo} ${room}`;
+    const first = Math.max(summedTo, turnOrder - maxSummedTurns);
+    const turns = this.behind.get(place) ?? this.turnsBetween(first, turnOrder, room);
+    this.behind.set(place, turns);
+    return turns;
+  }
+
   /** None if the message lies in another thread, or is gone. */
-  private turnOf(messageId: string | null): EarlierTurn[] {
+  private turnOf(messageId: string | null, room: number): EarlierTurn[] {
     const { message, parts } = this.around;
     const row = parts.rows.synced.read("messages", String(messageId));
     if (row?.thread_id !== message.threadId || messageId === message.id) return [];
-    return this.turnsBetween(Number(row.turn_order) - 1, Number(row.turn_order) + 1);
+    return this.turnsBetween(Number(row.turn_order) - 1, Number(row.turn_order) + 1, room);
   }
 
   /** Without these two, oldest first. */
-  private turnsBetween(before: number, behind: number): EarlierTurn[] {
+  private turnsBetween(before: number, behind: number, room: number): EarlierTurn[] {
     const { message, parts } = this.around;
     const answerRows = new AnswerRows(parts.service.database);
     const found = parts.service.database.all(
@@ -168,13 +206,23 @@ export class Conversation {
         turn.messages.push(...replyMessages(segments, answerRows.of(lastId)));
       } else {
         const asked = parts.rows.messages.userMessage(lastId);
-        if (asked) turn.messages.push({ role: "user", content: userContent(asked) });
+        if (asked)
+          turn.messages.push({ role: "user", content: userContent(asked, room * longShare) });
       }
     }
     return [...turns.values()];
   }
 }
 
-function messagesOf(turns: readonly EarlierTurn[]): ChatCompletionMessageParam[] {
+function messagesOf(turns: readonly EarlierTurn[]): Message[] {
   return turns.flatMap(({ messages }) => messages);
+}
+
+/** In the last message, as some endpoints take none of the user behind one of a tool. */
+function withLastWords(messages: Message[], words: string): Message[] {
+  const last = messages.at(-1) as Message;
+  const content = Array.isArray(last.content)
+    ? [...last.content, { type: "text", text: words }]
+    : `${last.content}\n\n${words}`;
+  return [...messages.slice(0, -1), { ...last, content } as Message];
 }

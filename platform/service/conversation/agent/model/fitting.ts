@@ -1,6 +1,10 @@
-import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import type {
+  ChatCompletionMessageParam,
+  ChatCompletionMessageToolCall,
+} from "openai/resources/chat/completions";
+import { parseJson } from "../../../parse-json.ts";
 
-/** What is left of a long answer of a tool when there is no more room for it. */
+/** What is left of a long text that a tool was given, or has answered, when there is no more room for it. */
 const shortenedChars = 500;
 
 export function sizeOf(value: unknown): number {
@@ -17,24 +21,55 @@ export function fitting<Item>(items: readonly Item[], room: number): Item[] {
   return end < 0 ? [...items] : items.slice(0, end);
 }
 
-/** Keeps the newest messages whole, and shortens what tools have answered before them until all have room. */
+/**
+ * Shortens what tools were given and have answered, the oldest first, where the messages outgrow the room. Each time it
+ * makes room for many more: whatever follows a change is read anew by the endpoint, at full price.
+ */
 export function shortened(
   messages: readonly ChatCompletionMessageParam[],
   room: number,
 ): ChatCompletionMessageParam[] {
-  let left = room;
-  return messages
-    .toReversed()
-    .map((message) => {
-      left -= sizeOf(message);
-      const { content, role } = message;
-      if (left >= 0 || role !== "tool" || typeof content !== "string") return message;
-      if (content.length <= shortenedChars) return message;
-      const start = content.slice(0, shortenedChars);
-      return {
-        ...message,
-        content: `${start}\n[The rest is no longer here. Call the tool again if you need it.]`,
-      };
-    })
-    .reverse();
+  const fitted = [...messages];
+  let size = 0;
+  let next = 0;
+  for (const [place, message] of messages.entries()) {
+    size += sizeOf(message);
+    if (size <= room) continue;
+    for (; next < place && size > room / 2; next++) {
+      const long = messages[next] as ChatCompletionMessageParam;
+      const short = withoutLongParts(long);
+      fitted[next] = short;
+      if (short !== long) size -= sizeOf(long) - sizeOf(short);
+    }
+  }
+  return fitted;
+}
+
+function withoutLongParts(message: ChatCompletionMessageParam): ChatCompletionMessageParam {
+  if (message.role === "assistant" && message.tool_calls) {
+    const calls = message.tool_calls.map(withoutLongInput);
+    const isSame = calls.every((call, place) => call === message.tool_calls?.[place]);
+    return isSame ? message : { ...message, tool_calls: calls };
+  }
+  const { content, role } = message;
+  if (role !== "tool" || typeof content !== "string" || content.length <= shortenedChars)
+    return message;
+  const start = content.slice(0, shortenedChars);
+  return {
+    ...message,
+    content: `${start}\n[There was no room for the rest. If you need it, call the tool again.]`,
+  };
+}
+
+/** Such as the text of a file that was written. */
+function withoutLongInput(call: ChatCompletionMessageToolCall): ChatCompletionMessageToolCall {
+  if (call.type !== "function" || call.function.arguments.length <= shortenedChars) return call;
+  const shorten = (_: string, value: unknown) => {
+    const rest = typeof value === "string" ? value.length - shortenedChars : 0;
+    if (rest <= 0) return value;
+    const start = String(value).slice(0, shortenedChars);
+    return `${start}\n[You wrote ${rest} more characters here, for which there is no room now.]`;
+  };
+  const written = JSON.stringify(parseJson(call.function.arguments) ?? {}, shorten);
+  return { ...call, function: { ...call.function, arguments: written } };
 }

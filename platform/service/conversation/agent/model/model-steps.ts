@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { TurnFailure } from "#shared/types/chat.ts";
+import type { ThreadStatus, TurnFailure } from "#shared/types/chat.ts";
 import type { KnownModel } from "../../../models/known-model.ts";
 import type { Models } from "../../../models/models.ts";
 import { parseJson } from "../../../parse-json.ts";
@@ -12,7 +12,7 @@ import type { Surroundings } from "../surroundings.ts";
 import { stepOfCall } from "../tools/call-step.ts";
 import { checkInput } from "../tools/tool.ts";
 import { toolNamed } from "../tools/tools.ts";
-import { type AnswerItem, type AnswerItems, AnswerRows } from "./answer-items.ts";
+import { type AnswerItem, type AnswerItems, AnswerRows, type WrittenCall } from "./answer-items.ts";
 import { AnswerReading } from "./answer-reading.ts";
 import { Arrivals } from "./arrivals.ts";
 import { Conversation } from "./conversation.ts";
@@ -20,6 +20,11 @@ import { Conversation } from "./conversation.ts";
 /** How often a line that has broken in the middle of an answer is opened anew before the user is asked. */
 const maxBreaks = 3;
 const pauseAfterBreakMs = 500;
+
+/** How long an endpoint that has answered before may be away. */
+const patienceMs = 600_000;
+
+const cutText = "Your answer was cut at its greatest length. Write this in parts.";
 
 const anyRecord = z.record(z.string(), z.unknown()).catch({});
 
@@ -98,14 +103,15 @@ export class ModelSteps implements StepSource {
     const { content } = call;
     const tool = toolNamed(content.name);
     const isNew = content.status === "pending";
-    const written = isNew ? this.writtenInput(call) : content.input;
+    const writtenCall = isNew ? this.writtenCall(call) : null;
+    const written = isNew ? parseJson(writtenCall?.input.trim() || "{}") : content.input;
     const checked = tool
       ? checkInput(tool, written)
       : { obstacle: `There is no tool "${content.name}".` };
     if (checked.obstacle !== undefined) {
       // It goes back to the endpoint, and some read it as strictly as this.
       this.reply.setInput(call, anyRecord.parse(written));
-      this.reply.failCall(call, checked.obstacle);
+      this.reply.failCall(call, writtenCall?.isCut ? cutText : checked.obstacle);
       return null;
     }
     this.lostAnswers = 0;
@@ -122,10 +128,10 @@ export class ModelSteps implements StepSource {
     }
   }
 
-  private writtenInput({ order }: ToolCall): unknown {
+  private writtenCall({ order }: ToolCall): WrittenCall | null {
     const answer = this.answers.at(-1);
     const item = answer?.items[order - answer.order];
-    return item?.kind === "call" ? parseJson(item.input.trim() || "{}") : null;
+    return item?.kind === "call" ? item : null;
   }
 
   /** Reads one answer. Nothing that has come is lost when the line breaks: the next answer goes on behind it. */
@@ -136,12 +142,16 @@ export class ModelSteps implements StepSource {
     const { conversation } = this;
     const write = (model: KnownModel) => conversation.write(model, answers);
     let words: AnswerReading["lastWords"] = null;
+    let awaySince: number | null = null;
     for (let breaks = 0; ; ) {
       const reading = new AnswerReading(reply, words);
       const pieces = new Arrivals(models.ask({ threadId, modelId, effort, write }, around.signal));
       while (!pieces.isOver) {
         yield pieces.some();
         for (const piece of pieces.take()) reading.add(piece);
+        if (awaySince === null || !reading.hasBegun) continue;
+        awaySince = null;
+        this.setStatus("streaming");
       }
       const { endReason } = reading;
       // An answer may also be longer than the model gives at once.
@@ -156,13 +166,31 @@ export class ModelSteps implements StepSource {
       reading.endThought();
       const call = reply.openCall;
       if (call) reply.failCall(call, "The line to the model broke before this was whole.");
-      if (breaks === 0 && !reading.hasBegun) {
-        return this.fail(models.failureOf(pieces.error, modelId));
+      if (!reading.hasBegun && (pieces.error || breaks === 0)) {
+        const now = around.parts.service.clock.now();
+        awaySince ??= now;
+        const pause = this.mayBeAway ? models.pauseAfter(pieces.error) : null;
+        if (pause === null || now + pause >= awaySince + patienceMs) {
+          return this.fail(models.failureOf(pieces.error, modelId));
+        }
+        this.setStatus("waiting");
+        yield pause;
+        continue;
       }
       if (++breaks > maxBreaks) return this.fail(models.brokenLine);
       words = reading.lastWords;
       if (!isCut) yield pauseAfterBreakMs * breaks;
     }
+  }
+
+  /** An endpoint that has never answered may have been named wrong. */
+  private get mayBeAway(): boolean {
+    return this.models.hasAnswered || this.reply.segments.length > 0;
+  }
+
+  private setStatus(status: ThreadStatus) {
+    const { message, parts } = this.around;
+    parts.rows.threads.update(message.threadId, { status });
   }
 
   /** A user waits for more than thoughts. A notice may need no answer. */

@@ -144,13 +144,121 @@ test("a long conversation goes on with a summary, its first request and its newe
   const sent = endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
   expect(sent.slice(1, 5)).toEqual([
     "Build me a boat",
-    expect.stringContaining("A boat is being built."),
+    expect.stringMatching(/A boat is being built\..*Answer 37$/s),
     "Question 38",
     "Answer 38",
   ]);
   const { length } = endpoint.requests;
   await ask("Question 51");
   expect(endpoint.requests).toHaveLength(length + 1);
+});
+
+/** Has the endpoint name how much the model takes. */
+async function limitTo(tokens: number) {
+  endpoint.close();
+  endpoint = await startModelEndpoint({ models: [{ id: "small", context_length: tokens }] });
+  await restart();
+}
+
+const read = (path: string) => ({ name: "fs", input: { action: "read", path } });
+const write = (path: string, content: string) => ({
+  name: "fs",
+  input: { action: "write", path, content },
+});
+
+test("a long text of the user drives nothing out of the conversation, and can be read on", async () => {
+  await limitTo(32_000);
+  const log = Array.from({ length: 12_500 }, (_, line) => `entry no. ${line + 10_000}`).join("\n");
+  endpoint.answers.push({ text: "42 boats, agreed." }, { text: "Nothing is wrong there." });
+  await ask("We build 42 boats.");
+  await ask(log);
+  endpoint.answers.push({ text: "42." });
+  await ask("How many boats?");
+  expect(endpoint.requests).toHaveLength(3);
+  const [, agreed, , pasted = "", said, asked] = endpoint.requests[2]?.messages.map(textOf) ?? [];
+  expect([agreed, said, asked]).toEqual([
+    "We build 42 boats.",
+    "Nothing is wrong there.",
+    "How many boats?",
+  ]);
+  expect(pasted.startsWith("entry no. 10000") && pasted.endsWith("entry no. 22499")).toBe(true);
+  expect(pasted.length).toBeLessThan(15_000);
+
+  const [, id, offset] = /id "(.+?)", offset (\d+)/.exec(pasted) ?? [];
+  endpoint.answers.push(
+    { calls: [{ name: "result", input: { id, offset: Number(offset) } }] },
+    { text: "More." },
+  );
+  await ask("Read on");
+  const more = textOf(endpoint.requests.at(-1)?.messages.at(-1));
+  expect(log.slice(Number(offset)).startsWith(more.slice(0, 5_000))).toBe(true);
+});
+
+test("what tools have answered in earlier turns makes room before any words do", async () => {
+  await limitTo(32_000);
+  const long = "word ".repeat(4_000);
+  endpoint.answers.push(
+    { calls: [write("a", long)] },
+    ...Array.from({ length: 4 }, () => ({ calls: [read("a")] })),
+    { text: "It is the third of them." },
+  );
+  await ask("Which one?");
+  const asked = endpoint.requests.length;
+  endpoint.answers.push({ calls: [write("a", "Shorter")] }, { text: "The third." });
+  await ask("Which one, again?");
+  expect(endpoint.requests).toHaveLength(asked + 2);
+  expect(endpoint.requests[asked]?.messages.map(textOf)).toContain("It is the third of them.");
+  // The text of that file is no longer before the model.
+  expect(textOf(endpoint.requests.at(-1)?.messages.at(-1))).toMatch(/^Failed/);
+});
+
+test("a question begins like the one before it, so that endpoints need not read all anew", async () => {
+  const plan = { action: "set", path: "go.plan.md", content: "- [x] First\n- [ ] Second" };
+  endpoint.answers.push(
+    { calls: [{ name: "plan", input: plan }] },
+    { calls: [write("a", "b")] },
+    { text: "Done." },
+  );
+  await ask("Go");
+  const [first, second, third] = endpoint.requests.map(({ messages }) =>
+    messages.map((message) => ({ ...message, content: textOf(message) })),
+  );
+  expect(second?.slice(0, first?.length)).toEqual(first);
+  expect(third?.slice(0, second?.length)).toEqual(second);
+  expect(String(endpoint.requests[2]?.messages.at(-1)?.content)).toContain("[x] First");
+});
+
+test("a line that is away for minutes in the middle of a job is waited for, but not for ever", async () => {
+  const away = {
+    refusal: { status: 503, message: "Away.", headers: { "X-Should-Retry": "false" } },
+  };
+  let status: unknown;
+  const words = function* () {
+    status = thread.row?.status;
+    yield "Here I am.";
+  };
+  endpoint.answers.push({ calls: [write("a", "b")] }, away, away, { text: words() });
+  await ask("Go");
+  expect(status).toBe("waiting");
+  expect(thread.row?.status).toBe("idle");
+  expect(thread.transcript.at(-1)).toBe("1 assistant: Here I am.");
+
+  endpoint.answers.push(...Array.from({ length: 100 }, () => away));
+  const line = await thread.post("And now?");
+  await expect.poll(() => thread.row?.status).toBe("waiting");
+  for (let minute = 0; minute < 10; minute++) {
+    await endpoint.nextRequest();
+    thread.service.clock.time += 60_000;
+  }
+  expect((await line.read()).all("stream_error")[0]?.text).toMatch(/^Away\..*Try again/);
+});
+
+test("a call that is cut at the greatest length of an answer is told to be that", async () => {
+  const cut = '{"action": "write", "path": "a", "content": "Once upon a';
+  endpoint.answers.push({ calls: [{ name: "fs", input: cut }], endReason: "length" });
+  await ask("Write a novel");
+  const told = "Your answer was cut at its greatest length. Write this in parts.";
+  expect(calls()).toMatchObject([{ errorText: told }]);
 });
 
 test.each([
@@ -287,6 +395,15 @@ test.each([
   const other = new TestThread(thread.service, await signIn(thread.service.url, "bert"));
   await (await other.post("Hello")).read();
   expect(toolsOf(-1).length === toolsOf(1).length).toBe(!limit);
+});
+
+test("a question that never fits leaves the next one all tools", async () => {
+  const refusal = { status: 400, message: "The prompt is too long." };
+  endpoint.answers.push(...Array.from({ length: 20 }, () => ({ refusal })));
+  expect((await ask("Hello")).all("stream_error")[0]?.text).toContain("more than the model");
+  endpoint.answers.length = 0;
+  await ask("Hello?");
+  expect(endpoint.requests.at(-1)?.tools).toEqual(endpoint.requests[0]?.tools);
 });
 
 test("thoughts in the text are no text, and they alone, or nothing, are no reply", async () => {

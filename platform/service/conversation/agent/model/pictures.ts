@@ -11,6 +11,8 @@ export type Content = ChatCompletionContentPart[];
 const pictureName = /\.(png|jpe?g|gif|webp)$/i;
 export const maxPictureBytes = 8_000_000;
 const maxShown = 8;
+/** So many go at once: whatever follows a change is read anew by the endpoint, at full price. */
+const hiddenAtOnce = 4;
 
 const scheme = "file:";
 
@@ -31,7 +33,11 @@ export function showPictures(
   takesPictures: boolean,
 ): ChatCompletionMessageParam[] {
   const files = new ThreadFiles(database, clock);
-  let left = takesPictures ? maxShown : 0;
+  const count = messages.flatMap(({ content }) =>
+    Array.isArray(content) ? content.filter(({ type }) => type === "image_url") : [],
+  ).length;
+  const hidden = Math.ceil(Math.max(0, count - maxShown) / hiddenAtOnce) * hiddenAtOnce;
+  let left = takesPictures ? count - hidden : 0;
   const show = (part: ChatCompletionContentPart): ChatCompletionContentPart => {
     if (part.type !== "image_url") return part;
     const path = part.image_url.url.slice(scheme.length);

@@ -1,14 +1,15 @@
 import { z } from "zod";
-import { PromptedRun } from "../../../automations/prompted-run.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
+import { timeZoneOf } from "../time-zone.ts";
+import { fileText, usableComputers } from "./system-prompt.ts";
 
 const texts = z.record(z.string(), z.unknown());
 
 /** What is read of what a client tells of its window. */
 const snapshot = z.object({
-  timezone: z.string().optional().catch(undefined),
   senderComputerId: z.string().nullish().catch(null),
   panes: z
     .array(z.object({ isActive: z.boolean().catch(false), tabs: z.array(texts).catch([]) }))
@@ -30,10 +31,10 @@ const toldOfTab = [
 
 const maxUndone = 50;
 
-/** What holds at this moment: the time, the tabs that are open, and what the user has undone. */
+/** What holds at this moment: the time, the plan, the tabs that are open, and what the user has undone. */
 export function situation(parts: ServiceParts, message: UserMessage): string {
-  const { agent_context_snapshot, seen_at } = parts.rows.read("messages", message.id) ?? {};
-  const { data } = snapshot.safeParse(parseJson(String(agent_context_snapshot)));
+  const row = parts.rows.read("messages", message.id);
+  const { data } = snapshot.safeParse(parseJson(String(row?.agent_context_snapshot)));
   const tabs = (data?.panes ?? []).flatMap(({ isActive, tabs }) =>
     tabs.map((tab) => {
       const told = toldOfTab.flatMap((name) =>
@@ -43,12 +44,13 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     }),
   );
   const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
-  const timeZone = data?.timezone ?? PromptedRun.of(parts, message)?.timeZone;
-  const title = parts.rows.read("threads", message.threadId)?.title;
+  const thread = parts.rows.read("threads", message.threadId) ?? {};
+  const offline = usableComputers(parts, message).filter(({ state }) => state === "offline");
   const lines = [
-    `This conversation is called "${title}".`,
-    // The message may have waited for days, and was dated by the clock of its device.
-    `It is ${timeIn(timeZone, Number(seen_at ?? message.createdAt))}.`,
+    `This conversation is called "${thread.title}".`,
+    `It is ${timeIn(timeZoneOf(parts, message), parts.clock.now())}.`,
+    offline.length > 0 &&
+      `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&
@@ -56,7 +58,16 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   ];
   // A title comes from a page, which must not end this part by itself.
   const text = lines.filter(Boolean).join("\n").replace(/[<>]/g, " ");
-  return `<situation>\n${text}\n</situation>`;
+  return [planOf(parts, thread, message), `<situation>\n${text}\n</situation>`]
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): string {
+  const { plan_container_drive_item_id: containerId, plan_file_path: path, task_plan } = thread;
+  const text = fileText(parts, spaceId, containerId, path);
+  if (text) return `<plan>\nThe plan of this conversation, in ${path}:\n\n${text}\n</plan>`;
+  return task_plan ? `<plan>\nYour tasks in this conversation:\n\n${task_plan}\n</plan>` : "";
 }
 
 /** Without a known zone in that of this machine, by which schedules go too. */

@@ -4,14 +4,18 @@ const task = `Sum up this conversation between a user and you, their AI teammate
 
 const maxCallChars = 600;
 
-/** Asks for one text in place of a summary and what has followed it. The oldest part goes when there is no room. */
+/**
+ * Asks for one text in place of a summary and what has followed it. Long texts are cut, and the oldest part goes when there
+ * is no room.
+ */
 export function summaryRequest(
-  summary: string | null,
+  summary: string | undefined,
   messages: readonly ChatCompletionMessageParam[],
   room: number,
+  maxTextChars: number,
 ): ChatCompletionMessageParam[] {
-  const lines = messages.map(lineOf).filter(Boolean);
-  let size = summary?.length ?? 0;
+  const lines = messages.map((message) => lineOf(message, maxTextChars)).filter(Boolean);
+  let size = 0;
   const kept = lines.toReversed().filter((line) => {
     size += line.length;
     return size <= room;
@@ -23,11 +27,14 @@ export function summaryRequest(
   ];
 }
 
-function lineOf(message: ChatCompletionMessageParam): string {
+function lineOf(message: ChatCompletionMessageParam, maxTextChars: number): string {
   const { content, role } = message;
-  const text = Array.isArray(content)
+  const whole = Array.isArray(content)
     ? content.map((part) => ("text" in part ? part.text : "")).join(" ")
     : (content ?? "");
+  const half = maxTextChars / 2;
+  const text =
+    whole.length > maxTextChars ? `${whole.slice(0, half)} […] ${whole.slice(-half)}` : whole;
   if (role === "tool") return `Result: ${text.slice(0, maxCallChars)}`;
   if (role !== "assistant") return `User: ${text}`;
   const calls = (message.tool_calls ?? []).flatMap((call) =>

@@ -1,10 +1,12 @@
 import { isUpload } from "../../../thread-files/thread-files.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
+import { withoutMiddle } from "../tools/tool-results.ts";
 import { type Content, pictureMark } from "./pictures.ts";
 
 /** What the user has written, with the names of the files that came along, and the pictures among them. */
-export function userContent({ files, isNotice, text }: UserMessage): Content {
-  if (isNotice) return [{ type: "text", text: `<notification>\n${text}\n</notification>` }];
+export function userContent({ files, id, isNotice, text }: UserMessage, maxChars: number): Content {
+  const told = withoutMiddle(text, maxChars, id);
+  if (isNotice) return [{ type: "text", text: `<notification>\n${told}\n</notification>` }];
   const lines = files.map(({ containerId, fileName, path }) => {
     // Uploads lie in no container of the drive, though clients name one.
     const isInDrive = containerId && !isUpload(path);
@@ -17,7 +19,7 @@ export function userContent({ files, isNotice, text }: UserMessage): Content {
   }
   const attached = lines.length > 0 ? `\n\n<attached>\n${lines.join("\n")}\n</attached>` : "";
   return [
-    { type: "text", text: text + attached },
+    { type: "text", text: told + attached },
     ...files.flatMap(({ path }) => pictureMark(path)),
   ];
 }

@@ -4,13 +4,16 @@ import { singleTool } from "./tool.ts";
 import { maxResultChars, ToolResults } from "./tool-results.ts";
 
 export const result = singleTool("result", {
-  about: "Reads more of what a tool has answered, where a note says that characters are missing.",
+  about:
+    "Reads more of a message, or of what a tool has answered, where a note says that characters are missing.",
   input: {
     id: z.string().describe("The id that the note names"),
     offset: z.int().min(0).default(0).describe("The character to begin with"),
   },
-  run({ id, offset }, { service, message }) {
-    const text = new ToolResults(service.database).read(id, message.threadId);
+  run({ id, offset }, { around, service, message }) {
+    const text =
+      around.parts.rows.messages.textIn(message, id) ??
+      new ToolResults(service.database).read(id, message.threadId);
     if (text === null) throw new Refusal(404, "There is no such result in this thread.");
     const end = offset + maxResultChars - 200;
     const left = text.length - end;

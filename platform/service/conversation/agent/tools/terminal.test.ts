@@ -138,6 +138,10 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   await anna.ask("thread", { action: "create", title: "Part", message });
   const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
   await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId: part.id });
+  // Its model is away for a moment.
+  for (const status of ["waiting", "streaming"]) {
+    anna.service.writeRow("threads", part.id, { status });
+  }
   anna.service.clock.advance(60_000);
   await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" asks something\./s);
   await part.allow();

@@ -4,8 +4,8 @@ import type { CallContext } from "./tool.ts";
 /** Some five thousand words. */
 export const maxResultChars = 24_000;
 
-/** What comes last often says how it went. */
-const endChars = 4_000;
+/** What comes last often says how it went, or what is asked. */
+const endShare = 1 / 6;
 
 const maxKeptChars = 10_000_000;
 
@@ -24,10 +24,7 @@ export class ToolResults {
       message.threadId,
       text.slice(0, maxKeptChars),
     ]);
-    const from = maxResultChars - endChars;
-    const missing = text.length - maxResultChars;
-    const note = `[${missing} of ${text.length} characters are missing here. The tool "result" has them: id "${toolCallId}", offset ${from}.]`;
-    return `${text.slice(0, from)}\n\n${note}\n\n${text.slice(-endChars)}`;
+    return withoutMiddle(text, maxResultChars, toolCallId);
   }
 
   /** Null for a call of another thread, or one that was not cut. */
@@ -36,4 +33,14 @@ export class ToolResults {
     const [found] = this.database.all(sql, [toolCallId, threadId]);
     return found ? String(found.text) : null;
   }
+}
+
+/** A long text by its beginning and end. The tool "result" finds the rest by the id of its call or message. */
+export function withoutMiddle(text: string, maxChars: number, id: string): string {
+  if (text.length <= maxChars) return text;
+  const end = Math.floor(maxChars * endShare);
+  const from = Math.floor(maxChars) - end;
+  const missing = text.length - from - end;
+  const note = `[${missing} of ${text.length} characters are missing here. The tool "result" has them: id "${id}", offset ${from}.]`;
+  return `${text.slice(0, from)}\n\n${note}\n\n${text.slice(-end)}`;
 }

@@ -7,6 +7,7 @@ import type { Thread } from "../thread.ts";
 import { deriveTurn, type TurnPhase, type TurnSummary } from "./derive-turn.ts";
 import type { ErrorBanner } from "./error-texts.ts";
 import {
+  blockingStatusLabel,
   deriveMessageChrome,
   type EmptyAssistantStatus,
   hasAnswerText,
@@ -117,7 +118,9 @@ export class TurnStatus {
 
   /** What a reply says before its first segment. */
   get sendObstacle(): string | null {
-    return this.thread?.stream.session.sendObstacle ?? null;
+    const { serverStatus, stream } = this.thread ?? {};
+    const isModelAway = serverStatus === "waiting";
+    return stream?.session.sendObstacle ?? blockingStatusLabel(isModelAway ? "waiting" : null);
   }
 
   @computed get emptyAssistantStatus(): EmptyAssistantStatus | null {

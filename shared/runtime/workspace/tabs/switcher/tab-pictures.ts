@@ -1,4 +1,6 @@
+import type { ToolResultFile } from "../../../../types/realtime.ts";
 import type { TabSnapshotImage, WindowPicture } from "../../../../types/tab-signals.ts";
+import { maxPictureSide } from "../../../files/file-kinds.ts";
 import type { TabSnapshot } from "./tab-snapshot-cache.ts";
 
 // Pictures are read and written beside the page, which may be in use.
@@ -20,6 +22,16 @@ export async function scaleToCard(snapshot: TabSnapshot): Promise<TabSnapshot> {
 export async function cutOut({ area, ...picture }: WindowPicture): Promise<TabSnapshotImage> {
   const { canvas } = await draw(picture.dataUrl, area);
   return { ...picture, dataUrl: await toDataUrl(await canvas.convertToBlob()) };
+}
+
+/** As large as an attached picture: a screen takes megabytes, which some models refuse. */
+export async function scaleForModel(file: ToolResultFile): Promise<ToolResultFile> {
+  const { data, mimeType, width: ownWidth = 1, height: ownHeight = 1 } = file;
+  const maxWidth = maxPictureSide * Math.min(1, ownWidth / ownHeight);
+  const { canvas, width, height } = await draw(`data:${mimeType};base64,${data}`, whole, maxWidth);
+  const uri = await toDataUrl(await canvas.convertToBlob());
+  const scaled = uri.slice(uri.indexOf(",") + 1);
+  return { ...file, data: scaled, ext: "png", mimeType: "image/png", width, height };
 }
 
 async function draw(uri: string, area: WindowPicture["area"], maxWidth = Infinity) {
