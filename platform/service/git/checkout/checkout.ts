@@ -159,7 +159,9 @@ export class Checkout {
       const names = open.map(({ path }) => path).join(", ");
       throw new Refusal(409, `There are still conflicts in ${names}.`);
     }
-    await this.add(files.filter(isUnmerged).map(({ path }) => path));
+    // Somebody may have worked on these since, also where the merge or a chosen side was right.
+    const merged = files.filter((file) => isConflicted(file) || file.isMerged);
+    await this.add(merged.filter(({ isStaged }) => !isStaged).map(({ path }) => path));
     // A terminal may have begun something else. To go on with a rebase could run programs that its list names.
     if (operation === "rebase") {
       const command = "git rebase --continue";
@@ -237,7 +239,7 @@ export class Checkout {
     const open = status.files.filter(isConflicted);
     const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
-    const rest = status.files.filter(({ path }) => !listed.has(path));
+    const rest = status.files.filter(({ isSubmodule, path }) => !isSubmodule && !listed.has(path));
     status.files = [...open, ...solved, ...rest];
     return status;
   }
@@ -316,7 +318,7 @@ function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
 
 /** Git holds both versions, and commits neither. */
 function isUnmerged(file: ChangedFile): boolean {
-  return isConflicted(file) && !file.isStaged;
+  return isConflicted(file) && file.indexedId === undefined;
 }
 
 function expectSuccess(result: ProcessResult): ProcessResult {

@@ -329,10 +329,12 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   edit(checkout, { "p.png": picture("painted") });
   expect(await solve("p.png", "theirs")).toBe("edited");
   expect(await solve("p.png", "theirs", true)).toBe("solved");
+  edit(checkout, { "kept.txt": "back\n", "new.txt": "3\n", "p.png": picture("framed") });
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(git(checkout, "show", "--format=%s", "--name-status", "-m", "--first-parent")).toMatch(
-    /^Merge .*\n\nM\t"my .*"\nM\tnew.txt\nM\tp.png\n$/,
+    /^Merge .*\n\nA\tkept.txt\nM\t"my .*"\nM\tnew.txt\nM\tp.png\n$/,
   );
+  expect(git(checkout, "status", "--short")).toBe("");
   expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("ours\n");
 });
 
