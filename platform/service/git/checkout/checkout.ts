@@ -12,7 +12,8 @@ import {
   statusArgs,
 } from "./checkout-status.ts";
 import { type Conflict, Conflicts, type Solution } from "./conflicts.ts";
-import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
+import { type GitCredential, type GitOptions, runGit, transferTimeoutMs } from "./run-git.ts";
+import { removeStaleLocks } from "./stale-locks.ts";
 
 export interface Author {
   name: string;
@@ -25,7 +26,7 @@ export interface PullResult {
   conflicts?: ChangedFile[];
 }
 
-/** A large repository takes its time. A remote that has fallen silent is given up much sooner. */
+/** A large repository takes its time. */
 const timeoutMs = 600_000;
 
 /** Git keeps these in its own folder until the operation has ended. A rebase also merges, and picks commits. */
@@ -59,8 +60,8 @@ export class Checkout {
   }
 
   async fetch(): Promise<void> {
-    const { credential } = this.access;
-    await this.git(["fetch", "--prune", "--no-recurse-submodules"], { credential });
+    const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
+    await this.git(["fetch", "--prune", "--no-recurse-submodules"], options);
   }
 
   /** Merges what the last fetch has brought. */
@@ -88,9 +89,9 @@ export class Checkout {
     const [remote, ref] = upstream ? upstream.split(" ") : [await this.mainRemote(), branch];
     // Without a branch or a remote git tells what is missing.
     const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
-    const { credential } = this.access;
+    const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
     return async () => {
-      await this.git(["push", "--no-follow-tags", ...target], { credential });
+      await this.git(["push", "--no-follow-tags", ...target], options);
     };
   }
 
@@ -222,13 +223,8 @@ export class Checkout {
       throw new Refusal(409, `fatal: invalid reference: ${branch}`);
     }
     if (newBranch) await this.git(["switch", "--create", newBranch]);
-    const args = ["switch", "--guess", "--no-recurse-submodules", "--end-of-options", branch];
-    const { exitCode, stderr } = await this.run(args);
-    if (exitCode === 0) return;
-    // It may have come since the last fetch.
-    if (!stderr.includes("invalid reference")) throw new Refusal(409, stderr);
-    await this.fetch();
-    await this.git(args);
+    const options = ["--guess", "--no-recurse-submodules", "--no-overwrite-ignore"];
+    await this.git(["switch", ...options, "--end-of-options", branch]);
   }
 
   /** The conflicts stand first among the files, also those that are solved. How much of them is left is not counted. */
