@@ -68,9 +68,10 @@ export class Checkout {
   async merge(): Promise<PullResult> {
     const wasMerging = this.operation() === "merge";
     // Git writes the name into the conflict markers as it is given.
-    const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
+    const upstream = (await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"])).stdout.trim();
+    await this.refuseToOverwrite(upstream);
     const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
-    const result = await this.run(["merge", ...options, stdout.trim()]);
+    const result = await this.run(["merge", ...options, upstream]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
       if (wasMerging || this.operation() !== "merge") throw new Refusal(409, output);
@@ -240,6 +241,28 @@ export class Checkout {
     return status;
   }
 
+  /** Git itself looks after untracked files, but a merge takes the place of those that are ignored, such as ".env". */
+  private async refuseToOverwrite(upstream: string) {
+    const args = ["diff", "--name-only", "--no-renames", "--diff-filter=d", "-z"];
+    // Without a common commit there will be no merge either.
+    const { stdout } = await this.run([...args, `HEAD...${upstream}`, "--"]);
+    if (!stdout) return;
+    const ignored = await this.run(["check-ignore", "-z", "--stdin"], {
+      // So no name is a pattern here, where git refuses the usual way to say that.
+      input: stdout.replace(/[^\0]+/g, "./$&"),
+      env: { GIT_LITERAL_PATHSPECS: "0" },
+    });
+    const names = ignored.stdout.split("\0").map((path) => path.replace("./", ""));
+    const inTheWay = names.filter((path) => path && existsSync(join(this.folder, path)));
+    if (inTheWay.length === 0) return;
+    const lines = inTheWay.map((path) => `\n\t${path}`).join("");
+    // As git puts it for the others.
+    const refusal =
+      "error: The following untracked working tree files would be overwritten by merge:";
+    throw new Refusal(409, refusal + lines);
+  }
+
+  /** Puts files into the index as they lie in the folder. */
   private async add(paths: readonly string[]) {
     if (paths.length === 0) return;
     await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });

@@ -338,6 +338,86 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("ours\n");
 });
 
+test("a new version of a submodule stays when the next commit has all", async () => {
+  const library = join(data, "library");
+  const versions = ["1", "2", "3", "4"].map((text) => {
+    if (text === "1") git(data, "init", "-q", library);
+    writeFileSync(join(library, "text"), text);
+    git(library, "add", ".");
+    git(library, "commit", "-qm", text);
+    return git(library, "rev-parse", "HEAD").trim();
+  });
+  const use = (folder: string, version: number) =>
+    git(join(folder, "lib"), "checkout", "-q", versions[version] ?? "");
+  const versionIn = (ref: string) =>
+    versions.indexOf(git(checkout, "rev-parse", `${ref}:lib`).trim());
+  const commit = (message: string, files?: string[]) => call("POST commit", { message, files });
+
+  git(colleague, "submodule", "add", "-q", library, "lib");
+  use(colleague, 0);
+  edit(colleague, {});
+  await call("POST pull");
+  git(checkout, "submodule", "update", "-q", "--init");
+
+  use(colleague, 1);
+  edit(colleague, {});
+  await call("POST pull");
+  edit(checkout, { "a.txt": "ours\n" });
+  expect((await status()).body.files).toEqual([{ status: "M", path: "a.txt" }]);
+  await commit("Ours");
+  expect(versionIn("HEAD")).toBe(1);
+
+  use(colleague, 2);
+  edit(colleague, { "a.txt": "theirs\n" });
+  expect((await call("POST pull")).body).toMatchObject({ kind: "conflicts" });
+  edit(checkout, { "a.txt": "both\n" });
+  expect((await call("POST commit-merge")).status).toBe(200);
+  expect(versionIn("HEAD")).toBe(2);
+  edit(checkout, { "b.txt": "more" });
+  expect((await commit("The submodule", ["lib"])).status).toBe(200);
+  expect([versionIn("HEAD"), (await status()).body.files]).toMatchObject([0, [{ path: "b.txt" }]]);
+
+  use(colleague, 3);
+  edit(colleague, {});
+  await call("POST pull");
+  const [conflict] = (await status()).body.files as object[];
+  expect(conflict).toMatchObject({ status: "UU", path: "lib", conflictMarkerCount: 1 });
+  expect((await call("POST solve", { path: "lib", solution: "theirs" })).body.kind).toBe("solved");
+  expect((await status()).body.files).toContainEqual({
+    ...conflict,
+    conflictMarkerCount: 0,
+    chosenSide: "theirs",
+  });
+  expect((await call("POST commit-merge")).status).toBe(200);
+  expect(versionIn("HEAD")).toBe(3);
+});
+
+test("what a pull or a switch would put in the place of an ignored file is refused", async () => {
+  edit(checkout, { ".gitignore": ".env\n", ".env": "mine" });
+  await call("POST commit", { message: "Ignore" });
+  edit(colleague, { ".env": "theirs", "new.txt": "" });
+  for (const step of ["pull", "switch"]) {
+    if (step === "switch") git(colleague, "push", "-q", "origin", "main:other");
+    const { body, status } = await call(`POST ${step}`, { branch: "other" });
+    expect([status, body.error]).toEqual([409, expect.stringMatching(/untracked .*:\n\t\.env/)]);
+  }
+  expect(readFileSync(join(checkout, ".env"), "utf8")).toBe("mine");
+  rmSync(join(checkout, ".env"));
+  expect((await call("POST pull")).body).toMatchObject({ kind: "merged" });
+});
+
+test("no file lands in the history that is meant for a large file storage", async () => {
+  edit(checkout, { ".gitattributes": "*.psd filter=lfs\n", "a.psd": "", "b.psd": "" });
+  git(checkout, "add", "b.psd");
+  for (const files of [undefined, ["b.psd"]]) {
+    const { body } = await call("POST commit", { message: "All", files });
+    expect(body.error).toMatch(/^Git LFS is not supported.*b\.psd$/);
+  }
+  expect((await call("POST commit", { message: "Rest", files: [".gitattributes"] })).status).toBe(
+    200,
+  );
+});
+
 test("a link that both sides have led elsewhere is a conflict until somebody has chosen", async () => {
   const link = (folder: string, target: string) => {
     edit(folder, { [target]: "text" });
