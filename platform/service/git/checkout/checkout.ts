@@ -109,10 +109,12 @@ export class Checkout {
     const changed = new Map(files.map((file) => [file.path, file]));
     const chosen = new Set(wanted ?? changed.keys());
     const paths = new Set<string>();
+    const staged: string[] = [];
     const unstaged: string[] = [];
     for (const path of chosen) {
-      const { isStaged, oldPath, status = "" } = changed.get(path) ?? {};
+      const { isMerged, isStaged, oldPath, status = "" } = changed.get(path) ?? {};
       if (!isStaged) unstaged.push(path);
+      else if (!isMerged) staged.push(path);
       // Of a file that was added and then deleted, git knows nothing once that is in the index.
       if (!/^[ARC]D$/.test(status)) paths.add(path);
       if (oldPath) paths.add(oldPath);
@@ -122,7 +124,10 @@ export class Checkout {
     const isPart = files.some(({ path }) => !chosen.has(path));
     // These git refuses. If the files were added before, it would take the conflicts for solved.
     const isRefused = files.some(isUnmerged) || (operation === "merge" && isPart);
-    if (!isRefused) await this.add(unstaged);
+    if (!isRefused) {
+      await this.refuseLargeFiles(staged);
+      await this.add(unstaged);
+    }
     // Git takes no part while a merge or a cherry-pick is under way, even if that is all.
     const extent = isPart ? ["--only", ...fromInput] : [];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
@@ -264,8 +269,23 @@ export class Checkout {
 
   /** Puts files into the index as they lie in the folder. */
   private async add(paths: readonly string[]) {
+    await this.refuseLargeFiles(paths);
     if (paths.length === 0) return;
     await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
+  }
+
+  /** The whole files would land in the history of a repository that has only their names there. */
+  private async refuseLargeFiles(paths: readonly string[]) {
+    if (paths.length === 0) return;
+    const input = paths.join("\0");
+    const { stdout } = await this.git(["check-attr", "--stdin", "-z", "filter"], { input });
+    const entries = stdout.matchAll(/([^\0]+)\0filter\0lfs\0/g);
+    const large = [...entries].flatMap(([, path = ""]) =>
+      existsSync(join(this.folder, path)) ? path : [],
+    );
+    if (large.length === 0) return;
+    const names = large.join(", ");
+    throw new Refusal(409, `Git LFS is not supported, so these files can't be committed: ${names}`);
   }
 
   /** Each look at the changes asks this, so it takes no process. */
