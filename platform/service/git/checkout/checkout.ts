@@ -29,6 +29,10 @@ export interface PullResult {
 /** A large repository takes its time. */
 const timeoutMs = 600_000;
 
+/** Git would name a path on this machine, and advise to remove what lies there. */
+const atWorkText =
+  "Git is at work in this repository, as in a terminal. Try again once it is done.";
+
 /** Git keeps these in its own folder until the operation has ended. A rebase also merges, and picks commits. */
 const signsOfOperations: [sign: string, operation: GitOperation][] = [
   ["rebase-merge", "rebase"],
@@ -338,7 +342,7 @@ export class Checkout {
     return expectSuccess(await this.run(args, options));
   }
 
-  private run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
+  private async run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
     const { author, signal } = this.access;
     const env = {
       GIT_AUTHOR_NAME: author.name,
@@ -346,7 +350,13 @@ export class Checkout {
       GIT_COMMITTER_NAME: author.name,
       GIT_COMMITTER_EMAIL: author.email,
     };
-    return runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+    const start = () => runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+    const result = await start();
+    if (!isLocked(result)) return result;
+    // Nothing has happened yet. One that was killed may have left its lock.
+    await removeStaleLocks(this.folder);
+    const next = await start();
+    return isLocked(next) ? { ...next, stderr: atWorkText } : next;
   }
 }
 
@@ -363,6 +373,10 @@ function isUnmerged(file: ChangedFile): boolean {
 function expectSuccess(result: ProcessResult): ProcessResult {
   if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
   return result;
+}
+
+function isLocked({ exitCode, stderr }: ProcessResult): boolean {
+  return exitCode !== 0 && /Unable to create '.*\.lock': File exists/.test(stderr);
 }
 
 /** Git tells some refusals on its ordinary output. */
