@@ -207,16 +207,20 @@ export class Checkout {
     return this.conflicts.version(await this.conflictAt(path), side);
   }
 
-  /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
-  async abortMerge(): Promise<void> {
+  /**
+   * Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. Answers the name of the
+   * stash that a rebase may leave.
+   */
+  async abortMerge(): Promise<string | null> {
     const operation = this.operation() ?? "merge";
     if (operation === "rebase") return this.abortRebase();
     if (operation === "merge") await this.conflicts.restoreSolved();
     await this.git([operation, "--abort"]);
+    return null;
   }
 
   /** Git takes all changes along that are in no commit, also those beside the rebase. So they stay as a stash. */
-  private async abortRebase(): Promise<void> {
+  private async abortRebase(): Promise<string | null> {
     // Conflicts can't be stashed.
     await this.git(["add", "--update"]);
     const { stdout } = await this.git(["stash", "create"]);
@@ -224,6 +228,7 @@ export class Checkout {
     const message = "Not committed when the rebase was aborted";
     if (stash) await this.git(["stash", "store", "--message", message, stash]);
     await this.git(["rebase", "--abort"]);
+    return stash ? message : null;
   }
 
   /** Also to a branch that only the remote has. What is checked out now may get a branch of its own before. */

@@ -260,7 +260,8 @@ test("a rebase that a terminal has begun shows the own side as such, and can be 
   git(checkout, "reset", "--hard", "main@{1}");
   rebase();
   edit(checkout, { "b.txt": "by hand\n" });
-  expect((await call("POST abort-merge")).status).toBe(200);
+  const { stash } = (await call("POST abort-merge")).body;
+  expect(git(checkout, "stash", "list")).toContain(stash);
   expect(git(checkout, "status", "--short", "--branch")).toMatch(/^## main.*ahead 1, behind 1/);
   expect(git(checkout, "show", "stash@{0}:b.txt")).toBe("by hand\n");
 });

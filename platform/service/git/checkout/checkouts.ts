@@ -111,7 +111,8 @@ export class Checkouts {
     return this.change(address, (checkout, { work }) => work.run(() => checkout.commitMerge()));
   }
 
-  abortMerge(address: CheckoutAddress): Promise<void> {
+  /** Answers the stash that keeps what was in no commit, if there is one. */
+  abortMerge(address: CheckoutAddress): Promise<string | null> {
     return this.change(address, (checkout, { work }) => work.run(() => checkout.abortMerge()));
   }
 

@@ -36,8 +36,9 @@ export class Merges {
 
   abort(itemId: string): Promise<void> {
     return this.git.changes.run(itemId, t`Failed to abort merge`, async (spaceId) => {
-      await this.api.gitAbortMerge(spaceId, itemId);
+      const { stash } = await this.api.gitAbortMerge(spaceId, itemId);
       this.takeEnd(itemId);
+      if (stash) this.git.changes.tell(itemId, t`Your changes are in the stash "${stash}"`);
     });
   }
 
