@@ -38,7 +38,9 @@ export class Merges {
     return this.git.changes.run(itemId, t`Failed to abort merge`, async (spaceId) => {
       const { stash } = await this.api.gitAbortMerge(spaceId, itemId);
       this.takeEnd(itemId);
-      if (stash) this.git.changes.tell(itemId, t`Your changes are in the stash "${stash}"`);
+      if (!stash) return;
+      const text = t`Your changes are in the stash "${stash}". You can ask Tovane to bring them back.`;
+      this.git.changes.tell(itemId, text);
     });
   }
 
