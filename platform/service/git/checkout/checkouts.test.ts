@@ -343,54 +343,41 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
 
 test("a new version of a submodule stays when the next commit has all", async () => {
   const library = join(data, "library");
-  const versions = ["1", "2", "3", "4"].map((text) => {
-    if (text === "1") git(data, "init", "-q", library);
-    writeFileSync(join(library, "text"), text);
-    git(library, "add", ".");
-    git(library, "commit", "-qm", text);
-    return git(library, "rev-parse", "HEAD").trim();
-  });
-  const use = (folder: string, version: number) =>
-    git(join(folder, "lib"), "checkout", "-q", versions[version] ?? "");
+  git(data, "init", "-q", library);
+  for (const name of ["1", "2", "3", "4"]) git(library, "commit", "-qm", name, "--allow-empty");
+  const versions = git(library, "log", "--reverse", "--format=%H").trim().split("\n");
   const versionIn = (ref: string) =>
     versions.indexOf(git(checkout, "rev-parse", `${ref}:lib`).trim());
-  const commit = (message: string, files?: string[]) => call("POST commit", { message, files });
+  mkdirSync(join(colleague, "lib"));
+  const pull = async (version: number, files: Record<string, string> = {}) => {
+    git(colleague, "update-index", "--add", "--cacheinfo", `160000,${versions[version]},lib`);
+    edit(colleague, files);
+    return (await call("POST pull")).body.kind;
+  };
+  await pull(0);
+  git(checkout, "clone", "-q", library, "lib");
+  git(join(checkout, "lib"), "checkout", "-q", versions[0] ?? "");
 
-  git(colleague, "submodule", "add", "-q", library, "lib");
-  use(colleague, 0);
-  edit(colleague, {});
-  await call("POST pull");
-  git(checkout, "submodule", "update", "-q", "--init");
-
-  use(colleague, 1);
-  edit(colleague, {});
-  await call("POST pull");
+  await pull(1);
   edit(checkout, { "a.txt": "ours\n" });
   expect((await status()).body.files).toEqual([{ status: "M", path: "a.txt" }]);
-  await commit("Ours");
+  await call("POST commit", { message: "Ours" });
   expect(versionIn("HEAD")).toBe(1);
 
-  use(colleague, 2);
-  edit(colleague, { "a.txt": "theirs\n" });
-  expect((await call("POST pull")).body).toMatchObject({ kind: "conflicts" });
+  expect(await pull(2, { "a.txt": "theirs\n" })).toBe("conflicts");
   edit(checkout, { "a.txt": "both\n" });
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(versionIn("HEAD")).toBe(2);
   edit(checkout, { "b.txt": "more" });
-  expect((await commit("The submodule", ["lib"])).status).toBe(200);
+  await call("POST commit", { message: "The submodule", files: ["lib"] });
   expect([versionIn("HEAD"), (await status()).body.files]).toMatchObject([0, [{ path: "b.txt" }]]);
 
-  use(colleague, 3);
-  edit(colleague, {});
-  await call("POST pull");
+  expect(await pull(3)).toBe("conflicts");
   const [conflict] = (await status()).body.files as object[];
   expect(conflict).toMatchObject({ status: "UU", path: "lib", conflictMarkerCount: 1 });
   expect((await call("POST solve", { path: "lib", solution: "theirs" })).body.kind).toBe("solved");
-  expect((await status()).body.files).toContainEqual({
-    ...conflict,
-    conflictMarkerCount: 0,
-    chosenSide: "theirs",
-  });
+  const solved = { ...conflict, conflictMarkerCount: 0, chosenSide: "theirs" };
+  expect((await status()).body.files).toContainEqual(solved);
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(versionIn("HEAD")).toBe(3);
 });

@@ -144,7 +144,7 @@ function sshWith(options: string): string {
   const program = process.env.GIT_SSH_COMMAND ?? "ssh -F none -o IdentityAgent=none";
   // Users read what comes from it, and a new host is no error.
   const quiet = "-o BatchMode=yes -o StrictHostKeyChecking=accept-new -o LogLevel=ERROR";
-  // Three unanswered questions end it.
-  const patience = "-o ConnectTimeout=60 -o ServerAliveInterval=20";
+  // The fourth unanswered question ends it.
+  const patience = "-o ConnectTimeout=60 -o ServerAliveInterval=15";
   return `${program} ${quiet} ${patience} ${options}`;
 }

@@ -21,6 +21,8 @@ export function pushFailureText(message: string): string {
   ) {
     return t`This branch is protected on the remote. Change the branch protection settings or push to another branch. You can ask Tovane to make one.`;
   }
+  // The line has fallen silent. Git only guesses then, and speaks of access rights.
+  if (message.startsWith("fatal: Could not read from remote repository")) return unsentText();
   if (
     says(
       /permission denied|authentication failed|could not read Username|repository not found|403|401|write access|access rights/i,
@@ -35,10 +37,11 @@ export function pushFailureText(message: string): string {
   if (says(/no upstream|set-upstream|upstream branch/i)) {
     return t`This branch does not have an upstream branch configured. Publish or set the upstream branch before pushing.`;
   }
-  return (
-    message.trim() ||
-    t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`
-  );
+  return message.trim() || unsentText();
+}
+
+function unsentText(): string {
+  return t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`;
 }
 
 /** The same for a repository that the chosen way does not open. */

@@ -323,6 +323,10 @@ test.each([
   ["this exceeds the remote's file size limit", "too large for the remote"],
   ["GH008: Your push referenced an unknown Git LFS object", "Git LFS, which is not supported"],
   ["fatal: The current branch x has no upstream branch.", "does not have an upstream"],
+  [
+    "fatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights",
+    "check your connection",
+  ],
   ["  something else ", "something else"],
   ["", "couldn't push your commits"],
 ])("a push that is refused with %j", (message, text) => {
