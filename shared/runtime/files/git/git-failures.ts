@@ -77,7 +77,7 @@ function filesInTheWayText(message: string, text: string): string | null {
   const rest = paths.length - namedFiles;
   const named = paths.slice(0, namedFiles);
   const files = joinList(rest > 0 ? [...named, t`and ${rest} more`] : named);
-  return message.includes("untracked")
+  return message.includes("untracked working tree files")
     ? t`The branch has files of the same names as yours: ${files}. Rename yours first, or ask Tovane to.`
     : t`${text}: ${files}. You can ask Tovane to discard them.`;
 }

@@ -311,7 +311,10 @@ test("a refused pull names the files that are in the way, but not all of a thous
   expect(pullFailureText(inTheWay("merge", ...files))).toBe(
     "Commit or discard your changes before pulling: 1, 2, 3, 4, 5, and 2 more. You can ask Tovane to discard them.",
   );
-  const ignored = inTheWay("merge", ".env").replace("Your local changes to", "The untracked");
+  const ignored = inTheWay("merge", ".env").replace(
+    "Your local changes to the following",
+    "The following untracked working tree",
+  );
   expect(pullFailureText(ignored)).toMatch(/as yours: \.env\. Rename yours first/);
   expect(pullFailureText("fatal: not now")).toBe("fatal: not now");
 });
