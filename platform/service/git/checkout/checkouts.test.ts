@@ -354,11 +354,10 @@ test("a new version of a submodule stays when the next commit has all", async ()
     edit(colleague, files);
     return (await call("POST pull")).body.kind;
   };
-  await pull(0);
+  await pull(1);
+  // As an earlier pull has left its folder.
   git(checkout, "clone", "-q", library, "lib");
   git(join(checkout, "lib"), "checkout", "-q", versions[0] ?? "");
-
-  await pull(1);
   edit(checkout, { "a.txt": "ours\n" });
   expect((await status()).body.files).toEqual([{ status: "M", path: "a.txt" }]);
   await call("POST commit", { message: "Ours" });
