@@ -60,8 +60,7 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json({});
     })
     .post("/abort-merge", member, async (c) => {
-      await checkouts.abortMerge(addressOf(c));
-      return c.json({});
+      return c.json({ stash: await checkouts.abortMerge(addressOf(c)) });
     })
     .post("/solve", member, async (c) => {
       const { path, solution, ...options } = await readBody(c, solveRequest);

@@ -27,6 +27,8 @@ export interface ChangedFile {
   oldPath?: string;
   /** The index has the file as it is now. */
   isStaged?: boolean;
+  /** Git leaves its folder at the old version when a merge or a switch brings a new one. That is no change of anybody. */
+  isSubmodule?: boolean;
 }
 
 export interface CheckoutStatus {
@@ -65,10 +67,12 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     // In front of its path an entry has so many fields.
     const path = (count: number) => fields.slice(count).join(" ");
     const status = code.replaceAll(".", "");
-    const isStaged = code.endsWith(".");
+    const isSubmodule = fields[2]?.startsWith("S") || undefined;
+    const isStaged = isSubmodule || code.endsWith(".");
     // Git begins no merge while the index has changes.
     const isMerged = (operation === "merge" && !code.startsWith(".")) || undefined;
-    const change = { status, isStaged, isMerged, indexedId: version("", fields[7])?.id ?? null };
+    const indexedId = version("", fields[7])?.id ?? null;
+    const change = { status, isStaged, isMerged, isSubmodule, indexedId };
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") files.push({ status: "??", path: path(1) });
     else if (kind === "1") files.push({ ...change, path: path(8) });

@@ -12,7 +12,8 @@ import {
   statusArgs,
 } from "./checkout-status.ts";
 import { type Conflict, Conflicts, type Solution } from "./conflicts.ts";
-import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
+import { type GitCredential, type GitOptions, runGit, transferTimeoutMs } from "./run-git.ts";
+import { removeStaleLocks } from "./stale-locks.ts";
 
 export interface Author {
   name: string;
@@ -25,8 +26,12 @@ export interface PullResult {
   conflicts?: ChangedFile[];
 }
 
-/** A large repository takes its time. A remote that has fallen silent is given up much sooner. */
+/** A large repository takes its time. */
 const timeoutMs = 600_000;
+
+/** Git would name a path on this machine, and advise to remove what lies there. */
+const atWorkText =
+  "Git is at work in this repository, as in a terminal. Try again once it is done.";
 
 /** Git keeps these in its own folder until the operation has ended. A rebase also merges, and picks commits. */
 const signsOfOperations: [sign: string, operation: GitOperation][] = [
@@ -59,17 +64,18 @@ export class Checkout {
   }
 
   async fetch(): Promise<void> {
-    const { credential } = this.access;
-    await this.git(["fetch", "--prune", "--no-recurse-submodules"], { credential });
+    const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
+    await this.git(["fetch", "--prune", "--no-recurse-submodules"], options);
   }
 
   /** Merges what the last fetch has brought. */
   async merge(): Promise<PullResult> {
     const wasMerging = this.operation() === "merge";
     // Git writes the name into the conflict markers as it is given.
-    const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
+    const upstream = (await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"])).stdout.trim();
+    await this.refuseToOverwrite(upstream);
     const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
-    const result = await this.run(["merge", ...options, stdout.trim()]);
+    const result = await this.run(["merge", ...options, upstream]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
       if (wasMerging || this.operation() !== "merge") throw new Refusal(409, output);
@@ -88,9 +94,9 @@ export class Checkout {
     const [remote, ref] = upstream ? upstream.split(" ") : [await this.mainRemote(), branch];
     // Without a branch or a remote git tells what is missing.
     const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
-    const { credential } = this.access;
+    const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
     return async () => {
-      await this.git(["push", "--no-follow-tags", ...target], { credential });
+      await this.git(["push", "--no-follow-tags", ...target], options);
     };
   }
 
@@ -107,10 +113,12 @@ export class Checkout {
     const changed = new Map(files.map((file) => [file.path, file]));
     const chosen = new Set(wanted ?? changed.keys());
     const paths = new Set<string>();
+    const staged: string[] = [];
     const unstaged: string[] = [];
     for (const path of chosen) {
-      const { isStaged, oldPath, status = "" } = changed.get(path) ?? {};
+      const { isMerged, isStaged, oldPath, status = "" } = changed.get(path) ?? {};
       if (!isStaged) unstaged.push(path);
+      else if (!isMerged) staged.push(path);
       // Of a file that was added and then deleted, git knows nothing once that is in the index.
       if (!/^[ARC]D$/.test(status)) paths.add(path);
       if (oldPath) paths.add(oldPath);
@@ -120,7 +128,10 @@ export class Checkout {
     const isPart = files.some(({ path }) => !chosen.has(path));
     // These git refuses. If the files were added before, it would take the conflicts for solved.
     const isRefused = files.some(isUnmerged) || (operation === "merge" && isPart);
-    if (!isRefused) await this.add(unstaged);
+    if (!isRefused) {
+      await this.refuseLargeFiles(staged);
+      await this.add(unstaged);
+    }
     // Git takes no part while a merge or a cherry-pick is under way, even if that is all.
     const extent = isPart ? ["--only", ...fromInput] : [];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
@@ -159,7 +170,9 @@ export class Checkout {
       const names = open.map(({ path }) => path).join(", ");
       throw new Refusal(409, `There are still conflicts in ${names}.`);
     }
-    await this.add(files.filter(isUnmerged).map(({ path }) => path));
+    // Somebody may have worked on these since, also where the merge or a chosen side was right.
+    const merged = files.filter((file) => isConflicted(file) || file.isMerged);
+    await this.add(merged.filter(({ isStaged }) => !isStaged).map(({ path }) => path));
     // A terminal may have begun something else. To go on with a rebase could run programs that its list names.
     if (operation === "rebase") {
       const command = "git rebase --continue";
@@ -194,16 +207,20 @@ export class Checkout {
     return this.conflicts.version(await this.conflictAt(path), side);
   }
 
-  /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
-  async abortMerge(): Promise<void> {
+  /**
+   * Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. Answers the name of the
+   * stash that a rebase may leave.
+   */
+  async abortMerge(): Promise<string | null> {
     const operation = this.operation() ?? "merge";
     if (operation === "rebase") return this.abortRebase();
     if (operation === "merge") await this.conflicts.restoreSolved();
     await this.git([operation, "--abort"]);
+    return null;
   }
 
   /** Git takes all changes along that are in no commit, also those beside the rebase. So they stay as a stash. */
-  private async abortRebase(): Promise<void> {
+  private async abortRebase(): Promise<string | null> {
     // Conflicts can't be stashed.
     await this.git(["add", "--update"]);
     const { stdout } = await this.git(["stash", "create"]);
@@ -211,6 +228,7 @@ export class Checkout {
     const message = "Not committed when the rebase was aborted";
     if (stash) await this.git(["stash", "store", "--message", message, stash]);
     await this.git(["rebase", "--abort"]);
+    return stash ? message : null;
   }
 
   /** Also to a branch that only the remote has. What is checked out now may get a branch of its own before. */
@@ -220,13 +238,8 @@ export class Checkout {
       throw new Refusal(409, `fatal: invalid reference: ${branch}`);
     }
     if (newBranch) await this.git(["switch", "--create", newBranch]);
-    const args = ["switch", "--guess", "--no-recurse-submodules", "--end-of-options", branch];
-    const { exitCode, stderr } = await this.run(args);
-    if (exitCode === 0) return;
-    // It may have come since the last fetch.
-    if (!stderr.includes("invalid reference")) throw new Refusal(409, stderr);
-    await this.fetch();
-    await this.git(args);
+    const options = ["--guess", "--no-recurse-submodules", "--no-overwrite-ignore"];
+    await this.git(["switch", ...options, "--end-of-options", branch]);
   }
 
   /** The conflicts stand first among the files, also those that are solved. How much of them is left is not counted. */
@@ -237,14 +250,51 @@ export class Checkout {
     const open = status.files.filter(isConflicted);
     const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
-    const rest = status.files.filter(({ path }) => !listed.has(path));
+    const rest = status.files.filter(({ isSubmodule, path }) => !isSubmodule && !listed.has(path));
     status.files = [...open, ...solved, ...rest];
     return status;
   }
 
+  /** Git itself looks after untracked files, but a merge takes the place of those that are ignored, such as ".env". */
+  private async refuseToOverwrite(upstream: string) {
+    const args = ["diff", "--name-only", "--no-renames", "--diff-filter=d", "-z"];
+    // Without a common commit there will be no merge either.
+    const { stdout } = await this.run([...args, `HEAD...${upstream}`, "--"]);
+    if (!stdout) return;
+    const ignored = await this.run(["check-ignore", "-z", "--stdin"], {
+      // So no name is a pattern here, where git refuses the usual way to say that.
+      input: stdout.replace(/[^\0]+/g, "./$&"),
+      env: { GIT_LITERAL_PATHSPECS: "0" },
+    });
+    const names = ignored.stdout.split("\0").map((path) => path.replace("./", ""));
+    const inTheWay = names.filter((path) => path && existsSync(join(this.folder, path)));
+    if (inTheWay.length === 0) return;
+    const lines = inTheWay.map((path) => `\n\t${path}`).join("");
+    // As git puts it for the others.
+    const refusal =
+      "error: The following untracked working tree files would be overwritten by merge:";
+    throw new Refusal(409, refusal + lines);
+  }
+
+  /** Puts files into the index as they lie in the folder. */
   private async add(paths: readonly string[]) {
+    await this.refuseLargeFiles(paths);
     if (paths.length === 0) return;
     await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
+  }
+
+  /** The whole files would land in the history of a repository that has only their names there. */
+  private async refuseLargeFiles(paths: readonly string[]) {
+    if (paths.length === 0) return;
+    const input = paths.join("\0");
+    const { stdout } = await this.git(["check-attr", "--stdin", "-z", "filter"], { input });
+    const entries = stdout.matchAll(/([^\0]+)\0filter\0lfs\0/g);
+    const large = [...entries].flatMap(([, path = ""]) =>
+      existsSync(join(this.folder, path)) ? path : [],
+    );
+    if (large.length === 0) return;
+    const names = large.join(", ");
+    throw new Refusal(409, `Git LFS is not supported, so these files can't be committed: ${names}`);
   }
 
   /** Each look at the changes asks this, so it takes no process. */
@@ -297,7 +347,7 @@ export class Checkout {
     return expectSuccess(await this.run(args, options));
   }
 
-  private run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
+  private async run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
     const { author, signal } = this.access;
     const env = {
       GIT_AUTHOR_NAME: author.name,
@@ -305,7 +355,13 @@ export class Checkout {
       GIT_COMMITTER_NAME: author.name,
       GIT_COMMITTER_EMAIL: author.email,
     };
-    return runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+    const start = () => runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+    const result = await start();
+    if (!isLocked(result)) return result;
+    // Nothing has happened yet. One that was killed may have left its lock.
+    await removeStaleLocks(this.folder);
+    const next = await start();
+    return isLocked(next) ? { ...next, stderr: atWorkText } : next;
   }
 }
 
@@ -316,12 +372,16 @@ function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
 
 /** Git holds both versions, and commits neither. */
 function isUnmerged(file: ChangedFile): boolean {
-  return isConflicted(file) && !file.isStaged;
+  return isConflicted(file) && file.indexedId === undefined;
 }
 
 function expectSuccess(result: ProcessResult): ProcessResult {
   if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
   return result;
+}
+
+function isLocked({ exitCode, stderr }: ProcessResult): boolean {
+  return exitCode !== 0 && /Unable to create '.*\.lock': File exists/.test(stderr);
 }
 
 /** Git tells some refusals on its ordinary output. */

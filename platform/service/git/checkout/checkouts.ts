@@ -111,7 +111,8 @@ export class Checkouts {
     return this.change(address, (checkout, { work }) => work.run(() => checkout.commitMerge()));
   }
 
-  abortMerge(address: CheckoutAddress): Promise<void> {
+  /** Answers the stash that keeps what was in no commit, if there is one. */
+  abortMerge(address: CheckoutAddress): Promise<string | null> {
     return this.change(address, (checkout, { work }) => work.run(() => checkout.abortMerge()));
   }
 
@@ -132,9 +133,17 @@ export class Checkouts {
   }
 
   switchTo(address: CheckoutAddress, branch: string, newBranch?: string): Promise<void> {
-    return this.change(address, (checkout, { work }) =>
-      work.run(() => checkout.switchTo(branch, newBranch)),
-    );
+    return this.change(address, async (checkout, workplace) => {
+      const { work } = workplace;
+      try {
+        await work.run(() => checkout.switchTo(branch, newBranch));
+      } catch (error) {
+        if (!(error as Error).message.includes("invalid reference")) throw error;
+        // It may have come since the last fetch.
+        await this.askRemote(checkout, workplace);
+        await work.run(() => checkout.switchTo(branch));
+      }
+    });
   }
 
   /** The row tells of the outcome in any case. */

@@ -89,17 +89,19 @@ export class Conflicts {
    * @param changes all that differs from the last commit.
    */
   async solved(changes: readonly ChangedFile[]): Promise<ChangedFile[]> {
-    const indexed = new Map(changes.map(({ path, indexedId }) => [path, indexedId ?? null]));
+    const changed = new Map(changes.map((file) => [file.path, file]));
     return [...(await this.list("--resolve-undo"))].map(([path, stages]) => {
       const versions = versionsIn(stages);
       const idOf = (side: Side) => versions[side]?.id ?? null;
-      const id = indexed.has(path) ? indexed.get(path) : idOf("ours");
+      const change = changed.get(path);
+      const indexedId = change ? (change.indexedId ?? null) : idOf("ours");
       return {
         path,
         status: codeOfStages[Object.keys(stages).join("")] ?? "UU",
         conflictMarkerCount: 0,
-        isStaged: true,
-        chosenSide: (["ours", "theirs"] as const).find((side) => idOf(side) === id),
+        isStaged: !change || change.isStaged,
+        indexedId,
+        chosenSide: (["ours", "theirs"] as const).find((side) => idOf(side) === indexedId),
         versions,
       };
     });
@@ -114,8 +116,10 @@ export class Conflicts {
 
   /** Null where that side has deleted the file. */
   async version({ versions }: Conflict, side: Side): Promise<Buffer | null> {
-    const id = versions[side]?.id;
+    const { id, mode } = versions[side] ?? {};
     if (!id) return null;
+    // The words of git's own comparisons.
+    if (mode === submoduleMode) return Buffer.from(`Subproject commit ${id}\n`);
     const size = Number((await this.run(["cat-file", "-s", id])).stdout);
     if (size > largestShownBytes) throw new Refusal(413, "This file is too large to show.");
     const { exitCode, stdout, stderr } = await this.run(["cat-file", "blob", id], {
@@ -151,6 +155,8 @@ export class Conflicts {
 
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
   async isEdited({ path, versions }: Conflict): Promise<boolean> {
+    // Only the index has the version of a submodule.
+    if (versions.ours?.mode === submoduleMode) return false;
     if (!entryAt(join(this.folder, path))) return false;
     const now = (await this.idsOf([path])).get(path);
     if (!now) return true;

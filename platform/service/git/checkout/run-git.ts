@@ -24,6 +24,9 @@ export interface GitOptions {
   signal?: AbortSignal;
 }
 
+/** For what a remote sends or gets. A large repository takes its time on a slow line; a silent one is given up sooner. */
+export const transferTimeoutMs = 4 * 3_600_000;
+
 /** What the settings of the machine and of a checkout may not change. */
 const settings = [
   // A helper would keep the token on the disk.
@@ -141,5 +144,7 @@ function sshWith(options: string): string {
   const program = process.env.GIT_SSH_COMMAND ?? "ssh -F none -o IdentityAgent=none";
   // Users read what comes from it, and a new host is no error.
   const quiet = "-o BatchMode=yes -o StrictHostKeyChecking=accept-new -o LogLevel=ERROR";
-  return `${program} ${quiet} ${options}`;
+  // The fourth unanswered question ends it.
+  const patience = "-o ConnectTimeout=60 -o ServerAliveInterval=15";
+  return `${program} ${quiet} ${patience} ${options}`;
 }

@@ -1,4 +1,4 @@
-import { readdir, readFile, readlink, rm } from "node:fs/promises";
+import { readdir, readFile, readlink, rm, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
 
 /** Where git makes its locks, and whether also in the folders below. All that is in `objects` would be too much. */
@@ -10,22 +10,29 @@ const places = [
   { path: "logs", recursive: true },
 ];
 
+/** Only a commit whose message is being written takes longer. */
+const longestWorkMs = 3_600_000;
+
 /**
  * Git that was killed leaves its locks behind, and does nothing more where it finds one. While any git is at work
- * in the checkout, such as a commit in a terminal whose message is being written, they stay.
+ * in the checkout, such as a commit in a terminal whose message is being written, they stay. Only Linux tells that;
+ * elsewhere their age has to.
  */
-export async function removeStaleLocks(folder: string): Promise<void> {
+export async function removeStaleLocks(folder: string, platform = process.platform): Promise<void> {
   const locks: string[] = [];
   for (const { path, recursive } of places) {
     const place = join(folder, ".git", path);
     const names = await readdir(place, { recursive }).catch(() => []);
     locks.push(...names.filter((name) => name.endsWith(".lock")).map((name) => join(place, name)));
   }
-  if (locks.length === 0 || (await isGitAtWork(folder))) return;
-  for (const lock of locks) await rm(lock, { force: true });
+  const tells = platform === "linux";
+  if (locks.length === 0 || (tells && (await isGitAtWork(folder)))) return;
+  for (const lock of locks) {
+    const made = (await stat(lock).catch(() => null))?.mtimeMs ?? 0;
+    if (tells || Date.now() - made > longestWorkMs) await rm(lock, { force: true });
+  }
 }
 
-/** Only Linux tells. */
 async function isGitAtWork(folder: string): Promise<boolean> {
   for (const process of await readdir("/proc").catch(() => [])) {
     const name = await readFile(join("/proc", process, "comm"), "utf8").catch(() => "");

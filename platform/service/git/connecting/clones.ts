@@ -6,13 +6,15 @@ import { firstFreeName } from "#shared/sync/free-name.ts";
 import { refuseOutOfReach } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { type GitCredential, type GitOptions, runGit } from "../checkout/run-git.ts";
+import {
+  type GitCredential,
+  type GitOptions,
+  runGit,
+  transferTimeoutMs,
+} from "../checkout/run-git.ts";
 import { appRepository } from "../code-host/code-host.ts";
 import { credentialOf } from "./git-credentials.ts";
 import { parseRemoteAddress } from "./remote-address.ts";
-
-/** A large repository takes its time on a slow line. */
-const cloneTimeoutMs = 4 * 3_600_000;
 
 /** Whoever connects a repository waits for this answer. */
 const questionTimeoutMs = 30_000;
@@ -109,7 +111,7 @@ export class Clones {
     const disk = containers.computerFolder(computerId, spaceId);
     const unfinished = staged.placeFor(join(disk, itemId));
     try {
-      const options = { ...(await this.accessTo(url, item)), timeoutMs: cloneTimeoutMs };
+      const options = { ...(await this.accessTo(url, item)), timeoutMs: transferTimeoutMs };
       await this.git(["clone", "--quiet", "--", url, unfinished], options);
       await flushFolder(unfinished);
       const place = {

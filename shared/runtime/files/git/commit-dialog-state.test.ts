@@ -49,6 +49,27 @@ test("a new list keeps what the user has left out, and takes what is new along",
   expect(commit.checked.size).toBe(0);
 });
 
+test("once all are left out, what comes later stays out too", () => {
+  const { commit } = repositories({ id: "repo" }).openDialog();
+  const list = (...paths: string[]) => runInAction(() => (commit.files = files(...paths)));
+  const leaveAllOut = [
+    () => commit.toggleAll(),
+    // One after the other, as a selection of all does.
+    () => commit.files?.forEach(({ path }) => void commit.toggleFile(path)),
+  ];
+  for (const leaveOut of leaveAllOut) {
+    list("a", "b");
+    leaveOut();
+    commit.toggleFile("a");
+    list("a", "b", ".env.local");
+    expect([...commit.checked]).toEqual(["a"]);
+    commit.onCommitted("repo", "", ["a"]);
+    list("a", "b");
+    expect([...commit.checked]).toEqual([]);
+    commit.toggleAll();
+  }
+});
+
 test("files of the repository that are open and not saved are named", () => {
   const runtime = testRuntime({ drive: { data: { activeRawRows: [] } } as never });
   const { commit } = new GitStore(runtime);

@@ -59,8 +59,10 @@ export class CommitDialogState {
   /** What the service has answered, until the repository's row tells it too. */
   @observableRef private accessor answer: MergeStatus | null = null;
   private readonly draft: KeptText;
-  /** A file that comes later is part of the commit, like all that the user has not left out. */
-  private readonly leftOut = observable.set<string>();
+  /** A file that comes later is part of the commit, until the user has left out all. */
+  @observable private accessor takesNewFiles = true;
+  /** Those for which the user has decided otherwise. */
+  private readonly exceptions = observable.set<string>();
   private readonly stagedRecords = new WeakMap<ChangedFile, Record<"in" | "out", StagedFile>>();
 
   constructor(
@@ -86,7 +88,7 @@ export class CommitDialogState {
     this.diffError = null;
     this.historyLoading = false;
     this.historyError = null;
-    if (!isSame || !this.message) this.leftOut.clear();
+    if (!isSame || !this.message) this.takeFiles(true);
     if (isSame) return;
     this.history = [];
     this.selectedHistorySha = null;
@@ -103,12 +105,12 @@ export class CommitDialogState {
   }
 
   @action toggleFile(path: string) {
-    if (!this.leftOut.delete(path)) this.leftOut.add(path);
+    if (!this.exceptions.delete(path)) this.exceptions.add(path);
+    if (this.checked.size === 0) this.takeFiles(false);
   }
 
   @action toggleAll() {
-    const isAllIn = this.checked.size === this.effectiveFiles.length;
-    this.leftOut.replace(isAllIn ? this.effectiveFiles.map(({ path }) => path) : []);
+    this.takeFiles(this.checked.size < this.effectiveFiles.length);
   }
 
   /** The new list comes later. */
@@ -116,6 +118,7 @@ export class CommitDialogState {
     this.draft.onSent(itemId, message);
     if (itemId !== this.itemId) return;
     const committed = new Set(paths);
+    for (const path of paths) this.exceptions.delete(path);
     this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));
   }
 
@@ -180,7 +183,7 @@ export class CommitDialogState {
   /** The paths that the commit would have. */
   @computed get checked(): ReadonlySet<string> {
     const paths = this.effectiveFiles.map(({ path }) => path);
-    return new Set(paths.filter((path) => !this.leftOut.has(path)));
+    return new Set(paths.filter((path) => this.takes(path)));
   }
 
   @computed get stagedFiles(): readonly StagedFile[] {
@@ -190,7 +193,7 @@ export class CommitDialogState {
         out: { ...file, staged: false },
       };
       this.stagedRecords.set(file, records);
-      return records[this.leftOut.has(file.path) ? "out" : "in"];
+      return records[this.takes(file.path) ? "in" : "out"];
     });
   }
 
@@ -307,6 +310,16 @@ export class CommitDialogState {
 
   @computed get recorded(): unknown {
     return this.row?.uncommitted_files;
+  }
+
+  private takes(path: string): boolean {
+    return this.takesNewFiles !== this.exceptions.has(path);
+  }
+
+  /** All that there are, and all that come. */
+  private takeFiles(isWanted: boolean) {
+    this.takesNewFiles = isWanted;
+    this.exceptions.clear();
   }
 }
 

@@ -1,4 +1,8 @@
 import { t } from "@lingui/core/macro";
+import { joinList } from "../../../locale/lists.ts";
+
+/** More would fill the message. */
+const namedFiles = 5;
 
 /** What the user can do about a refused push, by what git has written in English; else git's own text. */
 export function pushFailureText(message: string): string {
@@ -15,8 +19,10 @@ export function pushFailureText(message: string): string {
       /protected branch|protected.*hook declined|GH006|branch protection|cannot force-push|force-push.*protected/is,
     )
   ) {
-    return t`This branch is protected on the remote. Change the branch protection settings or push to another branch.`;
+    return t`This branch is protected on the remote. Change the branch protection settings or push to another branch. You can ask Tovane to make one.`;
   }
+  // The line has fallen silent. Git only guesses then, and speaks of access rights.
+  if (message.startsWith("fatal: Could not read from remote repository")) return unsentText();
   if (
     says(
       /permission denied|authentication failed|could not read Username|repository not found|403|401|write access|access rights/i,
@@ -24,16 +30,18 @@ export function pushFailureText(message: string): string {
   ) {
     return t`Tovane couldn't push because the remote rejected your credentials or permissions. Check your Git access and try again.`;
   }
-  if (says(/large file|exceeds.*file size|file size limit|GH001|lfs|100\.00 MB/is)) {
-    return t`The push was rejected because it contains a file that is too large for the remote. Remove the large file or use Git LFS, then try again.`;
+  if (says(/large file|exceeds.*file size|file size limit|GH001|100\.00 MB/is)) {
+    return t`The push was rejected because it contains a file that is too large for the remote. Remove the large file, then try again.`;
   }
+  if (says(/\blfs\b/i)) return t`This repository uses Git LFS, which is not supported.`;
   if (says(/no upstream|set-upstream|upstream branch/i)) {
     return t`This branch does not have an upstream branch configured. Publish or set the upstream branch before pushing.`;
   }
-  return (
-    message.trim() ||
-    t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`
-  );
+  return message.trim() || unsentText();
+}
+
+function unsentText(): string {
+  return t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`;
 }
 
 /** The same for a repository that the chosen way does not open. */
@@ -54,7 +62,22 @@ export function switchFailureText(message: string): string {
   if (/while merging/i.test(message)) {
     return t`Commit or abort the merge before switching branches`;
   }
-  return /overwritten|local changes/i.test(message)
-    ? t`Commit or discard your changes before switching branches`
-    : message.trim() || t`Failed to switch branch`;
+  const text = t`Commit or discard your changes before switching branches`;
+  return filesInTheWayText(message, text) ?? (message.trim() || t`Failed to switch branch`);
+}
+
+export function pullFailureText(message: string): string {
+  return filesInTheWayText(message, t`Commit or discard your changes before pulling`) ?? message;
+}
+
+/** Git names the files that it would have to overwrite, and changes nothing. Null when it says something else. */
+function filesInTheWayText(message: string, text: string): string | null {
+  const paths = [...message.matchAll(/^(?:\t| {2})(.+)$/gm)].map(([, path = ""]) => path);
+  if (!message.includes("overwritten") || paths.length === 0) return null;
+  const rest = paths.length - namedFiles;
+  const named = paths.slice(0, namedFiles);
+  const files = joinList(rest > 0 ? [...named, t`and ${rest} more`] : named);
+  return message.includes("untracked working tree files")
+    ? t`The branch has files of the same names as yours: ${files}. Rename yours first, or ask Tovane to.`
+    : t`${text}: ${files}. You can ask Tovane to discard them.`;
 }

@@ -5,7 +5,14 @@ import type { GitCommit } from "./commit-dialog-props.ts";
 /** Parts the fields of a commit. A subject can't have it by accident. */
 const fieldEnd = "\x1f";
 
-export const statusArgs = ["status", "--porcelain", "--untracked-files=all", "-z"];
+export const statusArgs = [
+  "status",
+  "--porcelain",
+  "--untracked-files=all",
+  // After a merge or a switch each looks changed, since its folder stays at the old version.
+  "--ignore-submodules=all",
+  "-z",
+];
 
 /** Each entry is "XY path"; that of a renamed or copied file is followed by its old path. */
 export function parseStatus(output: string): ChangedFile[] {

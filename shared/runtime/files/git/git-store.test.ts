@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { testRuntime } from "../../testing.ts";
-import { pushFailureText } from "./git-failures.ts";
+import { pullFailureText, pushFailureText } from "./git-failures.ts";
 import { GitStore } from "./git-store.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -191,11 +191,13 @@ test("conflicts are looked at until they are solved, and only then committed", a
   expect(store.commit.overlayProps.bodyMode).toBe("changes");
 });
 
+const inTheWay = (step: string, ...files: string[]) =>
+  `error: Your local changes to the following files would be overwritten by ${step}:\n\t${files.join("\n\t")}\nAborting`;
+
 test("with uncommitted changes a switch asks first, and says when they are in the way", async () => {
-  const inTheWay = "error: Your local changes would be overwritten by checkout";
   const { asked, settle, store } = repository(
     { branch: "main", uncommitted_count: 1 },
-    { gitSwitchBranch: refuse(inTheWay) },
+    { gitSwitchBranch: refuse(inTheWay("checkout", "a.txt")) },
   );
   void store.loadBranches("repo");
   await settle();
@@ -209,7 +211,8 @@ test("with uncommitted changes a switch asks first, and says when they are in th
   expect(store.branches).toMatchObject({
     itemId: "repo",
     switching: null,
-    error: "Commit or discard your changes before switching branches",
+    error:
+      "Commit or discard your changes before switching branches: a.txt. You can ask Tovane to discard them.",
   });
 });
 
@@ -303,12 +306,30 @@ test("nothing is pushed before what is new at the remote was pulled", async () =
   });
 });
 
+test("a refused pull names the files that are in the way, but not all of a thousand", () => {
+  const files = ["1", "2", "3", "4", "5", "6", "7"];
+  expect(pullFailureText(inTheWay("merge", ...files))).toBe(
+    "Commit or discard your changes before pulling: 1, 2, 3, 4, 5, and 2 more. You can ask Tovane to discard them.",
+  );
+  const ignored = inTheWay("merge", ".env").replace(
+    "Your local changes to the following",
+    "The following untracked working tree",
+  );
+  expect(pullFailureText(ignored)).toMatch(/as yours: \.env\. Rename yours first/);
+  expect(pullFailureText("fatal: not now")).toBe("fatal: not now");
+});
+
 test.each([
   ["! [rejected] main -> main (fetch first)", "Try pulling before pushing"],
   ["remote: error: GH006: Protected branch update failed", "This branch is protected"],
   ["fatal: Authentication failed for 'https://code.test'", "rejected your credentials"],
   ["this exceeds the remote's file size limit", "too large for the remote"],
+  ["GH008: Your push referenced an unknown Git LFS object", "Git LFS, which is not supported"],
   ["fatal: The current branch x has no upstream branch.", "does not have an upstream"],
+  [
+    "fatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights",
+    "check your connection",
+  ],
   ["  something else ", "something else"],
   ["", "couldn't push your commits"],
 ])("a push that is refused with %j", (message, text) => {

@@ -17,7 +17,7 @@ import { BranchSwitches } from "./branch-switches.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
 import { ConflictVersions, versionsOf } from "./conflict-versions.ts";
 import { GitClient } from "./git-client.ts";
-import { pullFirstText, pushFailureText } from "./git-failures.ts";
+import { pullFailureText, pullFirstText, pushFailureText } from "./git-failures.ts";
 import { Merges } from "./merges.ts";
 import { RemoteChecks } from "./remote-checks.ts";
 import { RepositoryChanges } from "./repository-changes.ts";
@@ -143,7 +143,9 @@ export class GitStore {
   }
 
   pull(itemId: string): Promise<void> {
-    return this.changes.sync("pull", itemId, t`Failed to pull`, async (spaceId) => {
+    const fail = (reason: string) =>
+      this.changes.tellFailure(itemId, t`Failed to pull`, pullFailureText(reason));
+    return this.changes.sync("pull", itemId, fail, async (spaceId) => {
       const { conflicts, kind } = await this.api.gitPull(spaceId, itemId);
       if (!conflicts) {
         return this.changes.tell(itemId, kind === "up-to-date" ? t`Up to date` : t`Pulled`);

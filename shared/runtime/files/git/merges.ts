@@ -36,8 +36,11 @@ export class Merges {
 
   abort(itemId: string): Promise<void> {
     return this.git.changes.run(itemId, t`Failed to abort merge`, async (spaceId) => {
-      await this.api.gitAbortMerge(spaceId, itemId);
+      const { stash } = await this.api.gitAbortMerge(spaceId, itemId);
       this.takeEnd(itemId);
+      if (!stash) return;
+      const text = t`Your changes are in the stash "${stash}". You can ask Tovane to bring them back.`;
+      this.git.changes.tell(itemId, text);
     });
   }
 

@@ -63,8 +63,9 @@ export class GitApi {
     return expectOkResponse(this.run(spaceId, itemId, "commit", { message, push: true }));
   }
 
+  /** `stash` is the name of the one that keeps what was in no commit, if a rebase has left one. */
   gitAbortMerge(spaceId: string, itemId: string) {
-    return expectOkResponse(this.run(spaceId, itemId, "abort-merge"));
+    return readJsonResponse<{ stash: string | null }>(this.run(spaceId, itemId, "abort-merge"));
   }
 
   gitCommitMerge(spaceId: string, itemId: string) {

@@ -65,7 +65,7 @@ export const git: Tool = {
       run: async ({ itemId }, call) => JSON.stringify(await ask("POST", itemId, "pull", call)),
     }),
     commit: action({
-      about: "commits changed files, or all of them",
+      about: "commits changed files, or all of them but submodules, which have to be named",
       input: { itemId, message: z.string().trim().min(1), files: z.array(z.string()).optional() },
       async run({ itemId, ...commit }, call) {
         await ask("POST", itemId, "commit", call, commit);
