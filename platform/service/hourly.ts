@@ -4,16 +4,20 @@ const firstLookMs = 60_000;
 const lookEveryMs = 3_600_000;
 
 /** Has what is over removed soon after the start, and then each hour. Ends when the returned function is called. */
-export function hourly(clock: TimerClock, removals: readonly (() => void)[]): () => void {
+export function hourly(
+  clock: TimerClock,
+  removals: readonly (() => void | Promise<void>)[],
+): () => void {
+  const attempt = async (remove: () => void | Promise<void>) => {
+    try {
+      await remove();
+    } catch (error) {
+      console.error("What is over could not be removed:", error);
+    }
+  };
   const look = () => {
     cancel = clock.after(lookEveryMs, look);
-    for (const remove of removals) {
-      try {
-        remove();
-      } catch (error) {
-        console.error("What is over could not be removed:", error);
-      }
-    }
+    for (const remove of removals) void attempt(remove);
   };
   let cancel = clock.after(firstLookMs, look);
   return () => cancel();
