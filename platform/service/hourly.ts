@@ -8,11 +8,13 @@ export function hourly(
   clock: TimerClock,
   removals: readonly (() => void | Promise<void>)[],
 ): () => void {
+  let hasEnded = false;
   const attempt = async (remove: () => void | Promise<void>) => {
     try {
       await remove();
     } catch (error) {
-      console.error("What is over could not be removed:", error);
+      // The database may be closed by then.
+      if (!hasEnded) console.error("What is over could not be removed:", error);
     }
   };
   const look = () => {
@@ -20,5 +22,8 @@ export function hourly(
     for (const remove of removals) void attempt(remove);
   };
   let cancel = clock.after(firstLookMs, look);
-  return () => cancel();
+  return () => {
+    hasEnded = true;
+    cancel();
+  };
 }
