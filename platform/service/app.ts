@@ -74,6 +74,7 @@ import { RowPushes } from "./realtime/row-pushes.ts";
 import { Refusal } from "./refusal.ts";
 import { limitBodies } from "./request-size.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
+import { LeftRows } from "./spaces/left-rows.ts";
 import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
 import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
@@ -132,6 +133,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
   const leftFiles = new LeftFiles(parts);
+  const leftRows = new LeftRows(parts);
   const automationRuns = new AutomationRuns(parts);
   const chat = startChat(parts, automationRuns);
   automationRuns.start(chat.conversations);
@@ -149,6 +151,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
     () => leftFiles.removeExpired(),
+    () => leftRows.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

@@ -163,22 +163,22 @@ export class SpaceDatabases {
   async removeExpired(): Promise<void> {
     const { clock, database } = this.parts;
     const now = clock.now();
-    const sql = "SELECT * FROM databases WHERE delete_permanently_after <= ?";
-    for (const row of database.all(sql, [now]) as SqlRow[]) await this.remove(row);
+    const sql = "SELECT id FROM databases WHERE delete_permanently_after <= ?";
+    for (const { id } of database.all(sql, [now])) await this.remove(String(id));
     for (const place of this.placesOf("", damagedEnding)) {
       if (statSync(place).mtimeMs <= now - keptDeletedMs) await removeTree(place);
     }
   }
 
   /** For good, with its copy. */
-  async remove(row: SqlRow): Promise<void> {
+  async remove(id: string): Promise<void> {
     const { database, rows } = this.parts;
-    const id = String(row.id);
     await this.server.end(id);
     // Its row goes last, so that the next time goes on where this one was cut short.
     for (const place of this.placesOf(id)) await removeTree(place);
     database.transaction(() => {
-      this.credentials.remove(row);
+      const row = rows.read("databases", id);
+      if (row) this.credentials.remove(row);
       rows.write("databases", id, null);
     });
   }
