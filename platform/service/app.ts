@@ -39,6 +39,7 @@ import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
 import { SessionRemovals } from "./computers/session-removals.ts";
 import { connectionRoutes } from "./connections/connection-routes.ts";
+import { ToolResults } from "./conversation/agent/tools/tool-results.ts";
 import { startChat } from "./conversation/chat.ts";
 import { chatRoutes } from "./conversation/routes/chat-routes.ts";
 import { watchRefusals } from "./conversation/routes/refusals.ts";
@@ -150,6 +151,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
+    () => chat.changes.removeExpired(),
+    () => new ToolResults(basis.database).removeExpired(clock.now()),
     () => leftFiles.removeExpired(),
     () => leftRows.removeExpired(),
   ]);

@@ -4,14 +4,17 @@ import { singleTool } from "./tool.ts";
 import { maxResultChars, ToolResults } from "./tool-results.ts";
 
 export const result = singleTool("result", {
-  about: "Reads more of what a tool has answered, where a note says that characters are missing.",
+  about:
+    "Reads more of what a tool has answered, where a note says that characters are missing. It is kept for a month.",
   input: {
     id: z.string().describe("The id that the note names"),
     offset: z.int().min(0).default(0).describe("The character to begin with"),
   },
   run({ id, offset }, { service, message }) {
     const text = new ToolResults(service.database).read(id, message.threadId);
-    if (text === null) throw new Refusal(404, "There is no such result in this thread.");
+    if (text === null) {
+      throw new Refusal(404, "This thread has no such result, or it is older than a month.");
+    }
     const end = offset + maxResultChars - 200;
     const left = text.length - end;
     const note = left > 0 ? `\n\n[${left} more characters follow from offset ${end}.]` : "";

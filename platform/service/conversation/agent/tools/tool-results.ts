@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { Database } from "../../../database.ts";
 import type { CallContext } from "./tool.ts";
 
@@ -8,6 +9,8 @@ export const maxResultChars = 24_000;
 const endChars = 4_000;
 
 const maxKeptChars = 10_000_000;
+
+const keptForMs = 30 * 86_400_000;
 
 type AnsweredCall = Pick<CallContext, "replyId" | "toolCallId" | "message">;
 
@@ -35,5 +38,15 @@ export class ToolResults {
     const sql = "SELECT text FROM tool_results WHERE call_id = ? AND thread_id = ?";
     const [found] = this.database.all(sql, [toolCallId, threadId]);
     return found ? String(found.text) : null;
+  }
+
+  /** One by one, as some are long. */
+  async removeExpired(now: number): Promise<void> {
+    const sql = `SELECT call_id FROM tool_results JOIN messages ON messages.id = reply_id
+      WHERE created_at < ?`;
+    for (const { call_id } of this.database.all(sql, [now - keptForMs])) {
+      this.database.run("DELETE FROM tool_results WHERE call_id = ?", [String(call_id)]);
+      await setImmediate();
+    }
   }
 }
