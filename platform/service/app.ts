@@ -34,6 +34,7 @@ import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
+import { notifyOnReturn } from "./computers/notify-devices.ts";
 import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
@@ -122,6 +123,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     new ScreenSockets(parts),
   ]);
   new RowPushes(parts);
+  notifyOnReturn(parts);
   parts.appCatalog.start();
   parts.containers.addMissing();
   parts.bookmarkRoots.addMissing();

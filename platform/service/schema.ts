@@ -569,4 +569,13 @@ export const schemaSteps: Record<string, string> = {
     INSERT INTO deleted_users
       SELECT DISTINCT user_id, unixepoch() * 1000 FROM threads
       WHERE user_id NOT NULL AND user_id NOT IN (SELECT id FROM users);`,
+
+  // What users were told while none of their devices was online.
+  waiting_notifications: `
+    CREATE TABLE waiting_notifications (
+      user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+      title TEXT NOT NULL,
+      notification TEXT NOT NULL,
+      PRIMARY KEY (user_id, title)
+    ) STRICT;`,
 };
