@@ -119,7 +119,7 @@ export class ChangeRecorder {
       AND thread_id NOT IN (SELECT thread_id FROM message_undos)`;
     const until = this.parts.clock.now() - keptForMs;
     for (const id of this.idsIn("turn_changes", old, until)) {
-      this.parts.database.transaction(() => this.expireChange(id));
+      this.parts.database.derivedTransaction(() => this.expireChange(id));
       await setImmediate();
     }
   }

@@ -13,6 +13,9 @@ const memory = ["-c", "shared_buffers=16MB"];
 /** Postgres has read the files, and does not go on with them. */
 class Damage extends Error {}
 
+/** What it also ends with, and says nothing of the files. */
+const passingTrouble = /no space left|out of memory|too many open files/i;
+
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
  * ready. Then each message holds some packets, and is answered with all that Postgres says to them. Null ends it.
@@ -62,7 +65,7 @@ async function start(folder: string): Promise<PGlite> {
     const startParams = [...PGlite.defaultStartParams, ...memory];
     return await PGlite.create(folder, { startParams, onStderr });
   } catch (error) {
-    throw complaint ? new Damage(complaint) : error;
+    throw complaint && !passingTrouble.test(complaint) ? new Damage(complaint) : error;
   }
 }
 

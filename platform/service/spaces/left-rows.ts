@@ -90,7 +90,8 @@ export class LeftRows {
       for (const id of ids) await databases.remove(id);
       return;
     }
-    database.transaction(() => {
+    // Nobody waits for the disk: what comes back by a loss of power goes with the next look.
+    database.derivedTransaction(() => {
       for (const [known, column] of knownOfRows[table] ?? []) {
         const sql = `DELETE FROM ${known} WHERE ${column} IN (SELECT value FROM json_each(?))`;
         database.run(sql, [JSON.stringify(ids)]);

@@ -45,7 +45,7 @@ export class LeftFiles {
       this.forgetUsed(left);
       for (const file of left) {
         await setImmediate();
-        database.transaction(() => this.remove(file, until));
+        database.derivedTransaction(() => this.remove(file, until));
       }
     }
   }
