@@ -65,6 +65,7 @@ import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
 import { hourly } from "./hourly.ts";
+import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
@@ -153,10 +154,10 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
-    () => chat.changes.removeExpired(),
-    () => new ToolResults(basis.database).removeExpired(clock.now()),
-    () => leftFiles.removeExpired(),
-    () => leftRows.removeExpired(),
+    inPortions(() => chat.changes.removeExpired()),
+    inPortions(() => new ToolResults(basis.database).removeExpired(clock.now())),
+    inPortions(() => leftFiles.removeExpired()),
+    inPortions(() => leftRows.removeExpired()),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

@@ -1,5 +1,4 @@
 import { createHash, randomUUID } from "node:crypto";
-import { setImmediate } from "node:timers/promises";
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
@@ -114,13 +113,13 @@ export class ChangeRecorder {
   }
 
   /** What is old goes change by change. An undo that is in effect can be taken back for as long as it is. */
-  async removeExpired(): Promise<void> {
+  *removeExpired(): Generator<void> {
     const old = `created_at < ? AND status <> 'expired'
       AND thread_id NOT IN (SELECT thread_id FROM message_undos)`;
     const until = this.parts.clock.now() - keptForMs;
     for (const id of this.idsIn("turn_changes", old, until)) {
       this.parts.database.derivedTransaction(() => this.expireChange(id));
-      await setImmediate();
+      yield;
     }
   }
 

@@ -22,7 +22,7 @@ const passingTrouble = /no space left|out of memory|too many open files/i;
  */
 export async function runPostgres(): Promise<void> {
   const files = new DatabaseFiles(workerData);
-  const note = files.prepare();
+  const noteStart = files.prepare();
   let postgres: PGlite;
   try {
     postgres = await start(files.folder);
@@ -31,7 +31,7 @@ export async function runPostgres(): Promise<void> {
     await files.restore(error.message, async (copy) => (await start(copy)).close());
     postgres = await start(files.folder);
   }
-  note();
+  noteStart();
 
   const answer = async (message: Uint8Array) => {
     const chunks: Uint8Array[] = [];

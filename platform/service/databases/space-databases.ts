@@ -160,18 +160,20 @@ export class SpaceDatabases {
     }
   }
 
-  async removeExpired(): Promise<void> {
+  removeExpired(): void {
     const { clock, database } = this.parts;
     const now = clock.now();
-    const sql = "SELECT id FROM databases WHERE delete_permanently_after <= ?";
-    for (const { id } of database.all(sql, [now])) await this.remove(String(id));
+    const sql = `SELECT id FROM databases WHERE delete_permanently_after <= ?
+      OR space_id IN (SELECT id FROM spaces WHERE deleted_at <= ?)`;
+    const expired = database.all(sql, [now, now - keptDeletedMs]);
+    for (const { id } of expired) this.remove(String(id)).catch(console.error);
     for (const place of this.placesOf("", damagedEnding)) {
-      if (statSync(place).mtimeMs <= now - keptDeletedMs) await removeTree(place);
+      if (statSync(place).mtimeMs <= now - keptDeletedMs) removeTree(place).catch(console.error);
     }
   }
 
   /** For good, with its copy. */
-  async remove(id: string): Promise<void> {
+  private async remove(id: string) {
     const { database, rows } = this.parts;
     await this.server.end(id);
     // Its row goes last, so that the next time goes on where this one was cut short.

@@ -1,4 +1,3 @@
-import { setImmediate } from "node:timers/promises";
 import type { TableName } from "#shared/sync/schema.ts";
 import { appRepository } from "../git/code-host/code-host.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -29,47 +28,51 @@ const knownOfRows: Partial<Record<TableName, readonly [table: string, column: st
 
 type Parts = Pick<
   ServiceParts,
-  "clock" | "codeHost" | "containers" | "database" | "databases" | "rows" | "trash"
+  "clock" | "codeHost" | "containers" | "database" | "rows" | "trash"
 >;
 
 /** Removes what belonged to spaces and accounts that were deleted two weeks ago. */
 export class LeftRows {
   constructor(private readonly parts: Parts) {}
 
-  async removeExpired(): Promise<void> {
+  *removeExpired(): Generator<void> {
     const { clock, database, rows } = this.parts;
     const until = [clock.now() - keptForMs];
     const spaces = "SELECT id FROM spaces WHERE deleted_at <= ? AND cleanup_attempts IS NULL";
     for (const { id } of database.all(spaces, until)) {
-      await this.emptySpace(String(id));
+      yield* this.emptySpace(String(id));
       // The row itself tells clients that the space has ended.
       rows.write("spaces", String(id), { cleanup_attempts: 1 });
     }
     const users = "SELECT id FROM deleted_users WHERE deleted_at <= ?";
     for (const { id } of database.all(users, until)) {
       for (const [table] of syncedTables) {
-        if (!isShared(table)) await this.removeRows(table, "user_id", String(id));
+        if (!isShared(table)) yield* this.removeRows(table, "user_id", String(id));
       }
       database.run("DELETE FROM deleted_users WHERE id = ?", [String(id)]);
     }
   }
 
-  private async emptySpace(spaceId: string) {
+  private *emptySpace(spaceId: string) {
     const { containers, database } = this.parts;
+    // Those who know how to end them see to databases and uploads.
+    const done = new Set(["databases", "left_files", "thread_files"]);
     for (const [table, { columns }] of syncedTables) {
-      if ("space_id" in columns) await this.removeRows(table, "space_id", spaceId);
+      if (done.has(table)) continue;
+      if ("space_id" in columns) yield* this.removeRows(table, "space_id", spaceId);
+      done.add(table);
     }
-    // Uploads are large, and go one by one (`LeftFiles`).
     const ownTables = `SELECT t.name FROM sqlite_schema t JOIN pragma_table_info(t.name) c
-      WHERE t.type = 'table' AND c.name = 'space_id' AND t.name NOT IN ('thread_files', 'left_files')`;
+      WHERE t.type = 'table' AND c.name = 'space_id'`;
     for (const { name } of database.all(ownTables)) {
+      if (done.has(String(name))) continue;
       database.run(`DELETE FROM ${name} WHERE space_id = ?`, [spaceId]);
     }
-    await containers.removeDisksOf(spaceId);
+    void containers.removeDisksOf(spaceId).catch(console.error);
   }
 
   /** Few tables have an index for this, and a long one takes a while to read. */
-  private async removeRows(table: TableName, column: "space_id" | "user_id", owner: string) {
+  private *removeRows(table: TableName, column: "space_id" | "user_id", owner: string) {
     const { database } = this.parts;
     const last = Number(database.all(`SELECT max(rowid) AS last FROM ${table}`)[0]?.last ?? 0);
     const select = `SELECT id FROM ${table} WHERE rowid > ? AND rowid <= ? AND +${column} = ?`;
@@ -77,19 +80,15 @@ export class LeftRows {
       const found = database.all(select, [from, from + lookedAt, owner]);
       const ids = found.map(({ id }) => String(id));
       while (ids.length > 0) {
-        await this.remove(table, ids.splice(0, removedAtOnce));
-        await setImmediate();
+        this.remove(table, ids.splice(0, removedAtOnce));
+        yield;
       }
-      await setImmediate();
+      yield;
     }
   }
 
-  private async remove(table: TableName, ids: string[]) {
-    const { codeHost, containers, database, databases, rows, trash } = this.parts;
-    if (table === "databases") {
-      for (const id of ids) await databases.remove(id);
-      return;
-    }
+  private remove(table: TableName, ids: string[]) {
+    const { codeHost, containers, database, rows, trash } = this.parts;
     // Nobody waits for the disk: what comes back by a loss of power goes with the next look.
     database.derivedTransaction(() => {
       for (const [known, column] of knownOfRows[table] ?? []) {
@@ -100,12 +99,10 @@ export class LeftRows {
         if (table === "drive_items") {
           containers.removeFiles(id);
           trash.removeAllOf(id);
+          void codeHost.remove(appRepository(id)).catch(console.error);
         }
         rows.write(table, id, null);
       }
     });
-    if (table === "drive_items") {
-      for (const id of ids) await codeHost.remove(appRepository(id));
-    }
   }
 }

@@ -1,4 +1,3 @@
-import { setImmediate } from "node:timers/promises";
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { keptForMs } from "../conversation/rows/deleted-threads.ts";
 import { parseJson } from "../parse-json.ts";
@@ -29,8 +28,8 @@ export class LeftFiles {
     });
   }
 
-  /** In portions: everybody else waits while a large file goes, or many are looked for in all messages. */
-  async removeExpired(): Promise<void> {
+  /** Everybody waits while a large file goes, or many are looked for in all messages. */
+  *removeExpired(): Generator<void> {
     const { clock, database } = this.parts;
     const until = clock.now() - keptForMs;
     database.run(
@@ -44,7 +43,7 @@ export class LeftFiles {
       if (left.length === 0) return;
       this.forgetUsed(left);
       for (const file of left) {
-        await setImmediate();
+        yield;
         database.derivedTransaction(() => this.remove(file, until));
       }
     }

@@ -1,4 +1,3 @@
-import { setImmediate } from "node:timers/promises";
 import type { Database } from "../../../database.ts";
 import type { CallContext } from "./tool.ts";
 
@@ -41,12 +40,12 @@ export class ToolResults {
   }
 
   /** One by one, as some are long. */
-  async removeExpired(now: number): Promise<void> {
+  *removeExpired(now: number): Generator<void> {
     const sql = `SELECT call_id FROM tool_results JOIN messages ON messages.id = reply_id
       WHERE created_at < ?`;
     for (const { call_id } of this.database.all(sql, [now - keptForMs])) {
       this.database.run("DELETE FROM tool_results WHERE call_id = ?", [String(call_id)]);
-      await setImmediate();
+      yield;
     }
   }
 }
