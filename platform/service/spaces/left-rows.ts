@@ -7,8 +7,8 @@ import { syncedTables } from "../sync/synced-tables.ts";
 const keptForMs = 14 * 86_400_000;
 
 /** So many rows are looked at, and so many removed, before others get their turn. */
-const lookedAt = 5000;
-const removedAtOnce = 50;
+const lookedAt = 1000;
+const removedAtOnce = 20;
 
 /** What the service alone knows of a row, by the column that has its id. */
 const knownOfRows: Partial<Record<TableName, readonly [table: string, column: string][]>> = {
