@@ -12,16 +12,26 @@ const notification = z.object({
   isSilent: z.boolean().optional(),
 });
 
+/** Longer ago nobody wants to know. */
+const maxWaiting = 10;
+
 /** Hands on what the agent tells its users, if they are signed in to a desktop program of this device. */
 export function notificationMethods(tellPrograms: (message: ProgramToDevice) => void): Methods {
-  let userIds: string[] = [];
+  /** Null until a program has named them, which starts a moment after this one. */
+  let userIds: string[] | null = null;
+  let waiting: z.infer<typeof notification>[] = [];
+  const tell = (told: z.infer<typeof notification>) => {
+    if (!userIds) waiting = [...waiting, told].slice(-maxWaiting);
+    else if (userIds.includes(told.userId)) tellPrograms({ type: "notify:push", ...told });
+  };
   return {
     "computer.setNotifyUsers": method(users, (named) => {
       userIds = named.userIds;
+      for (const told of waiting.splice(0)) tell(told);
       return { success: true };
     }),
     "computer.notify": method(notification, (told) => {
-      if (userIds.includes(told.userId)) tellPrograms({ type: "notify:push", ...told });
+      tell(told);
       return { success: true };
     }),
   };

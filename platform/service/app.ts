@@ -34,11 +34,13 @@ import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
 import { liveSessionRoutes } from "./computers/live-session-routes.ts";
 import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
+import { notifyOnReturn } from "./computers/notify-devices.ts";
 import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
 import { SessionRemovals } from "./computers/session-removals.ts";
 import { connectionRoutes } from "./connections/connection-routes.ts";
+import { ToolResults } from "./conversation/agent/tools/tool-results.ts";
 import { startChat } from "./conversation/chat.ts";
 import { chatRoutes } from "./conversation/routes/chat-routes.ts";
 import { watchRefusals } from "./conversation/routes/refusals.ts";
@@ -63,6 +65,7 @@ import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
 import { hourly } from "./hourly.ts";
+import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
@@ -74,6 +77,7 @@ import { RowPushes } from "./realtime/row-pushes.ts";
 import { Refusal } from "./refusal.ts";
 import { limitBodies } from "./request-size.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
+import { LeftRows } from "./spaces/left-rows.ts";
 import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
 import { spaceRoutes } from "./spaces/space-routes.ts";
 import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
@@ -120,6 +124,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     new ScreenSockets(parts),
   ]);
   new RowPushes(parts);
+  notifyOnReturn(parts);
   parts.appCatalog.start();
   parts.containers.addMissing();
   parts.bookmarkRoots.addMissing();
@@ -132,6 +137,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
   const leftFiles = new LeftFiles(parts);
+  const leftRows = new LeftRows(parts);
   const automationRuns = new AutomationRuns(parts);
   const chat = startChat(parts, automationRuns);
   automationRuns.start(chat.conversations);
@@ -148,7 +154,10 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
-    () => leftFiles.removeExpired(),
+    inPortions(() => chat.changes.removeExpired()),
+    inPortions(() => new ToolResults(basis.database).removeExpired(clock.now())),
+    inPortions(() => leftFiles.removeExpired()),
+    inPortions(() => leftRows.removeExpired()),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

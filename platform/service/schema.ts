@@ -564,4 +564,21 @@ export const schemaSteps: Record<string, string> = {
   // Automations whose last run has met no model.
   cut_off_runs: `
     ALTER TABLE automation_runs ADD COLUMN is_cut_off INTEGER NOT NULL DEFAULT 0;`,
+
+  // Those whose conversations are still there, in spaces of others too. In a new file the table of these is only begun here.
+  deleted_users: `
+    CREATE TABLE deleted_users (id TEXT PRIMARY KEY, deleted_at INTEGER NOT NULL) STRICT, WITHOUT ROWID;
+    CREATE TABLE IF NOT EXISTS threads (id TEXT PRIMARY KEY NOT NULL, user_id TEXT);
+    INSERT INTO deleted_users
+      SELECT DISTINCT user_id, unixepoch() * 1000 FROM threads
+      WHERE user_id NOT NULL AND user_id NOT IN (SELECT id FROM users);`,
+
+  // What users were told while none of their devices was online.
+  waiting_notifications: `
+    CREATE TABLE waiting_notifications (
+      user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,
+      title TEXT NOT NULL,
+      notification TEXT NOT NULL,
+      PRIMARY KEY (user_id, title)
+    ) STRICT;`,
 };

@@ -1,8 +1,11 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { AppLogLine, AppProcessRun } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
+import { isDiskFull } from "../full-disk.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
+
+const fullDiskWaitMs = 60_000;
 
 type Parts = Pick<ServiceParts, "clock" | "connectedComputers" | "database" | "rows">;
 
@@ -24,7 +27,17 @@ export class AppRuns {
   /** A computer tells of one that has begun or ended. */
   note({ computerId }: ComputerLine, run: AppProcessRun): void {
     const component = this.parts.rows.read("app_runtimes", run.componentId);
-    if (component?.computer_id === computerId) this.write(component, run);
+    if (component?.computer_id === computerId) this.keep(component, run);
+  }
+
+  /** The end of a run is told only once. On a full disk it waits for room. */
+  keep(component: SqlRow, run: AppProcessRun): void {
+    try {
+      this.write(component, run);
+    } catch (error) {
+      if (run.finishedAt === undefined || !isDiskFull(error)) throw error;
+      this.parts.clock.after(fullDiskWaitMs, () => this.keep(component, run));
+    }
   }
 
   /** Of the part that this row of `app_runtimes` stands for. */

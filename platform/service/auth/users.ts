@@ -79,6 +79,8 @@ export class Users {
   delete(userId: string): void {
     // Sessions and picture go with the row.
     this.database.run("DELETE FROM users WHERE id = ?", [userId]);
+    const deleted = [userId, this.clock.now()];
+    this.database.run("INSERT OR REPLACE INTO deleted_users VALUES (?, ?)", deleted);
   }
 
   private find(condition: string, value: string): User | null {

@@ -7,6 +7,8 @@ import type { ServiceParts } from "../parts.ts";
 import type { ChangeableFiles } from "./change-files.ts";
 import { Snapshots } from "./snapshots.ts";
 
+const keptForMs = 90 * 86_400_000;
+
 export interface ChangingTurn {
   threadId: string;
   userId: string;
@@ -105,19 +107,35 @@ export class ChangeRecorder {
 
   /** What a thread has changed so far can no longer be shown or undone. */
   expire(threadId: string): void {
+    this.parts.database.transaction(() => {
+      for (const id of this.idsIn("turn_changes", "thread_id = ?", threadId)) this.expireChange(id);
+    });
+  }
+
+  /** What is old goes change by change. An undo that is in effect can be taken back for as long as it is. */
+  *removeExpired(): Generator<void> {
+    const old = `created_at < ? AND status <> 'expired'
+      AND thread_id NOT IN (SELECT thread_id FROM message_undos)`;
+    const until = this.parts.clock.now() - keptForMs;
+    for (const id of this.idsIn("turn_changes", old, until)) {
+      this.parts.database.derivedTransaction(() => this.expireChange(id));
+      yield;
+    }
+  }
+
+  private expireChange(id: string) {
     const { clock, database, rows } = this.parts;
     const updated_at = clock.now();
-    const idsIn = (table: string) =>
-      database.all(`SELECT id FROM ${table} WHERE thread_id = ?`, [threadId]) as { id: string }[];
-    database.transaction(() => {
-      for (const { id } of idsIn("turn_changes")) {
-        database.run("DELETE FROM snapshots WHERE turn_change_id = ?", [id]);
-        rows.write("turn_changes", id, { status: "expired", updated_at });
-      }
-      for (const { id } of idsIn("turn_change_paths")) {
-        rows.write("turn_change_paths", id, { turn_change_status: "expired", updated_at });
-      }
-    });
+    database.run("DELETE FROM snapshots WHERE turn_change_id = ?", [id]);
+    rows.write("turn_changes", id, { status: "expired", updated_at });
+    for (const pathId of this.idsIn("turn_change_paths", "turn_change_id = ?", id)) {
+      rows.write("turn_change_paths", pathId, { turn_change_status: "expired", updated_at });
+    }
+  }
+
+  private idsIn(table: string, condition: string, value: string | number): string[] {
+    const found = this.parts.database.all(`SELECT id FROM ${table} WHERE ${condition}`, [value]);
+    return found.map(({ id }) => String(id));
   }
 
   /** Answers its hash. */

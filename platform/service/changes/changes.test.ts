@@ -134,6 +134,16 @@ test("a restore puts back what it can, and tells what it could not", async () =>
   expect(changes().map(({ status }) => status)).toEqual(["expired", "expired"]);
   expect((await restore()).status).toBe("unavailable");
   expect((await askSpace(`GET ${lastChange()}/manifest`)).status).toBe(410);
+
+  await thread.play(write("e.txt", "e"));
+  const { clock, select } = thread.service;
+  for (const days of [89, 2]) {
+    expect(changes().at(-1)?.status).toBe("pending");
+    clock.time += days * 86_400_000;
+    clock.advance(3_600_000);
+  }
+  await expect.poll(() => changes().at(-1)?.status).toBe("expired");
+  expect(select("SELECT hash FROM file_contents")).toEqual([]);
 });
 
 test("the files of a computer are read and restored by its calls, while it is online", async () => {

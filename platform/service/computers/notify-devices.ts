@@ -1,12 +1,32 @@
 import type { AgentNotification } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 
-/** Tells a user something on each of their devices that is online. */
+type Parts = Pick<ServiceParts, "connectedComputers" | "database">;
+
+/** Tells a user something on each of their devices that is online. False when it has to wait for the first one. */
 export function notifyDevices(
-  { connectedComputers, database }: Pick<ServiceParts, "connectedComputers" | "database">,
+  { connectedComputers, database }: Parts,
   notification: AgentNotification,
-) {
+): boolean {
+  const { title, userId } = notification;
   const sql = "SELECT DISTINCT computer_id AS id FROM devices WHERE user_id = ?";
-  for (const { id } of database.all(sql, [notification.userId]))
-    connectedComputers.find(String(id))?.ask("computer.notify", notification);
+  const found = database.all(sql, [userId]).map(({ id }) => connectedComputers.find(String(id)));
+  const lines = found.filter((line) => line !== undefined);
+  for (const line of lines) line.ask("computer.notify", notification);
+  if (lines.length > 0) return true;
+  // Of an automation that runs each hour, the newest is enough.
+  const wait = "INSERT OR REPLACE INTO waiting_notifications VALUES (?, ?, ?)";
+  database.run(wait, [userId, title, JSON.stringify(notification)]);
+  return false;
+}
+
+/** What has waited is shown by the first device that is back. */
+export function notifyOnReturn({ connectedComputers, database }: Parts): void {
+  connectedComputers.onConnect((line) => {
+    const sql = `DELETE FROM waiting_notifications
+      WHERE user_id IN (SELECT user_id FROM devices WHERE computer_id = ?) RETURNING notification`;
+    for (const { notification } of database.all(sql, [line.computerId])) {
+      line.ask("computer.notify", JSON.parse(String(notification)));
+    }
+  });
 }

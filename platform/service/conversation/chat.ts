@@ -18,6 +18,7 @@ import { type RunListener, TurnRecorder } from "./turns/turn-recorder.ts";
 /** The conversations of a service. Closing its timers ends all that goes on in them. */
 export interface Chat {
   admission: Admission;
+  changes: ChangeRecorder;
   conversations: Conversations;
   rows: ChatRows;
   timers: Timers;
@@ -38,10 +39,11 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
   recorder.onRunEnd((...run) => follower.noteEnd(...run));
+  const changes = new ChangeRecorder(service);
   const around: SurroundingParts = {
     service,
     rows,
-    changes: new ChangeRecorder(service),
+    changes,
     search: new ThreadSearch(database, service.rows),
     // What is asked there is for the user to answer.
     post: (userId, message, senderAgentId) =>
@@ -63,6 +65,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   admission.recover();
   return {
     admission,
+    changes,
     conversations,
     rows,
     timers,

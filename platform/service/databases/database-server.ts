@@ -47,6 +47,13 @@ export class DatabaseServer {
     this.running.get(databaseId)?.cut();
   }
 
+  /** Settles once nothing uses its files any more. */
+  async end(databaseId: string): Promise<void> {
+    const postgres = this.running.get(databaseId);
+    postgres?.kill();
+    await postgres?.ended;
+  }
+
   close(): void {
     this.server.close();
     for (const postgres of this.running.values()) postgres.kill();

@@ -18,6 +18,10 @@ export function farewell(code: string, message: string): Buffer {
   return packet("E", `SFATAL\0VFATAL\0C${code}\0M${message}\0\0`);
 }
 
+export function warning(message: string): Buffer {
+  return packet("N", `SWARNING\0VWARNING\0C01000\0M${message}\0\0`);
+}
+
 export function letterOf(packet: Uint8Array | undefined): string {
   return String.fromCharCode(packet?.[0] ?? 0);
 }

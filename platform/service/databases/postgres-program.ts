@@ -2,7 +2,8 @@ import { randomInt } from "node:crypto";
 import type { Socket } from "node:net";
 import { fileURLToPath } from "node:url";
 import { isMainThread } from "node:worker_threads";
-import { letterOf, PacketReader, packet } from "./packets.ts";
+import { DatabaseFiles } from "./database-files.ts";
+import { letterOf, PacketReader, packet, warning } from "./packets.ts";
 import { PostgresClient } from "./postgres-client.ts";
 import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
 import { runPostgres } from "./postgres-thread.ts";
@@ -11,13 +12,15 @@ import { SharedPostgres } from "./shared-postgres.ts";
 /** The program of one database: its Postgres in a thread, and here the clients, which the service hands over. */
 class PostgresProgram {
   private readonly clients = new Map<string, PostgresClient>();
+  private readonly files: DatabaseFiles;
   private readonly postgres: SharedPostgres;
   /** What waits until the service has heard of it. */
   private readonly untold: (() => void)[] = [];
   private lastMark = 0;
 
   constructor(folder: string) {
-    const end = () => void this.end();
+    this.files = new DatabaseFiles(folder);
+    const end = (hasClosed: boolean) => void this.end(hasClosed);
     this.postgres = new SharedPostgres(fileURLToPath(import.meta.url), folder, end);
     void this.postgres.greeting.then(() => this.tell("ready"));
   }
@@ -45,15 +48,19 @@ class PostgresProgram {
     // The service would read some of what the client says once it is greeted.
     await this.untilHeard("taken");
     socket.write(withKey(await this.postgres.greeting, key));
+    const { notice } = this.files;
+    if (notice) socket.write(warning(notice));
     await client.left;
     this.clients.delete(key.toString("hex"));
     this.tell("left");
   }
 
-  private async end() {
+  private async end(hasClosed = false) {
     // Whoever is told of the end may come again at once.
     await this.untilHeard("ending");
     await this.dismissAll("the database ends, and starts anew for the next client");
+    // The next client waits until this process has gone.
+    if (hasClosed) this.files.save();
     process.exit();
   }
 

@@ -1,9 +1,8 @@
-import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
-
-/** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
-const emptyDatabase = join(import.meta.dirname, "empty-database");
+import type { PGlite } from "@electric-sql/pglite";
+import { DatabaseFiles } from "./database-files.ts";
 
 /**
  * Postgres clears all its memory at the start, and by default keeps so much for pages that this takes a second. A
@@ -11,25 +10,28 @@ const emptyDatabase = join(import.meta.dirname, "empty-database");
  */
 const memory = ["-c", "shared_buffers=16MB"];
 
+/** Postgres has read the files, and does not go on with them. */
+class Damage extends Error {}
+
+/** What it also ends with, and says nothing of the files. */
+const passingTrouble = /no space left|out of memory|too many open files/i;
+
 /**
  * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
  * ready. Then each message holds some packets, and is answered with all that Postgres says to them. Null ends it.
  */
 export async function runPostgres(): Promise<void> {
-  // Only this thread has room for it in its memory.
-  const { PGlite } = await import("@electric-sql/pglite");
-  const folder: string = workerData;
-  // Postgres can't go on with half of its files.
-  const unfinishedMark = `${folder}.unfinished`;
-  if (existsSync(unfinishedMark)) rmSync(folder, { recursive: true, force: true });
-  if (!existsSync(folder)) {
-    mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
-    writeFileSync(unfinishedMark, "");
-    if (existsSync(emptyDatabase)) cpSync(emptyDatabase, folder, { recursive: true });
+  const files = new DatabaseFiles(workerData);
+  const noteStart = files.prepare();
+  let postgres: PGlite;
+  try {
+    postgres = await start(files.folder);
+  } catch (error) {
+    if (!(error instanceof Damage)) throw error;
+    await files.restore(error.message, async (copy) => (await start(copy)).close());
+    postgres = await start(files.folder);
   }
-  const startParams = [...PGlite.defaultStartParams, ...memory];
-  const postgres = await PGlite.create(folder, { startParams });
-  rmSync(unfinishedMark, { force: true });
+  noteStart();
 
   const answer = async (message: Uint8Array) => {
     const chunks: Uint8Array[] = [];
@@ -45,8 +47,27 @@ export async function runPostgres(): Promise<void> {
     await postgres.close();
     process.exit();
   });
-  await answer(start);
+  await answer(greeting);
+}
+
+async function start(folder: string): Promise<PGlite> {
+  // Only this thread has room for it in its memory.
+  const { PGlite } = await import("@electric-sql/pglite");
+  // It would take the folder for a new one, and write over what is there.
+  if (existsSync(folder) && !existsSync(join(folder, "PG_VERSION")))
+    throw new Damage("PG_VERSION is missing");
+  let complaint = "";
+  const onStderr = (line: string) => {
+    complaint ||= /\b(?:FATAL|PANIC): .*/.exec(line)?.[0] ?? "";
+    return false;
+  };
+  try {
+    const startParams = [...PGlite.defaultStartParams, ...memory];
+    return await PGlite.create(folder, { startParams, onStderr });
+  } catch (error) {
+    throw complaint && !passingTrouble.test(complaint) ? new Damage(complaint) : error;
+  }
 }
 
 /** What a client says first, in version 3.0 of the protocol. */
-const start = Buffer.from("\0\0\0\x17\0\x03\0\0user\0postgres\0\0", "latin1");
+const greeting = Buffer.from("\0\0\0\x17\0\x03\0\0user\0postgres\0\0", "latin1");

@@ -37,7 +37,10 @@ export class RunningPostgres {
     });
     this.isReady = new Promise((resolve) => {
       this.program.on("message", (news: PostgresNews) => {
-        if (news === "ending") this.isEnding = true;
+        if (news === "ending") {
+          this.isEnding = true;
+          this.cancelEnd();
+        }
         if (news === "taken") this.untaken.shift()?.destroy();
         if (news === "ending" || news === "taken") return this.tell({ kind: "heard" });
         if (news === "ready") resolve(true);
@@ -75,8 +78,9 @@ export class RunningPostgres {
   close(): void {
     this.isEnding = true;
     this.tell({ kind: "end" });
+    // Once it has closed its files, it may take its time to bring them to the disk.
     const timer = setTimeout(() => this.kill(), graceMs);
-    void this.ended.then(() => clearTimeout(timer));
+    this.cancelEnd = () => clearTimeout(timer);
   }
 
   /** As when the power fails: the next start goes on with what was committed. */

@@ -28,10 +28,11 @@ export class SharedPostgres {
   private waiting = 0;
   private lastGuest: Guest = { settings: "{}", hasSet: false };
 
-  constructor(script: string, folder: string, onEnd: () => void) {
+  /** @param onEnd is told whether Postgres has closed its files. */
+  constructor(script: string, folder: string, onEnd: (hasClosed: boolean) => void) {
     this.thread = new Worker(script, { workerData: folder });
     this.thread.on("error", console.error);
-    this.thread.once("exit", onEnd);
+    this.thread.once("exit", (code) => onEnd(code === 0));
     this.greeting = this.nextAnswer();
   }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, realpathSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, realpathSync } from "node:fs";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
@@ -10,6 +10,7 @@ import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
+import { clearFolder } from "./clear-folder.ts";
 import { folderName, followPath, namesInPath } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
@@ -118,6 +119,13 @@ export class Containers {
   /** The disk of a computer that belongs to the service. Each space has a part of it. */
   computerHome(computerId: string): string {
     return join(this.dataFolder, computers, folderName(computerId));
+  }
+
+  /** What a space has on the disks of these computers. */
+  async removeDisksOf(spaceId: string): Promise<void> {
+    const folder = join(this.dataFolder, computers);
+    const ids = existsSync(folder) ? readdirSync(folder) : [];
+    for (const id of ids) await clearFolder(join(folder, id, folderName(spaceId)));
   }
 
   /** The part of a space of the disk of a computer that the service plays. */

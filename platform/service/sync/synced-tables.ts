@@ -27,7 +27,7 @@ const serviceIndexes: Partial<Record<TableName, string[]>> = {
 };
 
 /** The tables of the local databases that the service holds too. */
-const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
+export const syncedTables = (Object.entries(SYNC_SCHEMA) as [TableName, TableDefinition][]).filter(
   ([, { localOnly }]) => !localOnly,
 );
 

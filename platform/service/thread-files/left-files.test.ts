@@ -55,9 +55,9 @@ test("what was sent goes a week after its last message, and what was not goes wi
   expect(stored()).toEqual(["picture", "sent", '"shared"', "waiting", "prompted", "draft"]);
   await anna.upload([deletion]);
   pass(8);
-  expect(stored()).toEqual(['"shared"', "waiting", "prompted", "draft"]);
+  await expect.poll(stored).toEqual(['"shared"', "waiting", "prompted", "draft"]);
 
   await ask(service.url, `DELETE /spaces/${anna.spaceId}`, null, anna.token);
   pass(8);
-  expect(stored()).toEqual([]);
+  await expect.poll(stored).toEqual([]);
 });

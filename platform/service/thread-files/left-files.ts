@@ -10,6 +10,9 @@ const holders = [
   ["automations", "config"],
 ] as const;
 
+/** So many are looked for at once. */
+const portion = 20;
+
 /** The uploads of the space `?1` that the JSON `?2` names. */
 const uploadsIn = `
   space_id = ?1 AND path IN (SELECT atom FROM json_tree(iif(json_valid(?2), ?2, '[]')) WHERE key = 'path')`;
@@ -25,31 +28,53 @@ export class LeftFiles {
     });
   }
 
-  removeExpired(): void {
+  /** Everybody waits while a large file goes, or many are looked for in all messages. */
+  *removeExpired(): Generator<void> {
     const { clock, database } = this.parts;
-    const until = [clock.now() - keptForMs];
-    database.transaction(() => {
-      const ofSpaces = "space_id IN (SELECT id FROM spaces WHERE deleted_at < ?)";
-      database.run(`DELETE FROM thread_files WHERE ${ofSpaces}`, until);
-      if (database.all("SELECT 1 FROM left_files WHERE left_at < ? LIMIT 1", until).length === 0)
-        return;
-      // The time in a path is enough to tell it, and reads the same in any JSON.
-      for (const [table, column] of holders) {
-        database.run(
-          `DELETE FROM left_files WHERE left_at < ?1 AND (space_id, path) IN (
-             SELECT f.space_id, f.path FROM ${table} h CROSS JOIN left_files f
-             WHERE h.${column} IS NOT NULL AND f.left_at < ?1 AND f.space_id = h.space_id
-               AND instr(h.${column}, substr(f.path, 1, instr(f.path, '-'))))`,
-          until,
-        );
+    const until = clock.now() - keptForMs;
+    database.run(
+      `INSERT OR REPLACE INTO left_files SELECT space_id, path, 0 FROM thread_files
+       WHERE space_id IN (SELECT id FROM spaces WHERE deleted_at < ?)`,
+      [until],
+    );
+    const next = `SELECT space_id, path FROM left_files WHERE left_at < ? LIMIT ${portion}`;
+    for (;;) {
+      const left = database.all(next, [until]) as SqlRow[];
+      if (left.length === 0) return;
+      this.forgetUsed(left);
+      for (const file of left) {
+        yield;
+        database.derivedTransaction(() => this.remove(file, until));
       }
-      database.run(
-        `DELETE FROM thread_files
-         WHERE (space_id, path) IN (SELECT space_id, path FROM left_files WHERE left_at < ?)`,
-        until,
+    }
+  }
+
+  /** Another message names them by now. */
+  private forgetUsed(left: SqlRow[]) {
+    const files = JSON.stringify(left.map(({ space_id, path }) => [space_id, path]));
+    // The time in a path is enough to tell it, and reads the same in any JSON.
+    for (const [table, column] of holders) {
+      this.parts.database.run(
+        `WITH f AS MATERIALIZED (
+           SELECT value ->> 0 AS space_id, value ->> 1 AS path FROM json_each(?)
+           WHERE value ->> 0 IN (SELECT id FROM spaces WHERE deleted_at IS NULL))
+         DELETE FROM left_files WHERE (space_id, path) IN (
+           SELECT f.space_id, f.path FROM ${table} h CROSS JOIN f
+           WHERE h.${column} IS NOT NULL AND f.space_id = h.space_id
+             AND instr(h.${column}, substr(f.path, 1, instr(f.path, '-'))))`,
+        [files],
       );
-      database.run("DELETE FROM left_files WHERE left_at < ?", until);
-    });
+    }
+  }
+
+  /** Unless it has been in use again meanwhile. */
+  private remove({ space_id, path }: SqlRow, until: number) {
+    const { database } = this.parts;
+    const file = [String(space_id), String(path)];
+    const ofFile = "WHERE space_id = ? AND path = ?";
+    const sql = `DELETE FROM left_files ${ofFile} AND left_at < ?`;
+    const { changes } = database.run(sql, [...file, until]);
+    if (changes > 0) database.run(`DELETE FROM thread_files ${ofFile}`, file);
   }
 
   private follow({ table, before, after }: RowWrite) {

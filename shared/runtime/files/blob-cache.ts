@@ -1,3 +1,5 @@
+const lengthHeader = "Content-Length";
+
 /**
  * Bytes by key in one of the page's request caches, which outlive the page. A browser can deny, fill
  * up or empty them at any time, so nothing here fails: a read misses, a write answers false.
@@ -14,7 +16,8 @@ export class BlobCache {
 
   write(key: string, blob: Blob): Promise<boolean> {
     return this.use(false, async (cache) => {
-      await cache.put(this.pathOf(key), new Response(blob));
+      const headers = { [lengthHeader]: String(blob.size) };
+      await cache.put(this.pathOf(key), new Response(blob, { headers }));
       return true;
     });
   }
@@ -32,11 +35,17 @@ export class BlobCache {
     );
   }
 
-  /** Keeps the newest entries. */
-  trim(limit: number): Promise<void> {
+  /** Keeps the newest entries, as far as they fit. */
+  trim(maxEntries: number, maxBytes = Number.POSITIVE_INFINITY): Promise<void> {
     return this.use(undefined, async (cache) => {
-      const requests = await cache.keys();
-      const surplus = requests.slice(0, Math.max(0, requests.length - limit));
+      const [requests, responses] = await Promise.all([cache.keys(), cache.matchAll()]);
+      let bytes = 0;
+      const surplus = requests.toReversed().filter((_, age) => {
+        // One from before this was noted may be of any size.
+        const length = responses.at(-1 - age)?.headers.get(lengthHeader);
+        bytes += Number(length ?? maxBytes);
+        return age >= maxEntries || bytes > maxBytes;
+      });
       await Promise.all(surplus.map((request) => cache.delete(request)));
     });
   }

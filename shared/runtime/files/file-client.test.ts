@@ -1,20 +1,20 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
+import { BlobCache } from "./blob-cache.ts";
 import type { PendingFile } from "./thread-files.ts";
 
 /** Reads its keys as addresses, as a browser does. */
 function memoryCache() {
-  const entries = new Map<string, Blob>();
+  const entries = new Map<string, Response>();
   const address = (key: string | Request) =>
     typeof key === "string"
       ? (new URL(key, "https://page.test").href.split("#")[0] ?? "")
       : key.url;
   return {
-    put: async (key: string, response: Response) =>
-      entries.set(address(key), await response.blob()),
-    match: async (key: string) =>
-      entries.has(address(key)) && new Response(entries.get(address(key))),
+    put: async (key: string, response: Response) => entries.set(address(key), response),
+    match: async (key: string) => entries.get(address(key))?.clone(),
+    matchAll: async () => [...entries.values()],
     delete: async (key: string | Request) => entries.delete(address(key)),
     keys: async () => [...entries.keys()].map((url) => new Request(url)),
   };
@@ -26,7 +26,7 @@ beforeEach(() => {
     async open(name: string) {
       const cache = opened.get(name) ?? memoryCache();
       opened.set(name, cache);
-      return { ...cache, match: async (key: string) => (await cache.match(key)) || undefined };
+      return cache;
     },
   });
 });
@@ -93,6 +93,15 @@ test("drops the oldest downloads beyond 500, and never a file that is still to b
   await next.files.cleanupOrphans(["m/1"]);
   expect(await next.files.listLocalFileIds()).toEqual(["m/1"]);
   expect(await textAt(await next.files.loadLocalFile("m/1"))).toBe("text of a");
+});
+
+test("keeps the newest copies as far as they fit", async () => {
+  const cache = new BlobCache("test", "/test/");
+  for (const [key, size] of Object.entries({ a: 1, b: 5, c: 3, d: 2 })) {
+    await cache.write(key, new Blob(["x".repeat(size)]));
+  }
+  await cache.trim(4, 5);
+  expect(await cache.keys()).toEqual(["c", "d"]);
 });
 
 test("keeps each account's unsent files from the clean-up of another", async () => {

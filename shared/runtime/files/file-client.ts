@@ -27,6 +27,8 @@ export function isLocalUrl(url: string): boolean {
  */
 export class FileClient implements RuntimeModule {
   static readonly MAX_CACHE_ENTRIES = 500;
+  /** Browsers take back all of a page's data at once when it is too much. */
+  private static readonly maxCacheBytes = 500 * 2 ** 20;
 
   /** By attachment id. */
   readonly uploads = observable.map<string, UploadState>({}, { deep: false });
@@ -280,7 +282,7 @@ export class FileClient implements RuntimeModule {
     await this.downloaded.write(key, blob);
     // What is read back lies on the disk, so its URL holds no memory.
     const stored = await this.downloaded.read(key);
-    void this.downloaded.trim(FileClient.MAX_CACHE_ENTRIES);
+    void this.downloaded.trim(FileClient.MAX_CACHE_ENTRIES, FileClient.maxCacheBytes);
     return stored ?? blob;
   }
 }

@@ -301,7 +301,7 @@ export class ReleasedApps {
     if (event.type === "app.run") {
       const { row } = this.livePart(event.run.componentId) ?? {};
       if (row) this.failures.noteRun(row, event.run);
-      if (row) this.parts.appRuns.write(row, event.run);
+      if (row) this.parts.appRuns.keep(row, event.run);
       if (event.run.finishedAt !== undefined) this.forgetRun(event.run.id);
       else this.runs.set(event.run.id, String(row?.drive_item_id));
     }

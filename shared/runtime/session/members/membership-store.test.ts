@@ -12,6 +12,11 @@ function start(membershipState: string, token?: string) {
   const runtime = testRuntime({ api: { rpc: { post } }, session, space } as unknown as FakeStores, {
     auth: testAuth(token),
   });
+  let show = () => {};
+  runtime.onBecameVisible = (listener) => {
+    show = listener;
+    return null;
+  };
   runtime.membership.init();
   const signIn = (id: string) =>
     runInAction(() => {
@@ -21,7 +26,7 @@ function start(membershipState: string, token?: string) {
     runInAction(() => {
       space.spacesReady = true;
     });
-  return { runtime, post, signIn, showSpaces };
+  return { runtime, post, show, signIn, showSpaces };
 }
 
 test("invitations are accepted at once for a user without a space, else after the start", async () => {
@@ -37,6 +42,10 @@ test("invitations are accepted at once for a user without a space, else after th
   member.signIn("ben");
   await vi.advanceTimersByTimeAsync(4000);
   expect(counts()[1]).toBe(2);
+  // They have looked at their mail.
+  member.show();
+  await vi.advanceTimersByTimeAsync(0);
+  expect(counts()[1]).toBe(3);
 });
 
 test("who has no space enters one that invites them later", async () => {

@@ -39,6 +39,7 @@ export class MembershipStore extends StorePlace<SpaceMembers> {
         },
         { fireImmediately: true, equals: compareStructural },
       ),
+      this.runtime.onBecameVisible(accept),
       () => this.cancel(),
     );
   }

@@ -368,6 +368,12 @@ test("what a tool has answered at length can be read on, and an undone change is
   await ask("And now?");
   const told = JSON.stringify(endpoint.requests.at(-1)?.messages.at(-1)?.content);
   expect(told).toContain("undone what you had changed in these files:\\n- long.txt");
+
+  const { clock, select } = thread.service;
+  expect(select("SELECT call_id FROM tool_results")).toEqual([{ call_id: id }]);
+  clock.time += 30 * 86_400_000;
+  clock.advance(3_600_000);
+  await expect.poll(() => select("SELECT call_id FROM tool_results")).toEqual([]);
 });
 
 test.each([

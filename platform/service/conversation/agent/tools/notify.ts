@@ -7,7 +7,8 @@ export const notify = singleTool("notify", {
     "Shows the user a notification on all their devices. For what needs them now, or what they have asked to be told.",
   input: { title: z.string().trim().min(1), body: z.string().default("") },
   run({ title, body }, { service, message: { userId, threadId } }) {
-    notifyDevices(service, { userId, threadId, title, body });
-    return "Sent";
+    return notifyDevices(service, { userId, threadId, title, body })
+      ? "Sent"
+      : "None of their devices is online. They will see it when the first one is back.";
   },
 });

@@ -9,6 +9,8 @@ const endShare = 1 / 6;
 
 const maxKeptChars = 10_000_000;
 
+const keptForMs = 30 * 86_400_000;
+
 type AnsweredCall = Pick<CallContext, "replyId" | "toolCallId" | "message">;
 
 /** Keeps the whole of what tools have answered where the model got a part. */
@@ -32,6 +34,16 @@ export class ToolResults {
     const sql = "SELECT text FROM tool_results WHERE call_id = ? AND thread_id = ?";
     const [found] = this.database.all(sql, [toolCallId, threadId]);
     return found ? String(found.text) : null;
+  }
+
+  /** One by one, as some are long. */
+  *removeExpired(now: number): Generator<void> {
+    const sql = `SELECT call_id FROM tool_results JOIN messages ON messages.id = reply_id
+      WHERE created_at < ?`;
+    for (const { call_id } of this.database.all(sql, [now - keptForMs])) {
+      this.database.run("DELETE FROM tool_results WHERE call_id = ?", [String(call_id)]);
+      yield;
+    }
   }
 }
 

@@ -90,7 +90,7 @@ const calls: Record<string, Calls> = {
     // Three of them are the byte order mark.
     [{ action: "info", path: "a.txt" }, /^a.txt: a file of 10 bytes/],
   ],
-  notify: [[{ title: "Tea is ready" }, "Sent"]],
+  notify: [[{ title: "Tea is ready" }, /^None of their devices/]],
   db: [
     [{ action: "create", name: "shop" }, /\(database (.+)\)/],
     [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, /^CREATE/],
