@@ -2,7 +2,9 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
   symlinkSync,
   writeFileSync,
@@ -252,6 +254,25 @@ test("no path of the agent leads out of the folder", async () => {
   }
   expect(readFileSync(join(folder, "beside.txt"), "utf8")).toBe("beside");
 });
+
+test.each(["the drive", "a folder of a device"])(
+  "a link in %s that the agent deletes goes into the trash, and what it leads to stays",
+  async (home) => {
+    await anna.ask("fs", { action: "write", path: "docs/a.txt", content: "old a" });
+    const files = String(anna.service.select("SELECT id FROM storages")[0]?.id);
+    const [containerId, root] =
+      home === "the drive"
+        ? [files, join(anna.folder, "files", files)]
+        : ["mount", join(folder, "work")];
+    symlinkSync("docs/a.txt", join(root, "link.txt"));
+    const deleted = { action: "delete", path: "link.txt", container_drive_item_id: containerId };
+    expect(await anna.allow("fs", deleted)).toBe("Deleted link.txt");
+    expect(readdirSync(root)).toEqual(["docs"]);
+    expect(readFileSync(join(root, "docs/a.txt"), "utf8")).toBe("old a");
+    expect((await askSpace("fs/restore", { containerId, path: "link.txt" })).status).toBe(200);
+    expect(readlinkSync(join(root, "link.txt"))).toBe("docs/a.txt");
+  },
+);
 
 test("the agent copies, moves and deletes whole folders, and the trash brings them back", async () => {
   const carry = (action: string, source_path: string, target_path: string, to = "mount") =>
