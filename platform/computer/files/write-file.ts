@@ -3,6 +3,7 @@ import { readFileSync, renameSync, rmSync } from "node:fs";
 import { chmod, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { entryAt } from "#shared/device/disk-paths.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
 import { orExplain } from "./file-errors.ts";
 
@@ -21,7 +22,11 @@ export async function writeWhole(
 async function replace(path: string, data: Buffer, replaces?: string | null) {
   // A link stays one.
   const target = await realpath(path).catch(() => path);
-  const hasChanged = () => replaces !== undefined && contentHash(contentOf(target)) !== replaces;
+  const hasChanged = () => {
+    // A folder has no content either, nor has a link that leads nowhere.
+    if (replaces === null) return entryAt(path) !== null;
+    return replaces !== undefined && contentHash(contentOf(target)) !== replaces;
+  };
   if (hasChanged()) return false;
   const stats = await stat(target).catch(() => null);
   if (stats && !stats.isFile()) throw new Error(`"${path}" is no file.`);

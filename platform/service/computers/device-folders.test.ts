@@ -229,7 +229,7 @@ test("members upload into a folder of a device, whose folders may be made for th
   expect(readFileSync(join(folder, "work/docs/x/new.txt"), "utf8")).toBe("new");
   expect([await upload("docs/a.txt"), await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409]);
   expect([await upload("gone/new.txt", "gone"), await makeFolder("gone/x", "gone")]).toEqual([
-    409, 409,
+    404, 404,
   ]);
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 });
