@@ -561,4 +561,8 @@ export const schemaSteps: Record<string, string> = {
   // Automations whose last run has met no model.
   cut_off_runs: `
     ALTER TABLE automation_runs ADD COLUMN is_cut_off INTEGER NOT NULL DEFAULT 0;`,
+
+  // Each user of a device's system has a trash of their own there.
+  trash_owners: `
+    ALTER TABLE device_trash ADD COLUMN os_username TEXT;`,
 };

@@ -14,7 +14,13 @@ import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { computersTokenFor, openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
+import {
+  computersTokenFor,
+  openTestComputer,
+  openTestDisk,
+  registerDevice,
+  testReport,
+} from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -169,6 +175,43 @@ test("what is deleted in a folder of a device waits there, until it is restored 
   expect(readdirSync(join(folder, "state/trash"))).toEqual([last.id]);
   await connect();
   await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
+});
+
+test("what was deleted in a folder goes back into it when that is disconnected, once its device is there", async () => {
+  const route = `POST /spaces/${anna.spaceId}/fs/delete`;
+  for (const path of ["docs/a.txt", "docs"]) {
+    await ask(service.url, route, { containerId: "mount", path }, anna.token);
+  }
+  expect(readdirSync(join(folder, "work"))).toEqual([]);
+  device.socket.terminate();
+  await vi.waitFor(async () => expect((await get("fs?containerId=mount")).status).toBe(503));
+  service.writeRow("drive_items", "mount", null);
+  service.clock.advance(8 * 86_400_000);
+  await connect();
+  const file = join(folder, "work/docs/a.txt");
+  await vi.waitFor(() => expect(readFileSync(file, "utf8")).toBe("0123456789"));
+  expect(readdirSync(join(folder, "state/trash"))).toEqual([]);
+  await vi.waitFor(() => expect(service.select("SELECT id FROM device_trash")).toEqual([]));
+});
+
+test("another user of the same machine leaves the trash of the first one alone", async () => {
+  const change = async (name: string, body: object) => {
+    const route = `POST /spaces/${anna.spaceId}/fs/${name}`;
+    return (await ask(service.url, route, { containerId: "mount", ...body }, anna.token)).status;
+  };
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  await change("delete", { path: "docs" });
+  const [{ id }] = await trashed();
+  device.socket.terminate();
+  const other = join(folder, "home/ben");
+  mkdirSync(other, { recursive: true });
+  const report = { ...testReport, os_username: "ben" };
+  const bens = await openTestDisk(service.url, { ...hello, report }, other);
+  await vi.waitFor(async () => expect((await get("fs?containerId=mount")).status).toBe(200));
+  bens.socket.terminate();
+  await connect();
+  expect(await trashed()).toMatchObject([{ path: "docs" }]);
+  expect(await change("restore", { path: "docs", id })).toBe(200);
 });
 
 test("a deletion whose answer is lost shows in the trash once the device is back", async () => {
