@@ -26,6 +26,7 @@ import { transferMethods } from "./transfer-methods.ts";
 const [one, two] = [randomUUID(), randomUUID()];
 
 let folder: string;
+let caller: AbortController;
 let call: (method: string, params: object) => Promise<object>;
 
 beforeEach(() => {
@@ -35,10 +36,8 @@ beforeEach(() => {
   const places = new Places(folder);
   const kept = new KeptEntries(join(folder, "trash"));
   const methods = { ...keepingMethods(places, kept), ...transferMethods(places, kept) };
-  const context = {
-    caller: { isBusy: false, send: () => {} },
-    signal: new AbortController().signal,
-  };
+  caller = new AbortController();
+  const context = { caller: { isBusy: false, send: () => {} }, signal: caller.signal };
   call = (method, params) => {
     return answerCall(methods, { type: "rpc", id: "1", method, params }, context);
   };
@@ -144,6 +143,17 @@ test.each<[obstacle: string, make: (work: string) => void, error: string]>([
     expect(existsSync(join(folder, "trash", one))).toBe(false);
   },
 );
+
+test("a copy that a lost caller has discarded comes to its place neither whole nor in part", async () => {
+  const rootPath = join(folder, "work");
+  const to = { rootPath, path: "c/a" };
+  await call("fs.copy", { id: one, from: { rootPath, path: "a" }, to });
+  const placed = call("fs.place", { id: one, to });
+  caller.abort();
+  expect(await call("fs.discard", { ids: [one] })).toMatchObject({ result: { left: [] } });
+  expect(await placed).toMatchObject({ error: expect.any(String) });
+  expect([readdirSync(join(rootPath, "c")), readdirSync(join(folder, "trash"))]).toEqual([[], []]);
+});
 
 test("folders that are closed to writing are discarded too", async () => {
   for (const id of [one, two]) {

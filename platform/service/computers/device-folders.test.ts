@@ -5,11 +5,13 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -87,13 +89,19 @@ test("members list, read and write a folder of a device, until that is offline",
       { containerId: "mount", ...body },
       anna.token,
     );
+  symlinkSync("docs/a.txt", join(folder, "work/link"));
   const statuses = [
     await change("create", { path: "it's new", type: "dir" }),
     await change("rename", { oldPath: "docs/b.txt", newPath: "it's new/$HOME.txt" }),
     await change("create", { path: "docs/a.txt", type: "file" }),
     await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
-  ].map(({ status }) => status);
-  expect(statuses).toEqual([200, 200, 409, 409]);
+    await change("rename", { oldPath: "link", newPath: "docs/a.txt" }),
+    await change("rename", { oldPath: "gone", newPath: "back" }),
+  ].map(({ status, body }) => [status, body.error]);
+  const isTaken = [409, nameTakenText];
+  const done = [200, undefined];
+  const isGone = [422, '"gone" is no longer there.'];
+  expect(statuses).toEqual([done, done, isTaken, isTaken, isTaken, isGone]);
   expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
@@ -108,6 +116,9 @@ test("members list, read and write a folder of a device, until that is offline",
   }
   renameSync(join(folder, "work"), join(folder, "away"));
   expect((await (await get("fs/mount/docs/a.txt")).json()).error).toBe("directory_not_found");
+  // A 404 would count as deleted.
+  const isAway = { status: 422, body: { error: 'The folder "work" can\'t be reached now.' } };
+  expect(await change("delete", { path: "docs/a.txt" })).toMatchObject(isAway);
   const passedOn = { "X-Forwarded-For": "10.0.0.9" };
   expect((await get("fs?containerId=mount", passedOn)).status).toBe(403);
   expect((await get("fs/mount/docs/a.txt", passedOn)).status).toBe(403);
