@@ -565,4 +565,6 @@ export const schemaSteps: Record<string, string> = {
   // Each user of a device's system has a trash of their own there.
   trash_owners: `
     ALTER TABLE device_trash ADD COLUMN os_username TEXT;`,
+
+  runnable_snapshots: "ALTER TABLE snapshots ADD COLUMN is_runnable INTEGER;",
 };

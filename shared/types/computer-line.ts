@@ -280,7 +280,14 @@ export interface ComputerMethods {
   };
   "fs.stat": {
     params: { filePath: string };
-    result: { size: number; isFile: boolean; isDirectory: boolean; mtimeMs: number };
+    result: {
+      size: number;
+      isFile: boolean;
+      isDirectory: boolean;
+      mtimeMs: number;
+      /** Older programs don't tell. */
+      isRunnable?: boolean;
+    };
   };
   /** Where a path below a folder leads by way of any links, also when nothing lies there; null when that is outside. */
   "fs.follow": {
@@ -289,10 +296,11 @@ export interface ComputerMethods {
   };
   /**
    * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
-   * caller knows, it leaves a file alone that has another content by now, and with null whatever lies there.
+   * caller knows, it leaves a file alone that has another content by now, and with null whatever lies there. Permissions
+   * stay; `isRunnable` is for a file that is made anew.
    */
   "fs.write": {
-    params: { filePath: string; data: string; replaces?: string | null };
+    params: { filePath: string; data: string; replaces?: string | null; isRunnable?: boolean };
     result: { success: boolean };
   };
   /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */

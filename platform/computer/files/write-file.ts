@@ -5,7 +5,10 @@ import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
 import { entryAt } from "#shared/device/disk-paths.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import { orExplain } from "./file-errors.ts";
+
+type WriteOptions = Pick<ComputerMethods["fs.write"]["params"], "replaces" | "isRunnable">;
 
 /**
  * Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. Answers false when it
@@ -14,12 +17,12 @@ import { orExplain } from "./file-errors.ts";
 export async function writeWhole(
   path: string,
   data: Buffer,
-  replaces?: string | null,
+  options: WriteOptions = {},
 ): Promise<boolean> {
-  return orExplain("directory_not_found", replace(path, data, replaces));
+  return orExplain("directory_not_found", replace(path, data, options));
 }
 
-async function replace(path: string, data: Buffer, replaces?: string | null) {
+async function replace(path: string, data: Buffer, { replaces, isRunnable }: WriteOptions) {
   // A link stays one.
   const target = await realpath(path).catch(() => path);
   const hasChanged = () => {
@@ -36,7 +39,8 @@ async function replace(path: string, data: Buffer, replaces?: string | null) {
   const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
   const release = guardDraft(draft);
   try {
-    await writeFile(draft, data, { flag: "wx", flush: true });
+    const mode = isRunnable ? 0o777 : 0o666;
+    await writeFile(draft, data, { flag: "wx", flush: true, mode });
     if (stats) await chmod(draft, stats.mode);
     // Somebody may have written there meanwhile. From here on nobody gets a turn.
     const isFree = !hasChanged();

@@ -151,9 +151,13 @@ export class DeviceFolders {
     });
   }
 
-  /** A whole file; null where nothing lies. */
-  async read(folder: DeviceFolder, path: string): Promise<Bytes | null> {
-    const stats = await this.stat(folder, path);
+  /** A whole file; null where nothing lies. Asks for its `stats` unless they are known. */
+  async read(
+    folder: DeviceFolder,
+    path: string,
+    known?: ComputerMethods["fs.stat"]["result"],
+  ): Promise<Bytes | null> {
+    const stats = known ?? (await this.stat(folder, path));
     if (!stats) return null;
     if (!stats.isFile) throw new Refusal(409, `"${path}" is a folder.`);
     if (stats.size > maxReadBytes) throw new Refusal(413, `"${path}" is too large.`);
@@ -171,9 +175,10 @@ export class DeviceFolders {
     path: string,
     content: Bytes,
     replaces?: string | null,
+    isRunnable?: boolean,
   ): Promise<boolean> {
     const data = Buffer.from(content).toString("base64");
-    const asked = { filePath: placeIn(folder, path), data, replaces };
+    const asked = { filePath: placeIn(folder, path), data, replaces, isRunnable };
     return (await askComputer(this.reach(folder), "fs.write", asked)).success;
   }
 

@@ -201,13 +201,12 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
     required(placeInContainer({ spaceId, id: containerId }, path), path);
   const follow = async (path: string) =>
     /^\/*$/.test(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
-  const entryAt = async (path: string) => {
-    const { dir, base } = posix.parse(placeOf(path).path);
-    return { spaceId, containerId, path: posix.join(await follow(dir), base) };
-  };
   return {
     container: null,
-    entryAt,
+    async entryAt(path) {
+      const { dir, base } = posix.parse(placeOf(path).path);
+      return { spaceId, containerId, path: posix.join(await follow(dir), base) };
+    },
     async list(path) {
       return (await deviceFolders.list(folder, await follow(path))).entries;
     },
@@ -217,7 +216,7 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
       return stats && infoOf(stats, "a folder of the user's own device");
     },
     async write(path, content, known) {
-      const isLink = !content && (await follow(path)) !== (await entryAt(path)).path;
+      const isLink = !content && (await follow(path)) !== (await this.entryAt?.(path))?.path;
       if (isLink) {
         await this.trash(path);
         return {};
