@@ -210,7 +210,8 @@ async function requireWhole(place: string, isMove: boolean) {
   const letOthers = takeTurns();
   for (const { place: at, type } of entriesOf(place, "", false)) {
     if (type === "file") closeSync(openSync(at, "r"));
-    if (type === "other" && isMove) throw refusal(place, at, "is neither a file nor a folder");
+    if (type === "other" && isMove)
+      throw refusal(place, at, "can't be moved: it is neither a file nor a folder");
     await letOthers();
   }
 }
@@ -223,7 +224,9 @@ function explained(error: NodeJS.ErrnoException, place: string): Error {
   if (code !== "ENOENT") return error;
   // Such a name is read with this sign in it, and then names nothing.
   const isNamed = !path?.includes("\uFFFD");
-  return isNamed ? treeChanged() : refusal(place, path ?? "", "has a name that is not in UTF-8");
+  return isNamed
+    ? treeChanged()
+    : refusal(place, path ?? "", "can't be copied: its name is not in UTF-8");
 }
 
 function refusal(place: string, at: string, reason: string): PackRefusal {

@@ -121,12 +121,12 @@ test.each<[obstacle: string, make: (work: string) => void, error: string]>([
   [
     "a name in another encoding",
     (work) => writeFileSync(Buffer.from(`${work}/a/Gr\xfc\xdfe`, "latin1"), ""),
-    '"Gr\uFFFD\uFFFDe" has a name that is not in UTF-8.',
+    '"Gr\uFFFD\uFFFDe" can\'t be copied: its name is not in UTF-8.',
   ],
   [
     "a pipe",
     (work) => execFileSync("mkfifo", [join(work, "a/pipe")]),
-    '"pipe" is neither a file nor a folder.',
+    '"pipe" can\'t be moved: it is neither a file nor a folder.',
   ],
 ])(
   "what keeps a folder from moving is named before anything is copied: %s",

@@ -52,7 +52,7 @@ export class DeviceTrash {
       (write) =>
         Boolean(write?.table === "drive_items" && !write.after && write.before?.mount_path),
       () => {
-        for (const line of connected.all) void this.putBackLeft(line);
+        for (const line of connected.all) void this.putBackLeft(line).catch(() => {});
       },
     );
   }
