@@ -223,7 +223,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const folderNews = new FolderNews(connectedComputers, broadcasts, clock);
   const deviceFolders = new DeviceFolders(rows, connectedComputers, folderNews);
-  const deviceTrash = new DeviceTrash(database, deviceFolders, connectedComputers, clock);
+  const deviceTrash = new DeviceTrash(database, rows, deviceFolders, connectedComputers, clock);
   const deviceCopies = new DeviceCopies(deviceFolders, deviceTrash);
   const entries = new ContainerEntries(
     containers,

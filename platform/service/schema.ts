@@ -581,4 +581,10 @@ export const schemaSteps: Record<string, string> = {
       notification TEXT NOT NULL,
       PRIMARY KEY (user_id, title)
     ) STRICT;`,
+
+  // Each user of a device's system has a trash of their own there.
+  trash_owners: `
+    ALTER TABLE device_trash ADD COLUMN os_username TEXT;`,
+
+  runnable_snapshots: "ALTER TABLE snapshots ADD COLUMN is_runnable INTEGER;",
 };

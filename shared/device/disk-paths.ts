@@ -35,6 +35,16 @@ export function entryAt(path: string): Stats | null {
   return lstatSync(path, { throwIfNoEntry: false }) ?? null;
 }
 
+export function isRunnable({ mode }: Stats): boolean {
+  return (mode & 0o100) !== 0;
+}
+
+/** Whether a place is taken by what shall move there: where the disk ignores letter case, "notes" is the very "Notes". */
+export function isSameInOtherCase(source: string, place: string): boolean {
+  const isOtherCase = source.toLowerCase() === place.toLowerCase();
+  return isOtherCase && entryAt(source)?.ino === entryAt(place)?.ino;
+}
+
 /** Where the names lead from a folder, by way of any links; null when that is not in the folder. */
 export function followPath(folder: string, names: readonly string[]): string | null {
   try {

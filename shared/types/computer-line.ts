@@ -3,6 +3,7 @@
  * web socket each is a text message, on the device's own socket a line.
  */
 
+import type { FsEntryType } from "../sync/fs-entry.ts";
 import type { AppEvent } from "./app-preview.ts";
 import type { FoundLine } from "./content-search.ts";
 import type { InputMark, TerminalView } from "./terminal.ts";
@@ -241,6 +242,11 @@ export interface PathInFolder {
   path: string;
 }
 
+/** What shall be copied. For a move it is refused at once where something would be left out. */
+export interface CopiedPath extends PathInFolder {
+  isMove?: boolean;
+}
+
 /** Where it lay or shall lie, below the folder that is named beside it. */
 export interface KeptPath {
   id: string;
@@ -274,7 +280,14 @@ export interface ComputerMethods {
   };
   "fs.stat": {
     params: { filePath: string };
-    result: { size: number; isFile: boolean; isDirectory: boolean; mtimeMs: number };
+    result: {
+      size: number;
+      isFile: boolean;
+      isDirectory: boolean;
+      mtimeMs: number;
+      /** Older programs don't tell. */
+      isRunnable?: boolean;
+    };
   };
   /** Where a path below a folder leads by way of any links, also when nothing lies there; null when that is outside. */
   "fs.follow": {
@@ -283,10 +296,11 @@ export interface ComputerMethods {
   };
   /**
    * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
-   * caller knows, it leaves a file alone that has another content by now.
+   * caller knows, it leaves a file alone that has another content by now, and with null whatever lies there. Permissions
+   * stay; `isRunnable` is for a file that is made anew.
    */
   "fs.write": {
-    params: { filePath: string; data: string; replaces?: string | null };
+    params: { filePath: string; data: string; replaces?: string | null; isRunnable?: boolean };
     result: { success: boolean };
   };
   /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
@@ -316,7 +330,7 @@ export interface ComputerMethods {
     result: { kept: KeptEntry[]; away: string[] };
   };
   /** Packs a file, or a folder with all below it, as `packTree` does. It comes in pieces, as a file that is read. */
-  "fs.pack": { params: PathInFolder; result: Record<string, never> };
+  "fs.pack": { params: CopiedPath; result: Record<string, never> };
   /**
    * Takes the next piece of a packed tree, in base64, and makes it anew under its id. `number` counts the pieces; the
    * answer to the last one has the state that the tree had.
@@ -327,12 +341,20 @@ export interface ComputerMethods {
   };
   /** Copies a file, or a folder with all below it, to where the copy is kept under its id. */
   "fs.copy": {
-    params: { id: string; from: PathInFolder; to: PathInFolder };
+    params: { id: string; from: CopiedPath; to: PathInFolder };
     result: { state: string };
   };
-  /** Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. */
+  /**
+   * Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. Answers the
+   * state that it has, if the program is not too old for that.
+   */
   "fs.place": {
     params: { id: string; to: PathInFolder; within?: string };
+    result: { success: true; state?: string };
+  };
+  /** Makes an empty file or a folder where nothing lies yet. With `within`, as above, there may be the folder already. */
+  "fs.create": {
+    params: { to: PathInFolder; type: FsEntryType; within?: string };
     result: { success: true };
   };
   /** Moves to where nothing lies yet. Answers false where that takes a copy. */

@@ -2,7 +2,7 @@ import { realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
 import { relative } from "node:path";
 import { z } from "zod";
-import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
+import { followPath, isRunnable, namesInPath } from "#shared/device/disk-paths.ts";
 import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
@@ -18,7 +18,11 @@ const maxBytesAtOnce = 256 * 2 ** 20;
 const maxSearchMs = 5_000;
 
 const ofFile = z.object({ filePath: z.string() });
-const ofNewContent = ofFile.extend({ data: z.base64(), replaces: z.string().nullish() });
+const ofNewContent = ofFile.extend({
+  data: z.base64(),
+  replaces: z.string().nullish(),
+  isRunnable: z.boolean().optional(),
+});
 const ofPart = ofFile.extend({
   offset: z.int().min(0).optional(),
   length: z.int().min(0).optional(),
@@ -75,12 +79,13 @@ export function fileMethods(places: Places): Methods {
     "fs.stat": method(ofFile, async ({ filePath }) => {
       const stats = await orExplain("file_not_found", stat(places.resolve(filePath)));
       const { size, mtimeMs } = stats;
-      return { size, mtimeMs, isFile: stats.isFile(), isDirectory: stats.isDirectory() };
+      const kind = { isFile: stats.isFile(), isDirectory: stats.isDirectory() };
+      return { size, mtimeMs, ...kind, isRunnable: isRunnable(stats) };
     }),
 
-    "fs.write": method(ofNewContent, async ({ filePath, data, replaces }) => {
+    "fs.write": method(ofNewContent, async ({ filePath, data, ...options }) => {
       const content = Buffer.from(data, "base64");
-      return { success: await writeWhole(places.resolve(filePath), content, replaces) };
+      return { success: await writeWhole(places.resolve(filePath), content, options) };
     }),
   };
 }

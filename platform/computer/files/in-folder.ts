@@ -1,13 +1,15 @@
 import { stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
 import type { Places } from "../places.ts";
-import { orExplain } from "./file-errors.ts";
 
 /** A folder in which the service changes something, and nothing beside it. */
 export async function rootAt(places: Places, path: string): Promise<string> {
   const root = places.resolve(path);
-  await orExplain("directory_not_found", stat(root));
+  // What lies on a disk that is not plugged in must not pass for deleted.
+  await stat(root).catch(() => {
+    throw new Error(`The folder "${basename(root)}" can't be reached now.`);
+  });
   return root;
 }
 

@@ -2,7 +2,7 @@ import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { entryAt, freePathIn } from "#shared/device/disk-paths.ts";
-import { stateOfTree } from "#shared/device/packed-tree.ts";
+import { hasChangedSince } from "#shared/device/packed-tree.ts";
 import type { ComputerMethods, KeptEntry } from "#shared/types/computer-line.ts";
 import { changedMeanwhile } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
@@ -34,17 +34,6 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
     keptEntries.forget(id);
     return free;
   };
-  /** They go on when the line to their caller breaks, who asks later how they have ended. */
-  const running = new Set<Promise<unknown>>();
-  const run = async <Result>(change: Promise<Result>) => {
-    running.add(change);
-    try {
-      return await change;
-    } finally {
-      running.delete(change);
-    }
-  };
-
   return {
     "fs.keep": method(entries, ({ rootPath, entries }) => {
       const keep = async () => {
@@ -52,21 +41,21 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
         const kept = new Map<string, KeptEntry>();
         const refused = await refusedOf(entries, async ({ id, path, state }) => {
           const place = placeIn(root, path);
-          const stats = entryAt(place);
-          if (!stats) return;
+          // Whoever writes there goes on under the same name.
+          const hasChanged = state && (await hasChangedSince(state, place));
+          if (!entryAt(place)) return;
+          if (hasChanged) throw new Error(changedMeanwhile);
           const away = keptEntries.placeFor(id, dirname(place));
           renameSync(place, away);
           for (const entry of describe(id)) kept.set(id, entry);
-          // Of a link the content was copied.
-          if (!state || stats.isSymbolicLink()) return;
-          if ((await stateOfTree(away).catch(() => null)) === state) return;
+          if (!state || !(await hasChangedSince(state, away))) return;
           putBack(root, id, path);
           kept.delete(id);
           throw new Error(changedMeanwhile);
         });
         return { kept: [...kept.values()], refused };
       };
-      return run(keep());
+      return keptEntries.whileRunning(keep());
     }),
 
     "fs.putBack": method(entries, ({ rootPath, entries }) => {
@@ -78,10 +67,12 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
         });
         return { restored, refused };
       };
-      return run(restore());
+      return keptEntries.whileRunning(restore());
     }),
 
     "fs.discard": method(ids, async ({ ids }) => {
+      // A copy may be on its way into its place.
+      await keptEntries.whenSettled();
       const left = ids.filter((id) => keptEntries.isAway(id));
       for (const id of ids) {
         if (left.includes(id)) continue;
@@ -92,7 +83,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
     }),
 
     "fs.findKept": method(ids, async ({ ids }) => {
-      await Promise.allSettled(running);
+      await keptEntries.whenSettled();
       return { kept: ids.flatMap(describe), away: ids.filter((id) => keptEntries.isAway(id)) };
     }),
   };

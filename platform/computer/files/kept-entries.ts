@@ -19,6 +19,7 @@ import type { ArrivingTree } from "./arriving-tree.ts";
 export class KeptEntries {
   /** Copies that come piece by piece. */
   readonly arriving = new Map<string, ArrivingTree>();
+  private readonly running = new Set<Promise<unknown>>();
 
   /** `folder` is on the disk of the program's state. */
   constructor(private readonly folder: string) {}
@@ -50,6 +51,20 @@ export class KeptEntries {
   /** It lies somewhere else now. */
   forget(id: string): void {
     rmSync(this.linkTo(id), { force: true });
+  }
+
+  /** Changes of entries go on when the line to their caller breaks, who asks later how they have ended. */
+  async whileRunning<Result>(change: Promise<Result>): Promise<Result> {
+    this.running.add(change);
+    try {
+      return await change;
+    } finally {
+      this.running.delete(change);
+    }
+  }
+
+  async whenSettled(): Promise<void> {
+    await Promise.allSettled(this.running);
   }
 
   async discard(id: string): Promise<void> {

@@ -1,11 +1,17 @@
-import { mkdirSync, renameSync } from "node:fs";
+import { accessSync, constants, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { basename, dirname, sep } from "node:path";
 import { z } from "zod";
-import { entryAt, followPath, namesInPath, statsAt } from "#shared/device/disk-paths.ts";
+import {
+  entryAt,
+  followPath,
+  isSameInOtherCase,
+  namesInPath,
+  statsAt,
+} from "#shared/device/disk-paths.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
-import { packTree, TreeWriter } from "#shared/device/packed-tree.ts";
+import { packTree, stateOfTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import type { PathInFolder } from "#shared/types/computer-line.ts";
-import { nameTakenText } from "#shared/types/file-changes.ts";
+import { folderIsGoneText, nameTakenText } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { ArrivingTree } from "./arriving-tree.ts";
@@ -14,7 +20,12 @@ import { placeIn, rootAt } from "./in-folder.ts";
 import type { KeptEntries } from "./kept-entries.ts";
 
 const inFolder = z.object({ rootPath: z.string(), path: z.string() });
+/** For a move it fails at once where something would be left out. */
+const copied = inFolder.extend({ isMove: z.boolean().optional() });
 const ofCopy = z.object({ id: z.uuid(), to: inFolder });
+/** Folders above it are made, but for this one. Without it there has to be the one that it lies in. */
+const belowFolder = { within: z.string().optional() };
+const newEntry = z.object({ to: inFolder, type: z.enum(["dir", "file"]), ...belowFolder });
 const piece = ofCopy.extend({ number: z.int(), data: z.base64(), isLast: z.boolean() });
 
 /**
@@ -33,22 +44,36 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
     if (!content || !statsAt(content)) throw new Error(`"${basename(path)}" is no longer there.`);
     return content;
   };
+  const pack = async ({ isMove, ...from }: z.infer<typeof copied>) => {
+    if (isMove) {
+      const place = await placeOf(from);
+      requireOpen(dirname(place));
+      // It notes what it lies in.
+      if (entryAt(place)?.isDirectory()) requireOpen(place);
+    }
+    return packTree(await contentOf(from), isMove);
+  };
+  const folderAt = async ({ rootPath }: PathInFolder, path: string) => {
+    return followPath(await rootAt(places, rootPath), namesInPath(path) ?? []);
+  };
   const writerFor = async (id: string, to: PathInFolder) => {
     const place = await placeOf(to);
     if (entryAt(place)) throw new Error(nameTakenText);
-    return new TreeWriter(keptEntries.placeFor(id, nearestFolder(dirname(place))));
+    const folder = nearestFolder(dirname(place));
+    requireOpen(folder);
+    return new TreeWriter(keptEntries.placeFor(id, folder));
   };
 
   return {
-    "fs.pack": method(inFolder, async (from, { signal, sendPiece }) => {
+    "fs.pack": method(copied, async (from, { signal, sendPiece }) => {
       if (!sendPiece) throw new Error("Only the service can take this.");
-      const pack = async () => {
-        for await (const bytes of packTree(await contentOf(from))) {
+      const send = async () => {
+        for await (const bytes of await pack(from)) {
           signal.throwIfAborted();
           await sendPiece(bytes.toString("base64"));
         }
       };
-      await orExplain("file_not_found", pack());
+      await orExplain("file_not_found", send());
       return {};
     }),
 
@@ -66,41 +91,57 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
       }
     }),
 
-    "fs.copy": method(ofCopy.extend({ from: inFolder }), async ({ id, from, to }, { signal }) => {
+    "fs.copy": method(ofCopy.extend({ from: copied }), async ({ id, from, to }, { signal }) => {
       const writer = await writerFor(id, to);
       const copy = async () => {
-        for await (const bytes of packTree(await contentOf(from))) {
+        for await (const bytes of await pack(from)) {
           signal.throwIfAborted();
           await writer.add(bytes);
         }
         return { state: await writer.end() };
       };
-      return orExplain("file_not_found", copy()).finally(() => writer.close());
+      const copying = orExplain("file_not_found", copy()).finally(() => writer.close());
+      return keptEntries.whileRunning(copying);
     }),
 
-    "fs.place": method(ofCopy.extend({ within: z.string().optional() }), async (copy) => {
-      const { id, to, within } = copy;
-      const place = await placeOf(to);
-      const copied = keptEntries.find(id) ?? "";
-      // Whoever moves it deletes the other one next.
-      await flushFolder(copied);
-      const above =
-        within === undefined ? dirname(place) : await contentOf({ ...to, path: within });
+    "fs.place": method(ofCopy.extend(belowFolder), ({ id, to, within }, { signal }) => {
       const put = async () => {
+        const place = await placeOf(to);
+        const copied = keptEntries.find(id) ?? "";
+        // Whoever moves it deletes the other one next.
+        await flushFolder(copied);
+        const state = await stateOfTree(copied);
+        const above = within === undefined ? dirname(place) : await folderAt(to, within);
+        // Else the service has this discarded, and half of it might come to its place.
+        signal.throwIfAborted();
         requireRoom(place, above);
         mkdirSync(dirname(place), { recursive: true });
         renameSync(copied, place);
+        keptEntries.forget(id);
+        return { success: true, state };
       };
-      await orExplain("file_not_found", put());
-      keptEntries.forget(id);
-      return { success: true };
+      return keptEntries.whileRunning(orExplain("file_not_found", put()));
+    }),
+
+    "fs.create": method(newEntry, ({ to, type, within }) => {
+      const create = async () => {
+        const place = await placeOf(to);
+        const above = within === undefined ? dirname(place) : await folderAt(to, within);
+        const isThere = within !== undefined && statsAt(place)?.isDirectory();
+        if (!isThere) requireRoom(place, above);
+        if (type === "file") writeFileSync(place, "", { flag: "wx" });
+        else mkdirSync(place, { recursive: within !== undefined });
+        return { success: true };
+      };
+      return orExplain("file_not_found", create());
     }),
 
     "fs.move": method(z.object({ from: inFolder, to: inFolder }), async ({ from, to }) => {
       const [source, place] = [await placeOf(from), await placeOf(to)];
       if (place.startsWith(source + sep)) throw new Error("A folder can't lie in itself.");
       const move = async () => {
-        requireRoom(place, dirname(place));
+        if (!entryAt(source)) throw new Error(`"${basename(from.path)}" is no longer there.`);
+        if (!isSameInOtherCase(source, place)) requireRoom(place, dirname(place));
         try {
           renameSync(source, place);
           return true;
@@ -115,9 +156,18 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
 }
 
 /** To be followed by the change at once, or others could take the place. */
-function requireRoom(place: string, folder: string) {
-  if (!statsAt(folder)?.isDirectory()) throw new Error("This folder is no longer there.");
+function requireRoom(place: string, folder: string | null) {
+  if (!folder || !statsAt(folder)?.isDirectory()) throw new Error(folderIsGoneText);
   if (entryAt(place)) throw new Error(nameTakenText);
+}
+
+/** What has come so far would be for nothing. */
+function requireOpen(folder: string) {
+  try {
+    accessSync(folder, constants.W_OK);
+  } catch {
+    throw new Error(`"${basename(folder)}" can't be changed: permission denied.`);
+  }
 }
 
 function nearestFolder(folder: string): string {

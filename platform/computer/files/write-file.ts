@@ -3,8 +3,12 @@ import { readFileSync, renameSync, rmSync } from "node:fs";
 import { chmod, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { entryAt } from "#shared/device/disk-paths.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import { orExplain } from "./file-errors.ts";
+
+type WriteOptions = Pick<ComputerMethods["fs.write"]["params"], "replaces" | "isRunnable">;
 
 /**
  * Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. Answers false when it
@@ -13,15 +17,19 @@ import { orExplain } from "./file-errors.ts";
 export async function writeWhole(
   path: string,
   data: Buffer,
-  replaces?: string | null,
+  options: WriteOptions = {},
 ): Promise<boolean> {
-  return orExplain("directory_not_found", replace(path, data, replaces));
+  return orExplain("directory_not_found", replace(path, data, options));
 }
 
-async function replace(path: string, data: Buffer, replaces?: string | null) {
+async function replace(path: string, data: Buffer, { replaces, isRunnable }: WriteOptions) {
   // A link stays one.
   const target = await realpath(path).catch(() => path);
-  const hasChanged = () => replaces !== undefined && contentHash(contentOf(target)) !== replaces;
+  const hasChanged = () => {
+    // A folder has no content either, nor has a link that leads nowhere.
+    if (replaces === null) return entryAt(path) !== null;
+    return replaces !== undefined && contentHash(contentOf(target)) !== replaces;
+  };
   if (hasChanged()) return false;
   const stats = await stat(target).catch(() => null);
   if (stats && !stats.isFile()) throw new Error(`"${path}" is no file.`);
@@ -31,7 +39,8 @@ async function replace(path: string, data: Buffer, replaces?: string | null) {
   const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
   const release = guardDraft(draft);
   try {
-    await writeFile(draft, data, { flag: "wx", flush: true });
+    const mode = isRunnable ? 0o777 : 0o666;
+    await writeFile(draft, data, { flag: "wx", flush: true, mode });
     if (stats) await chmod(draft, stats.mode);
     // Somebody may have written there meanwhile. From here on nobody gets a turn.
     const isFree = !hasChanged();

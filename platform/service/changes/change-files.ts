@@ -9,7 +9,7 @@ import { type ChangedFile, type Content, isSame } from "./device-writes.ts";
 /** The files of spaces, as a transaction reads and changes them. */
 export type ChangeableFiles = Pick<
   SpaceFiles,
-  "exists" | "obstacleTo" | "read" | "takeBack" | "write"
+  "exists" | "isRunnable" | "obstacleTo" | "read" | "takeBack" | "write"
 >;
 
 /** For what works in such a transaction. */
@@ -94,9 +94,17 @@ class FilesWithDevices implements ChangeableFiles {
     return draft ? draft.content : (this.fetchedAt(place)?.found ?? null);
   }
 
-  write(place: FilePlace, content: Content): void {
-    if (this.folderOf(place)) this.draft(place, { content, isTakenBack: false });
-    else this.parts.files.write(place, content);
+  isRunnable(place: FilePlace): boolean {
+    if (!this.folderOf(place)) return this.parts.files.isRunnable(place);
+    return this.fetchedAt(place)?.isRunnable ?? false;
+  }
+
+  write(place: FilePlace, content: Content, options: { isRunnable?: boolean } = {}): void {
+    if (this.folderOf(place)) {
+      this.draft(place, { content, isTakenBack: false });
+      const file = this.fetchedAt(place);
+      if (file && options.isRunnable) file.isRunnable = true;
+    } else this.parts.files.write(place, content, options);
   }
 
   takeBack(place: FilePlace): void {
@@ -165,8 +173,10 @@ class FilesWithDevices implements ChangeableFiles {
     try {
       requireReach();
       const path = await deviceFolders.follow(folder, place.path);
-      const found = await deviceFolders.read(folder, path);
-      return { folder, path, obstacle: null, found, sent: found };
+      const stats = await deviceFolders.stat(folder, path);
+      const found = stats && (await deviceFolders.read(folder, path, stats));
+      const isRunnable = stats?.isRunnable;
+      return { folder, path, obstacle: null, found, sent: found, isRunnable };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
       const isOffline = error.message === "computer_offline";

@@ -82,8 +82,9 @@ export class ChangeRecorder {
         database.run('UPDATE snapshots SET "after" = ? WHERE id = ?', [after, pathId]);
       } else {
         const before = this.keep(files.read(place));
-        const values = [pathId, id, path, JSON.stringify(place), before, after];
-        database.run("INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?, NULL)", values);
+        const isRunnable = Number(files.isRunnable(place));
+        const values = [pathId, id, path, JSON.stringify(place), before, after, isRunnable];
+        database.run("INSERT INTO snapshots VALUES (?, ?, ?, ?, ?, ?, NULL, ?)", values);
       }
       files.write(place, content);
     });

@@ -2,8 +2,11 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
+  readlinkSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -252,6 +255,43 @@ test("no path of the agent leads out of the folder", async () => {
   }
   expect(readFileSync(join(folder, "beside.txt"), "utf8")).toBe("beside");
 });
+
+/** A container with the file "docs/a.txt", and where it lies. */
+async function containerIn(home: string): Promise<[id: string, root: string]> {
+  if (home !== "the drive") return ["mount", join(folder, "work")];
+  await anna.ask("fs", { action: "write", path: "docs/a.txt", content: "old a" });
+  const id = String(anna.service.select("SELECT id FROM storages")[0]?.id);
+  return [id, join(anna.folder, "files", id)];
+}
+
+test.each(["the drive", "a folder of a device"])(
+  "a program in %s that the agent deletes can be run again after an undo",
+  async (home) => {
+    const [container_drive_item_id, root] = await containerIn(home);
+    const file = join(root, "docs/run.sh");
+    writeFileSync(file, "#!/bin/sh\n", { mode: 0o755 });
+    const deleted = { action: "delete", path: "docs/run.sh", container_drive_item_id };
+    await anna.allow("fs", deleted);
+    expect(existsSync(file)).toBe(false);
+    const messageId = anna.thread.replies.at(-1)?.id;
+    expect((await undo({ messageId })).status).toBe(200);
+    expect(statSync(file).mode & 0o777).toBe(0o755);
+  },
+);
+
+test.each(["the drive", "a folder of a device"])(
+  "a link in %s that the agent deletes goes into the trash, and what it leads to stays",
+  async (home) => {
+    const [containerId, root] = await containerIn(home);
+    symlinkSync("docs/a.txt", join(root, "link.txt"));
+    const deleted = { action: "delete", path: "link.txt", container_drive_item_id: containerId };
+    expect(await anna.allow("fs", deleted)).toBe("Deleted link.txt");
+    expect(readdirSync(root)).toEqual(["docs"]);
+    expect(readFileSync(join(root, "docs/a.txt"), "utf8")).toBe("old a");
+    expect((await askSpace("fs/restore", { containerId, path: "link.txt" })).status).toBe(200);
+    expect(readlinkSync(join(root, "link.txt"))).toBe("docs/a.txt");
+  },
+);
 
 test("the agent copies, moves and deletes whole folders, and the trash brings them back", async () => {
   const carry = (action: string, source_path: string, target_path: string, to = "mount") =>

@@ -19,6 +19,8 @@ export interface ChangedFile {
   found: Content;
   /** As the device has it by now. */
   sent: Content;
+  /** Is to be so when it is made anew. */
+  isRunnable?: boolean;
   /** Of what is remembered of it. */
   writeId?: string;
 }
@@ -42,7 +44,7 @@ export class DeviceWrites {
 
   /** Answers false when the device has another content by now. */
   async write(file: ChangedFile, content: Content): Promise<boolean> {
-    const { folder, path, found, sent } = file;
+    const { folder, path, found, sent, isRunnable } = file;
     file.writeId ??= randomUUID();
     this.awaited.add(file.writeId);
     this.database.run("INSERT OR REPLACE INTO device_writes VALUES (?, ?, ?, ?, ?, ?)", [
@@ -55,7 +57,7 @@ export class DeviceWrites {
     ]);
     // It may happen although no answer comes.
     file.sent = content;
-    const isWritten = await this.put(folder, path, sent, content);
+    const isWritten = await this.put(folder, path, sent, content, isRunnable);
     if (!isWritten) this.forget([file]);
     return isWritten;
   }
@@ -72,10 +74,10 @@ export class DeviceWrites {
   /** What others have written since stays. A device that is gone meanwhile gets back what it had when it returns. */
   async takeBack(files: Iterable<ChangedFile>): Promise<void> {
     for (const file of files) {
-      const { folder, path, found, sent, writeId } = file;
+      const { folder, path, found, sent, isRunnable, writeId } = file;
       if (!writeId) continue;
       try {
-        if (!isSame(sent, found)) await this.put(folder, path, sent, found);
+        if (!isSame(sent, found)) await this.put(folder, path, sent, found, isRunnable);
         this.forget([file]);
       } catch {
         this.awaited.delete(writeId);
@@ -101,8 +103,16 @@ export class DeviceWrites {
     }
   }
 
-  private async put(folder: DeviceFolder, path: string, known: Content, content: Content) {
-    if (content) return this.folders.write(folder, path, content, contentHash(known));
+  private async put(
+    folder: DeviceFolder,
+    path: string,
+    known: Content,
+    content: Content,
+    isRunnable = false,
+  ) {
+    if (content) {
+      return this.folders.write(folder, path, content, contentHash(known), isRunnable);
+    }
     // Whatever it holds by now comes back from there.
     await this.trash.deleteOne(folder, path);
     return true;

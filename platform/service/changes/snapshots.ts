@@ -13,6 +13,8 @@ export interface Snapshot {
   afterExists: boolean;
   /** Since then somebody else has written into its file, and an agent over that. */
   isEdited: boolean;
+  /** As it was before. */
+  isRunnable: boolean;
 }
 
 /** The changed files as they were before their turn and after it. */
@@ -22,17 +24,18 @@ export class Snapshots {
   /** In the order in which they were first changed; none when the change has expired. */
   ofChange(turnChangeId: string, spaceId: string): Snapshot[] {
     const found = this.parts.database.all(
-      `SELECT id, path, place, "before" NOT NULL AS had, "after" NOT NULL AS has, is_edited
+      `SELECT id, path, place, "before" NOT NULL AS had, "after" NOT NULL AS has, is_edited, is_runnable
        FROM snapshots WHERE turn_change_id = ? AND place ->> 'spaceId' = ? ORDER BY rowid`,
       [turnChangeId, spaceId],
     );
-    return found.map(({ id, path, place, had, has, is_edited }) => ({
+    return found.map(({ id, path, place, had, has, is_edited, is_runnable }) => ({
       id: id as string,
       path: path as string,
       place: JSON.parse(place as string),
       beforeExists: had === 1,
       afterExists: has === 1,
       isEdited: is_edited === 1,
+      isRunnable: is_runnable === 1,
     }));
   }
 
@@ -72,7 +75,8 @@ export class Snapshots {
 
   putBack(snapshot: Snapshot, version: SnapshotVersion): void {
     const content = this.read(snapshot, version);
-    if (content) this.parts.files.write(snapshot.place, content);
+    const isRunnable = version === "before" && snapshot.isRunnable;
+    if (content) this.parts.files.write(snapshot.place, content, { isRunnable });
     else this.parts.files.takeBack(snapshot.place);
   }
 }

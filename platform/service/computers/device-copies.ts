@@ -1,5 +1,5 @@
 import { stat } from "node:fs/promises";
-import { packTree } from "#shared/device/packed-tree.ts";
+import { type CopyStates, packTree } from "#shared/device/packed-tree.ts";
 import type { ComputerMethods, PathInFolder } from "#shared/types/computer-line.ts";
 import type { CallOptions, ComputerLine } from "./computer-line.ts";
 import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
@@ -27,18 +27,19 @@ export class DeviceCopies {
     private readonly trash: DeviceTrash,
   ) {}
 
-  async *read(entry: DeviceEntry): AsyncGenerator<Buffer> {
+  /** For a move it fails at once where something would be left out. */
+  async *read(entry: DeviceEntry, isMove: boolean): AsyncGenerator<Buffer> {
     const line = this.folders.reach(entry.folder);
-    for await (const piece of line.stream("fs.pack", placeOf(entry), patient)) {
+    const asked: ComputerMethods["fs.pack"]["params"] = { ...placeOf(entry), isMove };
+    for await (const piece of line.stream("fs.pack", asked, patient)) {
       yield Buffer.from(piece.toString("latin1"), "base64");
     }
   }
 
   /**
    * Puts a packed tree where nothing lies yet, with the folders above it but `within`. It appears once it is whole.
-   * Answers the state that the tree had.
    */
-  receive(entry: DeviceEntry, tree: AsyncIterable<Buffer>, within?: string): Promise<string> {
+  receive(entry: DeviceEntry, tree: AsyncIterable<Buffer>, within?: string): Promise<CopyStates> {
     const to = placeOf(entry);
     return this.arrive(entry, within, async (line, id) => {
       let number = 0;
@@ -65,10 +66,10 @@ export class DeviceCopies {
     else await this.receive({ folder, path }, packTree(file), within);
   }
 
-  /** Within a device. Answers as `receive` does. */
-  copy(from: DeviceEntry, to: DeviceEntry): Promise<string> {
+  /** Within a device. */
+  copy(from: DeviceEntry, to: DeviceEntry, isMove: boolean): Promise<CopyStates> {
     return this.arrive(to, undefined, async (line, id) => {
-      const asked = { id, from: placeOf(from), to: placeOf(to) };
+      const asked = { id, from: { ...placeOf(from), isMove }, to: placeOf(to) };
       return (await askComputer(line, "fs.copy", asked, patient)).state;
     });
   }
@@ -79,19 +80,19 @@ export class DeviceCopies {
     return (await askComputer(this.folders.reach(to.folder), "fs.move", asked)).isMoved;
   }
 
-  /** `fill` has the device keep the copy under an id. */
+  /** `fill` has the device keep the copy under an id, and answers the state that its source had. */
   private arrive(
     { folder, path }: DeviceEntry,
     within: string | undefined,
     fill: (line: ComputerLine, id: string) => Promise<string>,
-  ): Promise<string> {
+  ): Promise<CopyStates> {
     const line = this.folders.reach(folder);
     return this.trash.whileKept(folder, path, async (id) => {
-      const state = await fill(line, id);
+      const source = await fill(line, id);
       const place: ComputerMethods["fs.place"]["params"] = { id, to: placeOf({ folder, path }) };
       // Its disk may take long to have all of it.
-      await askComputer(line, "fs.place", { ...place, within }, patient);
-      return state;
+      const { state } = await askComputer(line, "fs.place", { ...place, within }, patient);
+      return { source, copy: state };
     });
   }
 }

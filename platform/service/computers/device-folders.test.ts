@@ -5,16 +5,24 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { computersTokenFor, openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
+import {
+  computersTokenFor,
+  openTestComputer,
+  openTestDisk,
+  registerDevice,
+  testReport,
+} from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -81,13 +89,19 @@ test("members list, read and write a folder of a device, until that is offline",
       { containerId: "mount", ...body },
       anna.token,
     );
+  symlinkSync("docs/a.txt", join(folder, "work/link"));
   const statuses = [
     await change("create", { path: "it's new", type: "dir" }),
     await change("rename", { oldPath: "docs/b.txt", newPath: "it's new/$HOME.txt" }),
     await change("create", { path: "docs/a.txt", type: "file" }),
     await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
-  ].map(({ status }) => status);
-  expect(statuses).toEqual([200, 200, 409, 409]);
+    await change("rename", { oldPath: "link", newPath: "docs/a.txt" }),
+    await change("rename", { oldPath: "gone", newPath: "back" }),
+  ].map(({ status, body }) => [status, body.error]);
+  const isTaken = [409, nameTakenText];
+  const done = [200, undefined];
+  const isGone = [422, '"gone" is no longer there.'];
+  expect(statuses).toEqual([done, done, isTaken, isTaken, isTaken, isGone]);
   expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
@@ -102,6 +116,9 @@ test("members list, read and write a folder of a device, until that is offline",
   }
   renameSync(join(folder, "work"), join(folder, "away"));
   expect((await (await get("fs/mount/docs/a.txt")).json()).error).toBe("directory_not_found");
+  // A 404 would count as deleted.
+  const isAway = { status: 422, body: { error: 'The folder "work" can\'t be reached now.' } };
+  expect(await change("delete", { path: "docs/a.txt" })).toMatchObject(isAway);
   const passedOn = { "X-Forwarded-For": "10.0.0.9" };
   expect((await get("fs?containerId=mount", passedOn)).status).toBe(403);
   expect((await get("fs/mount/docs/a.txt", passedOn)).status).toBe(403);
@@ -171,6 +188,43 @@ test("what is deleted in a folder of a device waits there, until it is restored 
   await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
 });
 
+test("what was deleted in a folder goes back into it when that is disconnected, once its device is there", async () => {
+  const route = `POST /spaces/${anna.spaceId}/fs/delete`;
+  for (const path of ["docs/a.txt", "docs"]) {
+    await ask(service.url, route, { containerId: "mount", path }, anna.token);
+  }
+  expect(readdirSync(join(folder, "work"))).toEqual([]);
+  device.socket.terminate();
+  await vi.waitFor(async () => expect((await get("fs?containerId=mount")).status).toBe(503));
+  service.writeRow("drive_items", "mount", null);
+  service.clock.advance(8 * 86_400_000);
+  await connect();
+  const file = join(folder, "work/docs/a.txt");
+  await vi.waitFor(() => expect(readFileSync(file, "utf8")).toBe("0123456789"));
+  expect(readdirSync(join(folder, "state/trash"))).toEqual([]);
+  await vi.waitFor(() => expect(service.select("SELECT id FROM device_trash")).toEqual([]));
+});
+
+test("another user of the same machine leaves the trash of the first one alone", async () => {
+  const change = async (name: string, body: object) => {
+    const route = `POST /spaces/${anna.spaceId}/fs/${name}`;
+    return (await ask(service.url, route, { containerId: "mount", ...body }, anna.token)).status;
+  };
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  await change("delete", { path: "docs" });
+  const [{ id }] = await trashed();
+  device.socket.terminate();
+  const other = join(folder, "home/ben");
+  mkdirSync(other, { recursive: true });
+  const report = { ...testReport, os_username: "ben" };
+  const bens = await openTestDisk(service.url, { ...hello, report }, other);
+  await vi.waitFor(async () => expect((await get("fs?containerId=mount")).status).toBe(200));
+  bens.socket.terminate();
+  await connect();
+  expect(await trashed()).toMatchObject([{ path: "docs" }]);
+  expect(await change("restore", { path: "docs", id })).toBe(200);
+});
+
 test("a deletion whose answer is lost shows in the trash once the device is back", async () => {
   device.socket.terminate();
   device = await openTestDisk(service.url, hello, folder, (methods) => ({
@@ -229,7 +283,7 @@ test("members upload into a folder of a device, whose folders may be made for th
   expect(readFileSync(join(folder, "work/docs/x/new.txt"), "utf8")).toBe("new");
   expect([await upload("docs/a.txt"), await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409]);
   expect([await upload("gone/new.txt", "gone"), await makeFolder("gone/x", "gone")]).toEqual([
-    409, 409,
+    404, 404,
   ]);
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 });

@@ -8,7 +8,7 @@ import {
   type ComputerMethods,
   lacksMethod,
 } from "#shared/types/computer-line.ts";
-import { nameTakenText } from "#shared/types/file-changes.ts";
+import { folderIsGoneText, nameTakenText } from "#shared/types/file-changes.ts";
 import { type ListedPage, maxPageSize, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
@@ -30,17 +30,8 @@ export interface DeviceFolder {
   root: string;
 }
 
-/** What a command finds in its environment. */
-type Places = { FROM: string; TO: string };
-
 /** Open trees ask for everything below; nobody looks in here first. */
 const unseenFolders = new Set([".git", "node_modules"]);
-
-/** Somebody may have deleted or renamed it while the files for it came in. */
-const requireFrom = '[ -d "$FROM" ] || { echo "This folder is no longer there." >&2; exit 1; }';
-
-/** By it a command tells that a name is taken. */
-const takenCode = 17;
 
 /** What is read as a whole is also recorded, or goes to a model. */
 export const maxReadBytes = 100 * 2 ** 20;
@@ -48,7 +39,7 @@ export const maxReadBytes = 100 * 2 ** 20;
 const isTooOld = "The program on that computer has to be updated first.";
 
 /** How computers say what clients of the service know as a 404. */
-const notFound = [fileNotFound, "directory_not_found"];
+const notFound = [fileNotFound, "directory_not_found", folderIsGoneText];
 
 /** Reads and writes folders of devices, by way of the programs there. */
 export class DeviceFolders {
@@ -160,9 +151,13 @@ export class DeviceFolders {
     });
   }
 
-  /** A whole file; null where nothing lies. */
-  async read(folder: DeviceFolder, path: string): Promise<Bytes | null> {
-    const stats = await this.stat(folder, path);
+  /** A whole file; null where nothing lies. Asks for its `stats` unless they are known. */
+  async read(
+    folder: DeviceFolder,
+    path: string,
+    known?: ComputerMethods["fs.stat"]["result"],
+  ): Promise<Bytes | null> {
+    const stats = known ?? (await this.stat(folder, path));
     if (!stats) return null;
     if (!stats.isFile) throw new Refusal(409, `"${path}" is a folder.`);
     if (stats.size > maxReadBytes) throw new Refusal(413, `"${path}" is too large.`);
@@ -180,60 +175,39 @@ export class DeviceFolders {
     path: string,
     content: Bytes,
     replaces?: string | null,
+    isRunnable?: boolean,
   ): Promise<boolean> {
     const data = Buffer.from(content).toString("base64");
-    const asked = { filePath: placeIn(folder, path), data, replaces };
+    const asked = { filePath: placeIn(folder, path), data, replaces, isRunnable };
     return (await askComputer(this.reach(folder), "fs.write", asked)).success;
   }
 
   /** Makes an empty file or a folder. */
   async create(folder: DeviceFolder, path: string, type: FsEntryType): Promise<void> {
-    const make = type === "dir" ? 'mkdir -- "$TO"' : ': > "$TO"';
-    await this.runWhereFree(folder, make, { FROM: "", TO: placeIn(folder, path) });
-  }
-
-  /** Deletes the folders above a path that have nothing in them any more. */
-  async removeEmptyAbove(folder: DeviceFolder, path: string): Promise<void> {
-    const remove =
-      'while [ "$TO" != . ] && rmdir -- "$TO" 2>/dev/null; do TO=$(dirname -- "$TO"); done';
-    const places = { FROM: folder.root, TO: posix.dirname(path) };
-    await this.run(folder, `cd -- "$FROM" && { ${remove}; }`, places);
+    const to = { rootPath: folder.root, path };
+    await askComputer(this.reach(folder), "fs.create", { to, type });
   }
 
   /** Makes a folder with those above it but `within`, which has to be there. */
   async ensureFolder(folder: DeviceFolder, path: string, within: string): Promise<void> {
-    const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
-    await this.run(folder, `${requireFrom}; mkdir -p -- "$TO"`, places);
+    const to = { rootPath: folder.root, path };
+    await askComputer(this.reach(folder), "fs.create", { to, type: "dir", within });
   }
 
   /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
-    await this.runWhereFree(folder, requireFrom, places);
-    // Somebody else may have put one there meanwhile.
+    const above = await this.stat(folder, within);
+    if (!above?.isDirectory) throw new Refusal(404, folderIsGoneText);
     const isPlaced = await this.write(folder, path, await readFile(file), contentHash(null));
-    if (!isPlaced) throw nameTaken();
+    if (!isPlaced) throw new Refusal(409, nameTakenText);
   }
 
-  /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
-  async move(folder: DeviceFolder, from: string, to: string): Promise<void> {
-    const places = { FROM: placeIn(folder, from), TO: placeIn(folder, to) };
-    if (places.FROM !== places.TO) await this.runWhereFree(folder, 'mv -- "$FROM" "$TO"', places);
-  }
-
-  /** Changes what lies at a place that nothing has yet. */
-  private runWhereFree(folder: DeviceFolder, change: string, places: Places): Promise<void> {
-    const isTaken = '{ [ -e "$TO" ] || [ -L "$TO" ]; } && ! [ "$FROM" -ef "$TO" ]';
-    return this.run(folder, `if ${isTaken}; then exit ${takenCode}; fi; ${change}`, places);
-  }
-
-  private async run(folder: DeviceFolder, cmd: string, env: Places): Promise<void> {
-    const { exitCode, stderr } = await askComputer(this.reach(folder), "process.exec", {
-      cmd,
-      env,
-    });
-    if (exitCode === takenCode) throw nameTaken();
-    if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
+  /** Deletes the folders above a path that have nothing in them any more. */
+  async removeEmptyAbove(folder: DeviceFolder, path: string): Promise<void> {
+    const cmd =
+      'cd -- "$ROOT" && while [ "$AT" != . ] && rmdir -- "$AT"; do AT=$(dirname -- "$AT"); done';
+    const env = { ROOT: folder.root, AT: posix.dirname(path) };
+    await askComputer(this.reach(folder), "process.exec", { cmd, env });
   }
 
   /** Refuses a device that is offline. */
@@ -258,7 +232,7 @@ export async function askComputer<Name extends keyof ComputerMethods>(
   } catch (error) {
     const { message } = error as Error;
     if (message === lacksMethod(method)) throw new Refusal(422, isTooOld);
-    if (message === nameTakenText) throw new Refusal(409, nameTakenText);
+    if (message === nameTakenText) throw new Refusal(409, message);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }
@@ -270,10 +244,6 @@ async function* readBytes(
   for await (const piece of line.stream("fs.read", part)) {
     yield Buffer.from(piece.toString("latin1"), "base64");
   }
-}
-
-function nameTaken(): Refusal {
-  return new Refusal(409, nameTakenText);
 }
 
 function placeIn({ root }: DeviceFolder, path: string): string {

@@ -7,6 +7,7 @@ import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { trashLastsMs } from "../files/entry-trash.ts";
 import { Refusal } from "../refusal.ts";
+import type { SyncedRows } from "../sync/synced-rows.ts";
 import type { ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
@@ -15,6 +16,11 @@ import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-fol
 const patienceMs = 3_600_000;
 
 const notInTrash = "This is no longer in the trash.";
+
+/** Whether the folder that an entry lay in is still in the drive of its space, or in the trash of that. */
+const isConnected = `EXISTS (SELECT 1 FROM drive_items
+  WHERE drive_items.space_id = device_trash.space_id AND mount_path = root
+    AND drive_items.computer_id = device_trash.computer_id)`;
 
 /** Of an entry and the folder of a device that it lay in, which is still connected to the space. */
 interface TrashRow {
@@ -36,11 +42,19 @@ export class DeviceTrash {
 
   constructor(
     private readonly database: Database,
+    rows: SyncedRows,
     private readonly folders: DeviceFolders,
     private readonly connected: ConnectedComputers,
     private readonly clock: Clock,
   ) {
     connected.onConnect((line) => void this.compare(line).catch(() => {}));
+    rows.onCommitted(
+      (write) =>
+        Boolean(write?.table === "drive_items" && !write.after && write.before?.mount_path),
+      () => {
+        for (const line of connected.all) void this.putBackLeft(line).catch(() => {});
+      },
+    );
   }
 
   /** Files, and folders with all below them. What is gone already counts as deleted. */
@@ -146,7 +160,8 @@ export class DeviceTrash {
   }
 
   removeExpired(): void {
-    const sql = "UPDATE device_trash SET is_unwanted = 1 WHERE deleted_at <= ? AND is_unwanted = 0";
+    const sql = `UPDATE device_trash SET is_unwanted = 1
+      WHERE deleted_at <= ? AND is_unwanted = 0 AND ${isConnected}`;
     this.database.run(sql, [this.clock.now() - trashLastsMs]);
     this.discardUnwanted();
   }
@@ -173,8 +188,10 @@ export class DeviceTrash {
   private insert(folder: DeviceFolder, entries: readonly KeptPath[], isUnwanted: boolean) {
     const { spaceId, computerId, root } = folder;
     this.database.run(
-      `INSERT INTO device_trash (id, path, space_id, computer_id, root, deleted_at, is_unwanted)
-       SELECT value ->> 'id', value ->> 'path', ?, ?, ?, ?, ? FROM json_each(?)`,
+      `INSERT INTO device_trash
+         (id, path, space_id, computer_id, root, deleted_at, is_unwanted, os_username)
+       SELECT value ->> 'id', value ->> 'path', ?1, ?2, ?3, ?4, ?5,
+         (SELECT os_username FROM computers WHERE id = ?2) FROM json_each(?6)`,
       [spaceId, computerId, root, this.clock.now(), Number(isUnwanted), JSON.stringify(entries)],
     );
   }
@@ -231,10 +248,32 @@ export class DeviceTrash {
     this.note(kept);
     const there = new Set([...kept.map(({ id }) => id), ...away]);
     this.forget(ids.filter((id) => !there.has(id)));
+    await this.putBackLeft(line);
+  }
+
+  /** What was deleted in folders that are no longer connected goes back into them, as no trash shows it any more. */
+  private async putBackLeft(line: ComputerLine) {
+    const ids = this.idsOn(line, `is_unwanted = 0 AND type IS NOT NULL AND NOT ${isConnected}`);
+    // What was deleted out of a folder before that comes back into it.
+    const left = this.database.all(
+      `SELECT root, json_group_array(json_object('id', id, 'path', path)
+         ORDER BY deleted_at DESC, rowid DESC) AS entries
+       FROM device_trash WHERE id IN (SELECT value FROM json_each(?)) GROUP BY root`,
+      [JSON.stringify(ids)],
+    );
+    for (const { root, entries } of left) {
+      const asked = { rootPath: String(root), entries: JSON.parse(String(entries)) };
+      // A disk that is not plugged in may be so the next time.
+      const answer = line.call("fs.putBack", asked, { timeoutMs: patienceMs });
+      const { restored } = await answer.catch(() => ({ restored: [] }));
+      this.forget(restored.map(([id]) => id));
+    }
   }
 
   private idsOn({ computerId }: ComputerLine, condition: string): string[] {
-    const sql = `SELECT id FROM device_trash WHERE computer_id = ? AND ${condition}`;
+    // Another user of the system may have the program that is connected.
+    const sql = `SELECT id FROM device_trash WHERE computer_id = ? AND ${condition}
+      AND ifnull(os_username = (SELECT os_username FROM computers WHERE id = computer_id), 1)`;
     const ids = this.database.all(sql, [computerId]).map(({ id }) => String(id));
     return ids.filter((id) => !this.arriving.has(id));
   }

@@ -17,7 +17,7 @@ import type {
 import type { TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 
-const report: ComputerReport = {
+export const testReport: ComputerReport = {
   config: '{"canRunProcesses":true}',
   platform: "linux",
   os_username: "anna",
@@ -40,10 +40,16 @@ export async function registerDevice(
 
 type Call = Extract<ServiceToComputer, { type: "rpc" }>;
 
+interface TestHello {
+  computerId: string;
+  token: string;
+  report?: ComputerReport;
+}
+
 /** The program of a computer, which answers as its test says. */
 export async function openTestComputer(
   url: string,
-  hello: { computerId: string; token: string },
+  hello: TestHello,
   answer: (call: Call, send: (message: ComputerToService) => void) => void = () => {},
   options?: WebSocket.ClientOptions,
 ) {
@@ -57,7 +63,7 @@ export async function openTestComputer(
     if (message.type === "rpc") answer(message, send);
   });
   await once(socket, "open");
-  send({ type: "hello", report, ...hello });
+  send({ type: "hello", report: testReport, ...hello });
   await Promise.race([once(socket, "message"), closed]);
   return { socket, received, closed, send };
 }
@@ -65,7 +71,7 @@ export async function openTestComputer(
 /** A device whose disk is a folder. Its trash lies there in "state/trash". */
 export async function openTestDisk(
   url: string,
-  hello: { computerId: string; token: string },
+  hello: TestHello,
   folder: string,
   ownMethods: (methods: Methods) => Methods = () => ({}),
 ) {

@@ -1,13 +1,21 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
-import { freePathIn } from "#shared/device/disk-paths.ts";
+import { freePathIn, isSameInOtherCase } from "#shared/device/disk-paths.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
-import { packTree, stateOfTree, TreeChanged, TreeWriter } from "#shared/device/packed-tree.ts";
+import {
+  type CopyStates,
+  hasChangedSince,
+  PackRefusal,
+  packTree,
+  stateOfTree,
+  TreeWriter,
+} from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
   changedMeanwhile,
   type DeletionsReply,
+  folderIsGoneText,
   nameTakenText,
   type RestorationsReply,
   type TrashedFile,
@@ -90,9 +98,7 @@ export class ContainerEntries {
     const stats = requireThere(source);
     if (source.place === target.place) return;
     requireOutside(source, target);
-    // Where the disk ignores letter case, "notes" is taken by the very "Notes" that gets this name.
-    const isOtherCase = source.place.toLowerCase() === target.place.toLowerCase();
-    if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
+    if (!isSameInOtherCase(source.place, target.place)) requireRoom(target);
     this.staged.move(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
     this.noteMove(from, to);
@@ -149,21 +155,21 @@ export class ContainerEntries {
   }
 
   /** The same, for another computer. */
-  async *pack(from: EntryAddress): AsyncGenerator<Buffer> {
+  async *pack(from: EntryAddress, isMove: boolean): AsyncGenerator<Buffer> {
     try {
-      yield* packTree(this.contentOf(from));
+      yield* packTree(this.contentOf(from), isMove);
     } catch (error) {
-      throw error instanceof TreeChanged ? new Refusal(409, error.message) : error;
+      throw error instanceof PackRefusal ? new Refusal(409, error.message) : error;
     }
   }
 
-  /** Puts what another computer has packed where nothing lies yet, once it is whole. Answers the state that it had. */
-  receive(to: EntryAddress, tree: AsyncIterable<Buffer>): Promise<string> {
+  /** Puts what another computer has packed where nothing lies yet, once it is whole. */
+  receive(to: EntryAddress, tree: AsyncIterable<Buffer>): Promise<CopyStates> {
     return this.make(to, async (place) => {
       const writer = new TreeWriter(place);
       try {
         for await (const bytes of tree) await writer.add(bytes);
-        return await writer.end();
+        return { source: await writer.end(), copy: await stateOfTree(place) };
       } finally {
         await writer.close();
       }
@@ -172,11 +178,14 @@ export class ContainerEntries {
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
   async removeCopied(address: EntryAddress, state: string): Promise<void> {
+    const { place } = this.find(address);
+    // Whoever writes there goes on under the same name.
+    const hasChanged = await hasChangedSince(state, place);
+    if (!entryAt(place)) return;
+    if (hasChanged) throw new Refusal(409, changedMeanwhile);
     const id = this.delete(address);
     const copied = this.trash.find(id);
-    // Of a link the content was copied.
-    const isLink = copied?.stats.isSymbolicLink();
-    if (copied && !isLink && (await stateOfTree(copied.place)) !== state) {
+    if (copied && (await hasChangedSince(state, copied.place))) {
       this.restore(address, id);
       throw new Refusal(409, changedMeanwhile);
     }
@@ -361,7 +370,7 @@ function noPath(path: string): Refusal {
 }
 
 function folderIsGone(): Refusal {
-  return new Refusal(404, "This folder is no longer there.");
+  return new Refusal(404, folderIsGoneText);
 }
 
 function requireThere({ path, place }: Entry): Stats {

@@ -1,4 +1,10 @@
-export { entryAt, followPath, namesInPath, statsAt } from "#shared/device/disk-paths.ts";
+export {
+  entryAt,
+  followPath,
+  isRunnable,
+  namesInPath,
+  statsAt,
+} from "#shared/device/disk-paths.ts";
 
 /** Ids come from clients. No two give the same folder, also where the disk ignores letter case. */
 export function folderName(id: string): string {

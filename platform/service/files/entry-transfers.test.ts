@@ -158,6 +158,8 @@ test("what changes while it moves stays, and nothing is at the other end", async
   const back = await carry("move", "main", "laptop-2", "work");
   expect([back.status, back.body.error]).toEqual(changed);
   expect([await namesIn("main"), await namesIn("laptop-2")]).toEqual([["work"], []]);
+  // Nobody has written into that copy.
+  await vi.waitFor(() => expect(readdirSync(join(disk, "state/trash"))).toEqual([]));
 });
 
 test("a device that is lost in the middle of a move leaves both ends as they were", async () => {

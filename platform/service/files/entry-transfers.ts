@@ -1,3 +1,4 @@
+import type { CopyStates } from "#shared/device/packed-tree.ts";
 import type { DeviceCopies, DeviceEntry } from "../computers/device-copies.ts";
 import type { DeviceFolders } from "../computers/device-folders.ts";
 import type { DeviceTrash } from "../computers/device-trash.ts";
@@ -20,49 +21,56 @@ export class EntryTransfers {
 
   async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
     const [source, target] = [this.onDevice(from), this.onDevice(to)];
-    if (source || target) await this.carry(from, to);
+    if (source || target) await this.carry(from, to, false);
     else await this.entries.copy(from, to);
   }
 
   async move(from: EntryAddress, to: EntryAddress): Promise<void> {
     const [source, target] = [this.onDevice(from), this.onDevice(to)];
     if (!source && !target) return this.entries.move(from, to);
-    if (source && target && (await this.moveOnDevice(source, target))) {
+    const isOnOneDevice = source && target && isSameDevice(source, target);
+    if (isOnOneDevice && (await this.copies.move(source, target))) {
       return this.entries.noteMove(from, to);
     }
-    const state = await this.carry(from, to);
+    const states = await this.carry(from, to, true);
     // Who has it open goes along before it is gone.
     this.entries.noteMove(from, to);
     try {
-      if (source) await this.trash.removeCopied(source.folder, source.path, state);
-      else await this.entries.removeCopied(from, state);
+      await this.removeCopied(from, states.source);
     } catch (error) {
       const isUnsure = !(error instanceof Refusal) || error.status >= 500;
       if (isUnsure) throw new Refusal(503, leftBehind);
       this.entries.noteMove(to, from);
-      // By now somebody may have written there.
-      if (target) await this.trash.deleteOne(target.folder, target.path);
-      else this.entries.delete(to);
+      await this.takeBack(to, states.copy);
       throw error;
     }
   }
 
-  /** Answers the state that the source had. */
-  private carry(from: EntryAddress, to: EntryAddress): Promise<string> {
-    const [source, target] = [this.onDevice(from), this.onDevice(to)];
-    if (source && target && isSameDevice(source, target)) return this.copies.copy(source, target);
-    const tree = source ? this.copies.read(source) : this.entries.pack(from);
-    return target ? this.copies.receive(target, tree) : this.entries.receive(to, tree);
+  /** Deletes for good what lies at one end of a copy, unless it no longer has the state that it had then. */
+  private async removeCopied(address: EntryAddress, state: string) {
+    const entry = this.onDevice(address);
+    if (entry) await this.trash.removeCopied(entry.folder, entry.path, state);
+    else await this.entries.removeCopied(address, state);
   }
 
-  /** Answers false where that takes a copy. */
-  private async moveOnDevice(source: DeviceEntry, target: DeviceEntry): Promise<boolean> {
-    if (!isSameDevice(source, target)) return false;
-    if (source.folder.containerId !== target.folder.containerId) {
-      return this.copies.move(source, target);
+  private async takeBack(address: EntryAddress, state: string | undefined) {
+    try {
+      if (state !== undefined) return await this.removeCopied(address, state);
+    } catch {
+      // By now somebody has written there, who finds it in the trash.
     }
-    await this.folders.move(source.folder, source.path, target.path);
-    return true;
+    const entry = this.onDevice(address);
+    if (entry) await this.trash.deleteOne(entry.folder, entry.path);
+    else this.entries.delete(address);
+  }
+
+  private carry(from: EntryAddress, to: EntryAddress, isMove: boolean): Promise<CopyStates> {
+    const [source, target] = [this.onDevice(from), this.onDevice(to)];
+    if (source && target && isSameDevice(source, target)) {
+      return this.copies.copy(source, target, isMove);
+    }
+    const tree = source ? this.copies.read(source, isMove) : this.entries.pack(from, isMove);
+    return target ? this.copies.receive(target, tree) : this.entries.receive(to, tree);
   }
 
   /** Null where the files are the service's own. */

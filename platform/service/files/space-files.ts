@@ -11,11 +11,11 @@ import {
   readPage,
   readTree,
 } from "./directory-listing.ts";
-import { followPath, namesInPath, statsAt } from "./disk-paths.ts";
+import { followPath, isRunnable, namesInPath, statsAt } from "./disk-paths.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import { type FolderWatches, parentOf } from "./folder-watches.ts";
 import { containerNotFound, fileNotFound } from "./not-found.ts";
-import type { StagedWrites } from "./staged-writes.ts";
+import type { StagedWrites, WriteOptions } from "./staged-writes.ts";
 
 /** Of listings. */
 interface Branched {
@@ -107,6 +107,12 @@ export class SpaceFiles {
     return source && statsAt(source)?.isFile() ? readFileSync(source) : null;
   }
 
+  isRunnable(place: FilePlace): boolean {
+    const path = this.pathOf(place);
+    const stats = path ? statsAt(path) : null;
+    return stats !== null && isRunnable(stats);
+  }
+
   /** Why no file can lie there; null when one can. */
   obstacleTo(place: FilePlace): string | null {
     const path = this.pathOf(place);
@@ -125,12 +131,13 @@ export class SpaceFiles {
   ): void {
     if (!namesInPath(path)?.length) throw new Refusal(400, `"${path}" is no path of a file.`);
     const { id } = this.containers.reach(spaceId, containerId);
-    this.write({ spaceId, containerId: id, computerId: null, path }, Buffer.from(text), check);
+    const place = { spaceId, containerId: id, computerId: null, path };
+    this.write(place, Buffer.from(text), { check });
   }
 
   /** Without content the file is deleted. Within a transaction it changes as that is saved. */
-  write(place: FilePlace, content: Bytes | null, check?: () => void): void {
-    this.change(place, content, () => {}, check);
+  write(place: FilePlace, content: Bytes | null, options?: WriteOptions): void {
+    this.change(place, content, () => {}, options);
   }
 
   /** Deletes a file that should never have been: folders that are left empty go with it. */
@@ -148,7 +155,7 @@ export class SpaceFiles {
     place: FilePlace,
     content: Bytes | null,
     afterwards: (file: string) => void,
-    check?: () => void,
+    options?: WriteOptions,
   ) {
     const obstacle = this.obstacleTo(place);
     const file = this.pathOf(place);
@@ -159,7 +166,7 @@ export class SpaceFiles {
       afterwards(file);
       this.tell(place);
     };
-    this.staged.write(file, content, tell, check);
+    this.staged.write(file, content, tell, options);
     const { containerId } = place;
     if (containerId && content) this.skills.read({ ...place, containerId }, content, before);
   }

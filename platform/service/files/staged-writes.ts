@@ -32,6 +32,13 @@ interface StagedWrite {
   done(): void;
 }
 
+export interface WriteOptions {
+  /** Fails when the file must not be replaced any more. */
+  check?(): void;
+  /** For a file that is made anew. */
+  isRunnable?: boolean;
+}
+
 /**
  * Changes files together with the database: what a transaction writes takes its place when that is saved,
  * and never when it fails. A service that is killed in between goes on with it at its next start.
@@ -93,16 +100,21 @@ export class StagedWrites {
     removeTreeNow(from);
   }
 
-  /** Without content the file is deleted. `check` fails when the file must not be replaced any more. */
-  write(target: string, content: Uint8Array | null, done: () => void, check = () => {}): void {
+  /** Without content the file is deleted. */
+  write(
+    target: string,
+    content: Uint8Array | null,
+    done: () => void,
+    { check, isRunnable }: WriteOptions = {},
+  ): void {
     const source = content && this.placeFor(target);
     if (source) {
       try {
-        writeFileSync(source, content, { flush: true });
+        writeFileSync(source, content, { flush: true, mode: isRunnable ? 0o777 : 0o666 });
         const mode = statSync(target, { throwIfNoEntry: false })?.mode;
         if (mode) chmodSync(source, mode);
         // To reach the disk takes a while, in which others may have written.
-        check();
+        check?.();
       } catch (error) {
         // A full disk needs the room.
         this.discardNow(source);

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { posix } from "node:path";
+import { join, posix } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
@@ -11,7 +11,7 @@ import { alike } from "../../../files/alike-names.ts";
 import type { EntryAddress } from "../../../files/container-entries.ts";
 import type { Container } from "../../../files/containers.ts";
 import { readEntries, readPage } from "../../../files/directory-listing.ts";
-import { followPath, namesInPath, statsAt } from "../../../files/disk-paths.ts";
+import { entryAt, followPath, namesInPath, statsAt } from "../../../files/disk-paths.ts";
 import {
   type Bytes,
   type FilePlace,
@@ -45,7 +45,7 @@ export interface FileHome {
   /** Null where nothing lies. */
   info(path: string): Promise<FileInfo | null>;
   /**
-   * Without content the file is deleted.
+   * Without content the file is deleted. A link goes into the trash then, and what it leads to stays.
    *
    * @param known is what the content was made from. When the file has another one by now, it stays, and this fails.
    */
@@ -172,6 +172,10 @@ function serviceDisk(
     return found;
   };
   const filePlace = (path: string) => required(placeOf(path), path);
+  const isLink = (path: string) => {
+    const { dir, base } = posix.parse(cleaned(filePlace(path).path));
+    return entryAt(join(realPath(dir), base))?.isSymbolicLink() ?? false;
+  };
   return {
     container: null,
     entryAt: null,
@@ -189,6 +193,10 @@ function serviceDisk(
     },
     async write(path, content, known) {
       const place = filePlace(path);
+      if (!content && isLink(path)) {
+        await this.trash(path);
+        return {};
+      }
       if (content) {
         requireSkillGrant(call, [place], () => {
           return `This would stand in ${shownChange(path, content, service.files.read(place))}`;
@@ -249,6 +257,11 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): BareHome {
       return stats && infoOf(stats, "a folder of the user's own device");
     },
     async write(path, content, known) {
+      const isLink = !content && (await follow(path)) !== (await this.entryAt?.(path))?.path;
+      if (isLink) {
+        await this.trash(path);
+        return {};
+      }
       const { fileEdit } = await around.changeFile(toolCallId, placeOf(path), content, known);
       return { fileEdit };
     },
@@ -303,7 +316,7 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
 }
 
 async function refuseTrash() {
-  throw new Refusal(422, "This works with files only. Use the terminal for folders.");
+  throw new Refusal(422, "This works with files only. Use the terminal for folders and links.");
 }
 
 function infoOf(stats: ComputerMethods["fs.stat"]["result"], liesIn: string): FileInfo {
