@@ -26,12 +26,12 @@ function openSettings(): Bucket {
 }
 
 function evaluate(bucket: Bucket) {
-  const steps = streams.evaluate(bucket);
-  while (!steps.next().done);
+  database.transaction(() => Array.from(streams.evaluate(bucket)));
 }
 
 function idsIn(bucket: Bucket): string[] {
-  return streams.entriesAfter(bucket, 0, 0, 10).map(({ id }) => id);
+  const entries = streams.entriesAfter(bucket, 0, 0, 10);
+  return entries.filter(({ isSelected }) => isSelected).map(({ id }) => id);
 }
 
 function failAfter(work: () => void) {
@@ -47,6 +47,17 @@ test("finds again what it had found in a transaction that failed", () => {
   rows.write("settings", "s", { user_id: "anna" });
   failAfter(() => evaluate(settings));
   expect(idsIn(settings)).toEqual([]);
+  evaluate(settings);
+  expect(idsIn(settings)).toEqual(["s"]);
+});
+
+test("looks at nothing anew after a transaction that failed elsewhere", () => {
+  const settings = openSettings();
+  rows.write("settings", "s", { user_id: "anna" });
+  evaluate(settings);
+  // What has not changed since is not even looked for.
+  database.run("DELETE FROM settings");
+  failAfter(() => rows.write("agents", "a", {}));
   evaluate(settings);
   expect(idsIn(settings)).toEqual(["s"]);
 });

@@ -88,6 +88,9 @@ const uploadedRows: SyncStreamSpec = {
 export class SyncStreams {
   private readonly streams: Map<string, Stream>;
   private readonly buckets = new Map<string, Bucket>();
+  /** By key those that the open transaction has loaded, and those that it has brought up to date. */
+  private readonly loaded = new Set<string>();
+  private readonly evaluated = new Set<Bucket>();
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
@@ -128,6 +131,10 @@ export class SyncStreams {
       "UPDATE buckets SET first_number = ?, earlier_numbers = ? WHERE bucket = ?",
     );
     this.deleteUnusedBuckets();
+    database.onCommit(() => {
+      this.loaded.clear();
+      this.evaluated.clear();
+    });
     database.onRollback(() => this.doubtBuckets());
   }
 
@@ -140,9 +147,14 @@ export class SyncStreams {
 
     const used = stream.paramNames.map((param): BucketParam => [param, params[param] as SqlValue]);
     const key = JSON.stringify([identity, name, used]);
-    const bucket = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
-    this.buckets.set(key, bucket);
-    return bucket;
+    const known = this.buckets.get(key);
+    if (known) return known;
+    return this.database.transaction(() => {
+      const bucket = this.loadBucket(identity, stream, used);
+      this.buckets.set(key, bucket);
+      this.loaded.add(key);
+      return bucket;
+    });
   }
 
   /**
@@ -186,6 +198,7 @@ export class SyncStreams {
         this.compare(bucket, table, slice, params);
       }
     }
+    this.evaluated.add(bucket);
     bucket.spaces = spaces;
     bucket.evaluatedTo = evaluatedTo;
     // What was no news to the bucket is looked at again after a restart, and is no news then either.
@@ -217,6 +230,7 @@ export class SyncStreams {
   private compare(bucket: Bucket, table: StreamTable, rows: number[], params: SqlParams) {
     const differing = table.differing({ ...params, ":rows": JSON.stringify(rows) });
     if (differing === "[]") return;
+    this.evaluated.add(bucket);
     const { changes } = this.storeEntries.run([bucket.id, bucket.lastNumber, differing]);
     bucket.lastNumber += changes;
   }
@@ -273,13 +287,10 @@ export class SyncStreams {
 
   /** What was learned in a transaction that failed is not true. */
   private doubtBuckets() {
-    const stored = new Set(
-      this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
-    );
-    for (const [key, bucket] of this.buckets) {
-      if (stored.has(bucket.id)) bucket.spaces = null;
-      else this.buckets.delete(key);
-    }
+    for (const bucket of this.evaluated) bucket.spaces = null;
+    for (const key of this.loaded) this.buckets.delete(key);
+    this.evaluated.clear();
+    this.loaded.clear();
   }
 
   private deleteUnusedBuckets() {
