@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { StreamQuery } from "#shared/sync/definitions/stream.ts";
 import { syncStreams } from "#shared/sync/streams.ts";
 import { Database } from "../database.ts";
@@ -9,6 +9,7 @@ import { SyncedRows } from "./synced-rows.ts";
 let database: Database;
 let rows: SyncedRows;
 let streams: SyncStreams;
+const clock = { now: () => 0 };
 
 beforeEach(() => {
   database = new Database(":memory:");
@@ -18,7 +19,7 @@ afterEach(() => database.close());
 
 function restart() {
   rows = new SyncedRows(database);
-  streams = new SyncStreams(database, rows, new Callers(database, rows), { now: () => 0 });
+  streams = new SyncStreams(database, rows, new Callers(database, rows), clock);
 }
 
 function openSettings(): Bucket {
@@ -72,6 +73,21 @@ test("misses no change after a transaction that failed and a restart", () => {
   const settings = openSettings();
   evaluate(settings);
   expect(idsIn(settings)).toEqual(["c"]);
+});
+
+test("tells of what was deleted since a start with a clock that was ahead", () => {
+  rows.write("settings", "s", { user_id: "anna" });
+  evaluate(openSettings());
+  const now = vi.spyOn(clock, "now").mockReturnValue(1_000);
+  restart();
+  const { lastNumber: seen } = openSettings();
+  now.mockRestore();
+  restart();
+  restart();
+  rows.write("settings", "s", null);
+  const settings = openSettings();
+  evaluate(settings);
+  expect(streams.entriesAfter(settings, seen, seen, 10)).toMatchObject([{ isSelected: false }]);
 });
 
 test("selects anew when the SQL of a stream is another one after a restart", () => {

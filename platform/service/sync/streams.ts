@@ -262,14 +262,14 @@ export class SyncStreams {
            AS last_number`,
       [identity, stream.edition, JSON.stringify(params), this.clock.now()],
     ) as unknown as [StoredBucket];
-    // A loss of power may have taken back numbers that clients have seen; none is given twice.
-    const firstNumber = Math.max(row.last_number + 1, this.clock.now() * 1_000);
+    const time = this.clock.now() * 1_000;
     const earlierNumbers: NumberRange[] = JSON.parse(row.earlier_numbers);
     if (row.first_number !== null) {
-      const isOld = row.first_number === 0;
-      const last = isOld ? firstNumber - 1 : Math.max(row.first_number, row.last_number);
+      const last = Math.max(row.first_number || time, row.last_number);
       earlierNumbers.push([row.first_number, last]);
     }
+    // None is given twice: the clock was ahead, or a loss of power has taken back what clients have seen.
+    const firstNumber = Math.max(time, ...earlierNumbers.flat()) + 1;
     const remembered = earlierNumbers.slice(-rememberedStarts);
     this.storeNumbers.run([firstNumber, JSON.stringify(remembered), row.bucket]);
     return {
