@@ -83,6 +83,7 @@ import { SyncConnections } from "./sync/connections.ts";
 import { listedChoices } from "./sync/listed-choices.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
+import { forgetAnswers } from "./sync/uploads.ts";
 import { LeftFiles } from "./thread-files/left-files.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { updateFeed } from "./updates/update-feed.ts";
@@ -149,6 +150,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
     () => leftFiles.removeExpired(),
+    () => parts.streams.removeUnused(),
+    () => forgetAnswers(parts),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

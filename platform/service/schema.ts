@@ -564,4 +564,6 @@ export const schemaSteps: Record<string, string> = {
   // Automations whose last run has met no model.
   cut_off_runs: `
     ALTER TABLE automation_runs ADD COLUMN is_cut_off INTEGER NOT NULL DEFAULT 0;`,
+
+  answers_by_time: "CREATE INDEX answered_uploads_by_time ON answered_uploads (answered_at)",
 };

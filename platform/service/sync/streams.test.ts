@@ -15,7 +15,10 @@ beforeEach(() => {
   database = new Database(":memory:");
   restart();
 });
-afterEach(() => database.close());
+afterEach(() => {
+  vi.restoreAllMocks();
+  database.close();
+});
 
 function restart() {
   rows = new SyncedRows(database);
@@ -88,6 +91,25 @@ test("tells of what was deleted since a start with a clock that was ahead", () =
   const settings = openSettings();
   evaluate(settings);
   expect(streams.entriesAfter(settings, seen, seen, 10)).toMatchObject([{ isSelected: false }]);
+});
+
+test("removes what nobody has followed for 30 days, and begins anew for who comes back", () => {
+  const now = vi.spyOn(clock, "now");
+  const lookAfter = (days: number) => {
+    now.mockReturnValue(days * 86_400_000);
+    while (streams.removeUnused());
+  };
+  rows.write("settings", "s", { user_id: "anna" });
+  lookAfter(1);
+  const settings = openSettings();
+  evaluate(settings);
+  lookAfter(32);
+  expect(openSettings()).toBe(settings);
+  lookAfter(63);
+  expect(database.all("SELECT * FROM buckets JOIN bucket_rows")).toEqual([]);
+  const fresh = openSettings();
+  evaluate(fresh);
+  expect(idsIn(fresh)).toEqual(["s"]);
 });
 
 test("selects anew when the SQL of a stream is another one after a restart", () => {

@@ -14,7 +14,7 @@ import type { SyncedRows } from "./synced-rows.ts";
 /** So many rows are looked at before other requests get their turn. */
 const sliceSize = 2_000;
 
-/** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
+/** A bucket that nobody has followed for so long is removed; its followers begin anew. */
 const unusedAfterMs = 30 * 86_400_000;
 
 /** Who has missed more starts of the service begins anew. */
@@ -91,6 +91,8 @@ export class SyncStreams {
   /** By key those that the open transaction has loaded, and those that it has brought up to date. */
   private readonly loaded = new Set<string>();
   private readonly evaluated = new Set<Bucket>();
+  /** The ids of those that somebody has followed since the last look for unused ones. */
+  private readonly followed = new Set<number>();
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
@@ -130,7 +132,6 @@ export class SyncStreams {
     this.storeNumbers = database.statement(
       "UPDATE buckets SET first_number = ?, earlier_numbers = ? WHERE bucket = ?",
     );
-    this.deleteUnusedBuckets();
     database.onCommit(() => {
       this.loaded.clear();
       this.evaluated.clear();
@@ -171,6 +172,7 @@ export class SyncStreams {
    * step; much work takes more, so that others get their turn in between.
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
+    this.followed.add(bucket.id);
     if (bucket.stream.name === uploadedRowsStream) this.forgetUploads(bucket);
     const spaces = this.callers.get(bucket.identity).spaceList;
     const isAnew = spaces !== bucket.spaces;
@@ -225,6 +227,38 @@ export class SyncStreams {
   readRows(bucket: Bucket, table: StreamTable, ids: string[]): string {
     const params = this.paramsOf(bucket, this.callers.get(bucket.identity).spaceList);
     return table.read({ ...params, ":ids": JSON.stringify(ids) });
+  }
+
+  /** Removes a part of what nobody has followed for long, and answers whether there is more. */
+  removeUnused(): boolean {
+    const { database } = this;
+    const now = this.clock.now();
+    return database.derivedTransaction(() => {
+      database.run(
+        "UPDATE buckets SET used_at = ? WHERE bucket IN (SELECT value FROM json_each(?))",
+        [now, JSON.stringify([...this.followed])],
+      );
+      this.followed.clear();
+      // Who comes back gets another bucket, since this one loses its rows piece by piece.
+      const ended = database.all(
+        `UPDATE buckets SET identity = bucket, used_at = 0 WHERE used_at BETWEEN 1 AND ?
+         RETURNING bucket`,
+        [now - unusedAfterMs],
+      );
+      const ids = new Set(ended.map(({ bucket }) => bucket));
+      for (const [key, { id }] of this.buckets) if (ids.has(id)) this.buckets.delete(key);
+
+      const [unused] = database.all("SELECT bucket FROM buckets WHERE used_at = 0 LIMIT 1");
+      if (!unused) return false;
+      const id = [Number(unused.bucket)];
+      const { changes } = database.run(
+        `DELETE FROM bucket_rows WHERE bucket = ?1 AND row IN
+           (SELECT row FROM bucket_rows WHERE bucket = ?1 LIMIT ${sliceSize})`,
+        id,
+      );
+      if (changes === 0) database.run("DELETE FROM buckets WHERE bucket = ?", id);
+      return true;
+    });
   }
 
   private compare(bucket: Bucket, table: StreamTable, rows: number[], params: SqlParams) {
@@ -291,15 +325,6 @@ export class SyncStreams {
     for (const key of this.loaded) this.buckets.delete(key);
     this.evaluated.clear();
     this.loaded.clear();
-  }
-
-  private deleteUnusedBuckets() {
-    const unused = "SELECT bucket FROM buckets WHERE used_at < ?";
-    const before = [this.clock.now() - unusedAfterMs];
-    this.database.transaction(() => {
-      this.database.run(`DELETE FROM bucket_rows WHERE bucket IN (${unused})`, before);
-      this.database.run(`DELETE FROM buckets WHERE bucket IN (${unused})`, before);
-    });
   }
 }
 
