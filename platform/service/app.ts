@@ -152,6 +152,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => leftFiles.removeExpired(),
     () => parts.streams.removeUnused(),
     () => forgetAnswers(parts),
+    // Else the first question after a while would halt the service for all that was written since.
+    () => chat.search.catchUp(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

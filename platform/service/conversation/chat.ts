@@ -20,6 +20,8 @@ export interface Chat {
   admission: Admission;
   conversations: Conversations;
   rows: ChatRows;
+  /** What the agent finds in conversations. */
+  search: ThreadSearch;
   timers: Timers;
   uploadRules: UploadRules;
 }
@@ -38,11 +40,12 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
   recorder.onRunEnd((...run) => follower.noteEnd(...run));
+  const search = new ThreadSearch(database);
   const around: SurroundingParts = {
     service,
     rows,
     changes: new ChangeRecorder(service),
-    search: new ThreadSearch(database, service.rows),
+    search,
     // What is asked there is for the user to answer.
     post: (userId, message, senderAgentId) =>
       conversations.post(userId, message, { senderAgentId, isPatient: true }),
@@ -65,6 +68,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     admission,
     conversations,
     rows,
+    search,
     timers,
     uploadRules: new ChatUploads(parts, admission, stops),
   };
