@@ -87,6 +87,7 @@ import { SyncConnections } from "./sync/connections.ts";
 import { listedChoices } from "./sync/listed-choices.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
+import { forgetAnswers } from "./sync/uploads.ts";
 import { LeftFiles } from "./thread-files/left-files.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { updateFeed } from "./updates/update-feed.ts";
@@ -158,6 +159,10 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     inPortions(() => new ToolResults(basis.database).removeExpired(clock.now())),
     inPortions(() => leftFiles.removeExpired()),
     inPortions(() => leftRows.removeExpired()),
+    () => parts.streams.removeUnused(),
+    () => forgetAnswers(parts),
+    // Else the first question after a while would halt the service for all that was written since.
+    () => chat.search.catchUp(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

@@ -587,4 +587,6 @@ export const schemaSteps: Record<string, string> = {
     ALTER TABLE device_trash ADD COLUMN os_username TEXT;`,
 
   runnable_snapshots: "ALTER TABLE snapshots ADD COLUMN is_runnable INTEGER;",
+
+  answers_by_time: "CREATE INDEX answered_uploads_by_time ON answered_uploads (answered_at)",
 };

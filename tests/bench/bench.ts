@@ -91,6 +91,7 @@ import { measureTyping } from "./typing.ts";
 import { measureUpdates } from "./updates.ts";
 import { measureVault } from "./vault.ts";
 import { measureWebPages } from "./web-pages.ts";
+import { measureYear } from "./year.ts";
 
 /** A measured value and the most that it may be. */
 export interface Figure {
@@ -181,6 +182,7 @@ const timed: Subjects = {
   "saved-windows": () => measureSavedWindows(service),
   updates: () => measureUpdates(service),
   terminal: () => measureTerminals(service),
+  year: () => measureYear(),
   tests: () => measureTests(),
 };
 

@@ -21,6 +21,8 @@ export interface Chat {
   changes: ChangeRecorder;
   conversations: Conversations;
   rows: ChatRows;
+  /** What the agent finds in conversations. */
+  search: ThreadSearch;
   timers: Timers;
   uploadRules: UploadRules;
 }
@@ -40,11 +42,12 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const recorder = new TurnRecorder(database, rows, ledger, timers);
   recorder.onRunEnd((...run) => follower.noteEnd(...run));
   const changes = new ChangeRecorder(service);
+  const search = new ThreadSearch(database);
   const around: SurroundingParts = {
     service,
     rows,
     changes,
-    search: new ThreadSearch(database, service.rows),
+    search,
     // What is asked there is for the user to answer.
     post: (userId, message, senderAgentId) =>
       conversations.post(userId, message, { senderAgentId, isPatient: true }),
@@ -68,6 +71,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     changes,
     conversations,
     rows,
+    search,
     timers,
     uploadRules: new ChatUploads(parts, admission, stops),
   };

@@ -299,6 +299,22 @@ test("a search finds more than is read at once, in order and each once", async (
   );
 });
 
+test("a search finds what has come since the last one, and in opened rows when asked to", async () => {
+  const search = async (more = "") => {
+    const { results } = await answerTo(`GET /threads/${thread.id}/search?query=tea${more}`);
+    const found: { role: string; search_text: string }[] = results;
+    return found.flatMap(({ role, search_text }) => (role === "assistant" ? search_text : []));
+  };
+  const work = [{ thinking: "Which tea?" }, { tool: "fs", result: "tea.txt" }];
+  await thread.play(...work, { text: "Green tea." });
+  expect(await search()).toEqual(["Green tea."]);
+  const all = ["Green tea.", "tea.txt", "Which tea?"];
+  expect(await search("&includeExpanded=1")).toEqual(all);
+  await thread.play({ text: "Black tea." });
+  expect(await search()).toEqual(["Black tea.", "Green tea."]);
+  expect(await search("&includeExpanded=1")).toEqual(["Black tea.", ...all]);
+});
+
 test("the drive gets its items once, however often they are asked for", async () => {
   await thread.finish(thread.post("[mock:drive]"));
   await thread.finish(thread.post("[mock:drive]"));

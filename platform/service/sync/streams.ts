@@ -14,7 +14,7 @@ import type { SyncedRows } from "./synced-rows.ts";
 /** So many rows are looked at before other requests get their turn. */
 const sliceSize = 2_000;
 
-/** A bucket that nobody has followed for so long is deleted; its followers begin anew. */
+/** A bucket that nobody has followed for so long is removed; its followers begin anew. */
 const unusedAfterMs = 30 * 86_400_000;
 
 /** Who has missed more starts of the service begins anew. */
@@ -88,6 +88,11 @@ const uploadedRows: SyncStreamSpec = {
 export class SyncStreams {
   private readonly streams: Map<string, Stream>;
   private readonly buckets = new Map<string, Bucket>();
+  /** By key those that the open transaction has loaded, and those that it has brought up to date. */
+  private readonly loaded = new Set<string>();
+  private readonly evaluated = new Set<Bucket>();
+  /** The ids of those that somebody has followed since the last look for unused ones. */
+  private readonly followed = new Set<number>();
   private readonly forgetUploadedRows;
   private readonly selectEntries;
   private readonly storeEntries;
@@ -127,7 +132,10 @@ export class SyncStreams {
     this.storeNumbers = database.statement(
       "UPDATE buckets SET first_number = ?, earlier_numbers = ? WHERE bucket = ?",
     );
-    this.deleteUnusedBuckets();
+    database.onCommit(() => {
+      this.loaded.clear();
+      this.evaluated.clear();
+    });
     database.onRollback(() => this.doubtBuckets());
   }
 
@@ -140,9 +148,14 @@ export class SyncStreams {
 
     const used = stream.paramNames.map((param): BucketParam => [param, params[param] as SqlValue]);
     const key = JSON.stringify([identity, name, used]);
-    const bucket = this.buckets.get(key) ?? this.loadBucket(identity, stream, used);
-    this.buckets.set(key, bucket);
-    return bucket;
+    const known = this.buckets.get(key);
+    if (known) return known;
+    return this.database.transaction(() => {
+      const bucket = this.loadBucket(identity, stream, used);
+      this.buckets.set(key, bucket);
+      this.loaded.add(key);
+      return bucket;
+    });
   }
 
   /**
@@ -159,6 +172,7 @@ export class SyncStreams {
    * step; much work takes more, so that others get their turn in between.
    */
   *evaluate(bucket: Bucket): Generator<void, void> {
+    this.followed.add(bucket.id);
     if (bucket.stream.name === uploadedRowsStream) this.forgetUploads(bucket);
     const spaces = this.callers.get(bucket.identity).spaceList;
     const isAnew = spaces !== bucket.spaces;
@@ -186,6 +200,7 @@ export class SyncStreams {
         this.compare(bucket, table, slice, params);
       }
     }
+    this.evaluated.add(bucket);
     bucket.spaces = spaces;
     bucket.evaluatedTo = evaluatedTo;
     // What was no news to the bucket is looked at again after a restart, and is no news then either.
@@ -214,9 +229,42 @@ export class SyncStreams {
     return table.read({ ...params, ":ids": JSON.stringify(ids) });
   }
 
+  /** Removes a part of what nobody has followed for long, and answers whether there is more. */
+  removeUnused(): boolean {
+    const { database } = this;
+    const now = this.clock.now();
+    return database.derivedTransaction(() => {
+      database.run(
+        "UPDATE buckets SET used_at = ? WHERE bucket IN (SELECT value FROM json_each(?))",
+        [now, JSON.stringify([...this.followed])],
+      );
+      this.followed.clear();
+      // Who comes back gets another bucket, since this one loses its rows piece by piece.
+      const ended = database.all(
+        `UPDATE buckets SET identity = bucket, used_at = 0 WHERE used_at BETWEEN 1 AND ?
+         RETURNING bucket`,
+        [now - unusedAfterMs],
+      );
+      const ids = new Set(ended.map(({ bucket }) => bucket));
+      for (const [key, { id }] of this.buckets) if (ids.has(id)) this.buckets.delete(key);
+
+      const [unused] = database.all("SELECT bucket FROM buckets WHERE used_at = 0 LIMIT 1");
+      if (!unused) return false;
+      const id = [Number(unused.bucket)];
+      const { changes } = database.run(
+        `DELETE FROM bucket_rows WHERE bucket = ?1 AND row IN
+           (SELECT row FROM bucket_rows WHERE bucket = ?1 LIMIT ${sliceSize})`,
+        id,
+      );
+      if (changes === 0) database.run("DELETE FROM buckets WHERE bucket = ?", id);
+      return true;
+    });
+  }
+
   private compare(bucket: Bucket, table: StreamTable, rows: number[], params: SqlParams) {
     const differing = table.differing({ ...params, ":rows": JSON.stringify(rows) });
     if (differing === "[]") return;
+    this.evaluated.add(bucket);
     const { changes } = this.storeEntries.run([bucket.id, bucket.lastNumber, differing]);
     bucket.lastNumber += changes;
   }
@@ -248,14 +296,14 @@ export class SyncStreams {
            AS last_number`,
       [identity, stream.edition, JSON.stringify(params), this.clock.now()],
     ) as unknown as [StoredBucket];
-    // A loss of power may have taken back numbers that clients have seen; none is given twice.
-    const firstNumber = Math.max(row.last_number + 1, this.clock.now() * 1_000);
+    const time = this.clock.now() * 1_000;
     const earlierNumbers: NumberRange[] = JSON.parse(row.earlier_numbers);
     if (row.first_number !== null) {
-      const isOld = row.first_number === 0;
-      const last = isOld ? firstNumber - 1 : Math.max(row.first_number, row.last_number);
+      const last = Math.max(row.first_number || time, row.last_number);
       earlierNumbers.push([row.first_number, last]);
     }
+    // None is given twice: the clock was ahead, or a loss of power has taken back what clients have seen.
+    const firstNumber = Math.max(time, ...earlierNumbers.flat()) + 1;
     const remembered = earlierNumbers.slice(-rememberedStarts);
     this.storeNumbers.run([firstNumber, JSON.stringify(remembered), row.bucket]);
     return {
@@ -273,22 +321,10 @@ export class SyncStreams {
 
   /** What was learned in a transaction that failed is not true. */
   private doubtBuckets() {
-    const stored = new Set(
-      this.database.all("SELECT bucket FROM buckets").map((row) => row.bucket),
-    );
-    for (const [key, bucket] of this.buckets) {
-      if (stored.has(bucket.id)) bucket.spaces = null;
-      else this.buckets.delete(key);
-    }
-  }
-
-  private deleteUnusedBuckets() {
-    const unused = "SELECT bucket FROM buckets WHERE used_at < ?";
-    const before = [this.clock.now() - unusedAfterMs];
-    this.database.transaction(() => {
-      this.database.run(`DELETE FROM bucket_rows WHERE bucket IN (${unused})`, before);
-      this.database.run(`DELETE FROM buckets WHERE bucket IN (${unused})`, before);
-    });
+    for (const bucket of this.evaluated) bucket.spaces = null;
+    for (const key of this.loaded) this.buckets.delete(key);
+    this.evaluated.clear();
+    this.loaded.clear();
   }
 }
 

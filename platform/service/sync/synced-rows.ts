@@ -136,8 +136,12 @@ export class SyncedRows {
 
   private countVersions() {
     this.lastVersions.clear();
+    // One look into the index for each table, however many rows there are.
     const versions = this.database.all(
-      "SELECT table_name, max(version) AS version FROM row_versions GROUP BY table_name",
+      `SELECT value AS table_name,
+         (SELECT max(version) FROM row_versions WHERE table_name = value) AS version
+       FROM json_each(?)`,
+      [JSON.stringify(Object.keys(SYNC_SCHEMA))],
     );
     for (const { table_name, version } of versions) {
       this.lastVersions.set(table_name as TableName, version as number);

@@ -9,6 +9,7 @@ import { computersAreOff } from "../computers/reach.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { DriveItems } from "../drive/drive-items.ts";
+import type { ServiceParts } from "../parts.ts";
 import type { Caller, Callers } from "./callers.ts";
 import { pickColumns, type SyncedRows } from "./synced-rows.ts";
 import { excessIn } from "./upload-limits.ts";
@@ -104,9 +105,6 @@ export class Uploads {
     private readonly driveItems: DriveItems,
     private readonly rules: readonly UploadRules[],
   ) {
-    database.run("DELETE FROM answered_uploads WHERE answered_at < ?", [
-      clock.now() - answersLastMs,
-    ]);
     this.selectAnswer = database.statement(
       "SELECT answer FROM answered_uploads WHERE identity = ? AND key = ?",
     );
@@ -237,6 +235,16 @@ export class Uploads {
     const [merged] = this.selectMerged.all([table, id]);
     return merged && !this.rows.read(table, id) ? (merged.kept_id as string) : null;
   }
+}
+
+/** Forgets what was answered on the first day of those that are too long ago, and answers whether there was any. */
+export function forgetAnswers({ clock, database }: Pick<ServiceParts, "clock" | "database">) {
+  const { changes } = database.run(
+    `DELETE FROM answered_uploads WHERE answered_at <
+       min(?, (SELECT min(answered_at) FROM answered_uploads) + 86400000)`,
+    [clock.now() - answersLastMs],
+  );
+  return changes > 0;
 }
 
 const verbs = { PUT: "create", PATCH: "change", DELETE: "delete" };

@@ -1,11 +1,11 @@
 import type { ToolOutput } from "#shared/types/chat.ts";
 import type { Database } from "../../database.ts";
-import type { SyncedRows } from "../../sync/synced-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { previewOf } from "../rows/previews.ts";
 
 const maxHits = 5;
 const maxWords = 8;
+const takenAtOnce = 1_000;
 
 /** Japanese and Chinese have no blanks between their words, so there each letter counts as one. */
 const lettersWithoutBlanks = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
@@ -16,13 +16,10 @@ const searchableText = `iif(s.content ->> 'text' GLOB '*[\u2e80-\u{3ffff}]*',
 
 /**
  * Finds the texts that hold all of some words in the threads of a user. Its index takes up what has
- * changed when it is asked, so neither writing nor asking reads whole threads.
+ * changed each hour and when it is asked, so neither writing nor asking reads whole threads.
  */
 export class ThreadSearch {
-  constructor(
-    private readonly database: Database,
-    private readonly rows: SyncedRows,
-  ) {
+  constructor(private readonly database: Database) {
     database.function("searchable", (text) => searchable(String(text ?? "")));
   }
 
@@ -35,7 +32,7 @@ export class ThreadSearch {
   }
 
   private hits(words: string[], { userId, spaceId, threadId, turnOrder }: UserMessage) {
-    this.catchUp();
+    while (this.catchUp());
     const found = this.database.all(
       `SELECT s.thread_id, s.message_id, t.title, s.content ->> 'text' AS text
        FROM segment_words w
@@ -63,15 +60,23 @@ export class ThreadSearch {
     }));
   }
 
-  private catchUp() {
-    const changed = `v.table_name = 'segments' AND v.version > (SELECT version FROM segment_words_state)`;
-    this.database.derivedTransaction(() => {
+  /** Takes some of what has changed into the index, and answers whether there was any. */
+  catchUp(): boolean {
+    const isNews = `table_name = 'segments' AND version > (SELECT version FROM segment_words_state)`;
+    return this.database.derivedTransaction(() => {
+      const [last] = this.database.all(
+        `SELECT max(version) AS version FROM
+           (SELECT version FROM row_versions WHERE ${isNews} ORDER BY version LIMIT ${takenAtOnce})`,
+      );
+      if (!last?.version) return false;
+      const changed = `${isNews} AND version <= ${last.version}`;
       this.database.exec(`
-        DELETE FROM segment_words WHERE rowid IN (SELECT row FROM row_versions v WHERE ${changed});
+        DELETE FROM segment_words WHERE rowid IN (SELECT row FROM row_versions WHERE ${changed});
         INSERT INTO segment_words (rowid, text)
         SELECT v.row, ${searchableText} FROM row_versions v CROSS JOIN segments s ON s.id = v.id
-        WHERE ${changed} AND s.type = 'text' AND json_valid(s.content) ORDER BY v.row`);
-      this.database.run("UPDATE segment_words_state SET version = ?", [this.rows.lastVersion]);
+        WHERE ${changed} AND s.type = 'text' AND json_valid(s.content) ORDER BY v.row;
+        UPDATE segment_words_state SET version = ${last.version}`);
+      return true;
     });
   }
 }

@@ -70,7 +70,7 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
       const { searchRequest, searchSegments } = await import("../rows/segment-search.ts");
       const request = searchRequest.safeParse(c.req.query());
       if (!request.success) throw new Refusal(400, z.prettifyError(request.error));
-      return c.json(searchSegments(parts, threadId, request.data));
+      return c.json(await searchSegments(parts, threadId, request.data));
     })
     .post("/spaces/:spaceId/changes/undo/:threadId/apply", signedIn, async (c) => {
       const { messageId, force } = await readBody(c, undoRequest);

@@ -1,26 +1,32 @@
+import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import { findOccurrences, searchPattern } from "#shared/sync/find-occurrences.ts";
 import { type DescribeToolCall, searchTextTiers } from "#shared/sync/search-text.ts";
 import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
+import type { Database } from "../../database.ts";
 import type { ServiceParts } from "../../parts.ts";
-
-const maxKeptTexts = 50_000;
 
 export const searchRequest = z.object({
   query: z.string().default(""),
-  cursor: z
-    .string()
-    .regex(/^\d+:\d+:(always|expanded):.+$/)
-    .optional(),
+  cursor: z.coerce.number().int().optional(),
   limit: z.coerce.number().int().min(1).max(200).default(50),
   includeExpanded: z.string().optional(),
 });
 
-type Candidate = Omit<ThreadSearchRow, "tier" | "search_text"> & { type: string; content: string };
+type SearchRequest = z.infer<typeof searchRequest>;
 type SearchParts = Pick<ServiceParts, "database" | "rows">;
 
-/** The default page of results, and some that turn out not to show the query. */
-const rowsReadTogether = 100;
+/** As many as are searched at the same time. */
+const maxKeptThreads = 8;
+
+/** A reply may have many calls with long answers. */
+const messagesReadTogether = 20;
+
+/** After so long others get their turn. */
+const turnMs = 10;
+
+/** A message has fewer. */
+const maxSegments = 1_000_000;
 
 /** The labels of calls are the page's, so here a call goes by the name of its tool. */
 const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) => {
@@ -28,96 +34,122 @@ const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) =>
   return { label: String(name), outcome: typeof outcome === "string" ? outcome : "" };
 };
 
-/** Finds the segments of one thread in whose visible text a query stands, the newest first. */
-class SegmentSearch {
+interface SearchedSegment {
+  /** What is told of it. */
+  columns: Omit<ThreadSearchRow, "tier" | "search_text">;
+  type: string;
+  content: string;
+  /** A number that is higher for a newer one. Of its texts, the one that always shows stands above the other. */
+  position: number;
   /** Parsing is most of the work, and every key that is typed asks again. */
-  private readonly texts = new Map<string, ReturnType<typeof searchTextTiers>>();
-  /** What the segments of the thread that was searched last hold, by their places in the table. */
-  private latest: { version: string; places: number[]; contents: string[] } | null = null;
+  texts?: ReturnType<typeof searchTextTiers>;
+}
 
-  constructor(private readonly parts: SearchParts) {}
+/** The segments of a thread. Those that no search has reached yet are not read. */
+class SearchedThread {
+  private readonly segments: SearchedSegment[] = [];
+  private readTo = Number.MAX_SAFE_INTEGER;
 
-  page(threadId: string, request: z.infer<typeof searchRequest>): SearchPage<ThreadSearchRow> {
+  constructor(
+    private readonly database: Database,
+    readonly threadId: string,
+    private readonly isExpanded: boolean,
+  ) {}
+
+  *newestFirst(): Generator<SearchedSegment> {
+    for (let place = 0; place < this.segments.length || this.readOn(); place++) {
+      yield this.segments[place] as SearchedSegment;
+    }
+  }
+
+  /** Until there is another segment; false when there is none. */
+  private readOn(): boolean {
+    const known = this.segments.length;
+    while (this.segments.length === known) {
+      const messages = this.database.all(
+        `SELECT id, global_message_order AS place FROM messages
+         WHERE thread_id = ? AND global_message_order < ?
+         ORDER BY global_message_order DESC LIMIT ${messagesReadTogether}`,
+        [this.threadId, this.readTo],
+      );
+      if (messages.length === 0) return false;
+      this.readTo = Number(messages.at(-1)?.place);
+      this.segments.push(...this.segmentsOf(messages.map(({ id }) => id as string)));
+    }
+    return true;
+  }
+
+  /** Of what shows only in opened rows nothing is read unless it is asked for: it is the larger part by far. */
+  private segmentsOf(messageIds: string[]): SearchedSegment[] {
+    const rows = this.database.all(
+      `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
+         m.turn_order, m.created_at AS message_created_at, m.role, s.type,
+         CASE WHEN s.type = 'tool_call' AND NOT ?3 AND json_valid(s.content)
+           THEN json_object('name', s.content ->> 'name') ELSE s.content END AS content,
+         m.global_message_order * ${2 * maxSegments} + s."order" * 2 AS position
+       FROM json_each(?1) found CROSS JOIN messages m ON m.id = found.value
+         CROSS JOIN segments s ON s.message_id = m.id AND s.thread_id = ?2
+       WHERE ?3 OR s.type NOT IN ('thinking', 'summary')
+       ORDER BY position DESC`,
+      [JSON.stringify(messageIds), this.threadId, Number(this.isExpanded)],
+    );
+    return rows.map(({ type, content, position, ...columns }) => {
+      return { type, content, position, columns } as unknown as SearchedSegment;
+    });
+  }
+}
+
+/** Finds the segments of a thread in whose visible text a query stands, the newest first. */
+class SegmentSearch {
+  /** Those that were searched last, as they still are. */
+  private readonly threads = new Map<string, SearchedThread>();
+
+  constructor(private readonly parts: SearchParts) {
+    parts.rows.onChange((write) => {
+      if (write && write.table !== "segments") return;
+      const threadId = (write?.after ?? write?.before)?.thread_id;
+      for (const [key, thread] of this.threads) {
+        if (!write || thread.threadId === threadId) this.threads.delete(key);
+      }
+    });
+  }
+
+  async page(
+    threadId: string,
+    { query, cursor = Number.MAX_SAFE_INTEGER, limit, includeExpanded }: SearchRequest,
+  ): Promise<SearchPage<ThreadSearchRow>> {
     const results: ThreadSearchRow[] = [];
-    for (const row of this.rowsBehind(threadId, request.query, request.cursor)) {
-      if (row.tier === "expanded" && request.includeExpanded !== "1") continue;
-      if (findOccurrences(row.search_text, request.query).length === 0) continue;
-      const last = results[request.limit - 1];
-      if (last) return { results, nextCursor: cursorOf(last), exhausted: false };
-      results.push(row);
+    const mayShow = quickLookFor(query);
+    let nextCursor: string | null = null;
+    let turnEnd = performance.now() + turnMs;
+    for (const segment of this.threadOf(threadId, includeExpanded === "1").newestFirst()) {
+      if (performance.now() > turnEnd) {
+        await setImmediate();
+        turnEnd = performance.now() + turnMs;
+      }
+      const { columns, content, position, type } = segment;
+      if (position >= cursor || !mayShow(content)) continue;
+      segment.texts ??= searchTextTiers({ type, content, role: columns.role }, describeToolCall);
+      for (const { tier, text } of segment.texts) {
+        const place = position + Number(tier === "always");
+        if (place >= cursor || findOccurrences(text, query).length === 0) continue;
+        if (results.length === limit) return { results, nextCursor, exhausted: false };
+        results.push({ ...columns, tier, search_text: text });
+        nextCursor = String(place);
+      }
     }
     return { results, nextCursor: null, exhausted: true };
   }
 
-  private *rowsBehind(
-    threadId: string,
-    query: string,
-    cursor?: string,
-  ): Generator<ThreadSearchRow> {
-    const [time, order, lastTier, ...id] = cursor?.split(":") ?? [];
-    const last = cursor ? [Number(time), id.join(":"), Number(order)] : [null, null, null];
-    for (const { type, content, ...columns } of this.candidatesFor(threadId, query, last)) {
-      const isAtCursor = columns.message_id === last[1] && columns.segment_order === last[2];
-      for (const { tier, text } of this.textsOf(type, content, columns.role)) {
-        if (isAtCursor && (tier === "always" || lastTier === "expanded")) continue;
-        yield { ...columns, tier, search_text: text };
-      }
-    }
-  }
-
-  /** The newest first, from the last that was answered on. Only those that are taken are read whole. */
-  private *candidatesFor(
-    threadId: string,
-    query: string,
-    last: (string | number | null)[],
-  ): Generator<Candidate> {
-    const { database } = this.parts;
-    const mayShow = quickLookFor(query);
-    const { places, contents } = this.contentsOf(threadId);
-    const found = places.filter((_, index) => mayShow(contents[index] as string));
-    const [sorted] = database.all(
-      `SELECT json_group_array(s.rowid ORDER BY m.created_at DESC, m.id DESC, s."order" DESC) AS places
-       FROM json_each(?1) found CROSS JOIN segments s ON s.rowid = found.value
-         CROSS JOIN messages m ON m.id = s.message_id
-       WHERE s.thread_id = ?2 AND m.thread_id = ?2
-         AND (?3 IS NULL OR (m.created_at, m.id, s."order") <= (?3, ?4, ?5))`,
-      [JSON.stringify(found), threadId, ...last],
-    );
-    const newestFirst: number[] = JSON.parse(sorted?.places as string);
-    for (let start = 0; start < newestFirst.length; start += rowsReadTogether) {
-      yield* database.all(
-        `SELECT s.thread_id, s.message_id, s.id AS segment_id, s."order" AS segment_order,
-           m.turn_order, m.created_at AS message_created_at, m.role, s.type, s.content
-         FROM json_each(?) found CROSS JOIN segments s ON s.rowid = found.value
-           CROSS JOIN messages m ON m.id = s.message_id
-         ORDER BY found.key`,
-        [JSON.stringify(newestFirst.slice(start, start + rowsReadTogether))],
-      ) as unknown as Candidate[];
-    }
-  }
-
-  /** As one text: of a long thread, taking over each row by itself would cost more than all else. */
-  private contentsOf(threadId: string) {
-    const { database, rows } = this.parts;
-    const version = `${threadId},${rows.lastVersionOf("segments")}`;
-    if (this.latest?.version !== version) {
-      const [thread] = database.all(
-        `SELECT json_group_array(rowid) AS places, json_group_array(content) AS contents
-         FROM segments WHERE thread_id = ?`,
-        [threadId],
-      );
-      const places: number[] = JSON.parse(thread?.places as string);
-      this.latest = { version, places, contents: JSON.parse(thread?.contents as string) };
-    }
-    return this.latest;
-  }
-
-  private textsOf(type: string, content: string, role: string) {
-    const key = `${type}:${role}:${content}`;
-    const texts = this.texts.get(key) ?? searchTextTiers({ type, content, role }, describeToolCall);
-    if (this.texts.size >= maxKeptTexts) this.texts.clear();
-    this.texts.set(key, texts);
-    return texts;
+  private threadOf(threadId: string, isExpanded: boolean): SearchedThread {
+    const key = `${threadId},${isExpanded}`;
+    const thread =
+      this.threads.get(key) ?? new SearchedThread(this.parts.database, threadId, isExpanded);
+    this.threads.delete(key);
+    this.threads.set(key, thread);
+    const [oldest] = this.threads.keys();
+    if (oldest && this.threads.size > maxKeptThreads) this.threads.delete(oldest);
+    return thread;
   }
 }
 
@@ -138,8 +170,4 @@ export function searchSegments(parts: SearchParts, ...asked: Parameters<SegmentS
   const search = searches.get(parts) ?? new SegmentSearch(parts);
   searches.set(parts, search);
   return search.page(...asked);
-}
-
-function cursorOf(row: ThreadSearchRow): string {
-  return [row.message_created_at, row.segment_order, row.tier, row.message_id].join(":");
 }

@@ -20,11 +20,12 @@ export class ToolResults {
   /** The text, or its beginning and end with a word on what is missing. */
   cut(text: string, { replyId, toolCallId, message }: AnsweredCall): string {
     if (text.length <= maxResultChars) return text;
-    this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, ?)", [
+    // Bytes are handed over at once. A long text would be so letter by letter, for a second or more.
+    this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, CAST(? AS TEXT))", [
       toolCallId,
       replyId,
       message.threadId,
-      text.slice(0, maxKeptChars),
+      Buffer.from(text.slice(0, maxKeptChars)),
     ]);
     return withoutMiddle(text, maxResultChars, toolCallId);
   }
