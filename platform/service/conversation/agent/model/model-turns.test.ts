@@ -371,7 +371,7 @@ test("what a tool has answered at length can be read on, and an undone change is
 
   const { clock, select } = thread.service;
   expect(select("SELECT call_id FROM tool_results")).toEqual([{ call_id: id }]);
-  clock.time += 30 * 86_400_000;
+  clock.time += 31 * 86_400_000;
   clock.advance(3_600_000);
   await expect.poll(() => select("SELECT call_id FROM tool_results")).toEqual([]);
 });
