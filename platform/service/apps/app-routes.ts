@@ -77,7 +77,8 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.get("/process/runs", (c) => {
     const app = appOf(c);
-    const runs = appRuns.list(app.id, runsQuery.parse(c.req.query("limit")), app.computerId);
+    const limit = runsQuery.parse(c.req.query("limit"));
+    const runs = appRuns.list(app, limit, c.req.query("process") ?? null);
     return c.json({ ok: true, runs });
   });
 
