@@ -27,7 +27,8 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const computerId = app.computerId ?? "";
     await computerLifecycle.wakeIfOff(computerId);
     refuseOffline(parts, spaceId, computerId);
-    if (app.components.length === 0) await appConfigs.read(itemId);
+    // The files may have changed a moment ago.
+    await appConfigs.read(itemId);
     appPreviews.run(app, findApp(parts, itemId)?.components ?? []);
     return c.json({});
   });
