@@ -115,6 +115,17 @@ export class AppRuns {
     return runs.map((run) => ({ ...run, duration: run.duration ?? 0, computerId }));
   }
 
+  /** What the last runs of a part that have ended wrote, the newest first. */
+  lastOutputs({ id }: SqlRow, limit: number) {
+    const sql = `SELECT id, status, started_at FROM process_runs
+      WHERE fly_machine_id = ? AND finished_at NOT NULL ORDER BY started_at DESC LIMIT ?`;
+    return this.parts.database.all(sql, [String(id), limit]).map(({ id, status, started_at }) => ({
+      status: String(status),
+      startedAt: Number(started_at),
+      lines: this.linesOf(String(id)) ?? [],
+    }));
+  }
+
   /** What a run has written; null while it goes on, and for what is no run. */
   linesOf(runId: string): AppLogLine[] | null {
     const { database, rows } = this.parts;
