@@ -79,7 +79,7 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.get("/process/runs", (c) => {
     const app = appOf(c);
     const limit = runsQuery.parse(c.req.query("limit"));
-    const runs = appRuns.list(app, limit, c.req.query("process") ?? null);
+    const runs = appRuns.list(app.id, limit, c.req.query("process") ?? null);
     return c.json({ ok: true, runs });
   });
 

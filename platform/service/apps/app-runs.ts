@@ -4,7 +4,6 @@ import type { ComputerLine } from "../computers/computer-line.ts";
 import { isDiskFull } from "../full-disk.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
-import type { KnownApp } from "./known-app.ts";
 
 /** As clients count on it. */
 const keptForMs = 7 * 86_400_000;
@@ -106,13 +105,13 @@ export class AppRuns {
   }
 
   /** The newest first, as clients show them: those of one process, in the draft and for users, or of all. */
-  list({ computerId, id }: KnownApp, limit: number, process: string | null) {
-    const sql = `SELECT id, status, started_at AS startedAt, duration, triggered_by AS triggeredBy
-      FROM process_runs WHERE drive_item_id = ?1 AND (?3 IS NULL OR fly_machine_id IN
-        (SELECT id FROM app_runtimes WHERE drive_item_id = ?1 AND component_name = ?3))
+  list(appId: string, limit: number, process: string | null) {
+    const sql = `SELECT run.id, status, started_at AS startedAt, coalesce(duration, 0) AS duration,
+        triggered_by AS triggeredBy, computer_id AS computerId
+      FROM process_runs run LEFT JOIN app_runtimes part ON part.id = fly_machine_id
+      WHERE run.drive_item_id = ?1 AND (?3 IS NULL OR component_name = ?3)
       ORDER BY started_at DESC LIMIT ?2`;
-    const runs = this.parts.database.all(sql, [id, limit, process]);
-    return runs.map((run) => ({ ...run, duration: run.duration ?? 0, computerId }));
+    return this.parts.database.all(sql, [appId, limit, process]);
   }
 
   /** What the last runs of a part that have ended wrote, the newest first. */

@@ -177,7 +177,10 @@ function runTexts(appId: string, { service }: CallContext): string[] {
     WHERE drive_item_id = ? AND mode = 'production' ORDER BY component_name`;
   return service.database.all(sql, [appId]).flatMap((part) =>
     service.appRuns.lastOutputs(part as SqlRow, shownRuns).map(({ lines, startedAt, status }) => {
-      const text = lines.map(({ message }) => message).join("\n");
+      const text = lines
+        .map(({ message }) => message)
+        .join("\n")
+        .trim();
       const time = new Date(startedAt).toISOString();
       return `${part.component_name} at ${time} (${status}):\n${text || "(nothing)"}`;
     }),
