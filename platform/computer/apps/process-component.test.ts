@@ -42,5 +42,5 @@ test("a run that hangs makes room for the next one after an hour, as failed", as
   await vi.advanceTimersByTimeAsync(60_000);
   await vi.waitFor(() => expect(ended).toHaveLength(2));
   expect(ended).toMatchObject([{ exitCode: 1 }, { exitCode: 0, triggeredBy: "schedule" }]);
-  expect(ended[0]?.lines?.at(-1)?.message).toMatch(/ended after .* the next one waited/);
+  expect(ended[0]?.lines?.at(-1)?.message).toMatch(/^Ended after .* the next run waited/);
 });
