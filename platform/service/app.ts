@@ -163,6 +163,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => forgetAnswers(parts),
     // Else the first question after a while would halt the service for all that was written since.
     () => chat.search.catchUp(),
+    () => parts.appRuns.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: connectionPath, delayMs: settings.syncDelayMs });

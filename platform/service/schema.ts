@@ -589,4 +589,11 @@ export const schemaSteps: Record<string, string> = {
   runnable_snapshots: "ALTER TABLE snapshots ADD COLUMN is_runnable INTEGER;",
 
   answers_by_time: "CREATE INDEX answered_uploads_by_time ON answered_uploads (answered_at)",
+
+  // What runs of apps' processes have written, as JSON. Clients ask for it when somebody opens a log.
+  run_outputs: `
+    CREATE TABLE run_outputs (
+      run_id TEXT PRIMARY KEY REFERENCES process_runs ON DELETE CASCADE,
+      lines TEXT NOT NULL
+    ) STRICT;`,
 };

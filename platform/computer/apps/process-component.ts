@@ -96,11 +96,17 @@ export class ProcessComponent implements Component {
 
   private schedule() {
     try {
-      // A run that takes longer than the time to the next takes its place.
-      const options = { protect: true, unref: true };
-      this.jobs = this.wanted.schedules.map(
-        (schedule) => new Cron(schedule, options, () => this.runs.begin("schedule")),
-      );
+      this.jobs = this.wanted.schedules.map((schedule) => {
+        let isNextDue = false;
+        // A run that takes longer than the time to the next takes its place, but for one that hangs.
+        const protect = () => {
+          isNextDue = true;
+        };
+        return new Cron(schedule, { protect, unref: true }, async () => {
+          do isNextDue = false;
+          while (await this.runs.begin("schedule", undefined, () => isNextDue));
+        });
+      });
       tellState(this.parts, "running");
     } catch (error) {
       tellCrash(this.parts, (error as Error).message);

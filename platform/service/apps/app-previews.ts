@@ -131,12 +131,10 @@ export class AppPreviews {
   /** The configuration of an app has changed: its rows are those of the parts that it names. */
   followConfig(app: KnownApp): void {
     const known = this.rowsOf(app.id);
-    const isNamed = (row: PreviewRow) => componentOf(app, row) !== undefined;
     for (const row of known) {
-      if (!isNamed(row)) this.parts.rows.write("app_runtimes", row.id, null);
+      if (!componentOf(app, row)) this.parts.rows.write("app_runtimes", row.id, null);
     }
-    const isRunning = known.some((row) => isWanted(row) && isNamed(row));
-    if (isRunning)
+    if (known.some(isWanted))
       this.run(
         app,
         app.components.filter((part) => !this.find(app.id, part)),

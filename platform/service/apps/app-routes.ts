@@ -27,7 +27,8 @@ export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const computerId = app.computerId ?? "";
     await computerLifecycle.wakeIfOff(computerId);
     refuseOffline(parts, spaceId, computerId);
-    if (app.components.length === 0) await appConfigs.read(itemId);
+    // The files may have changed a moment ago.
+    await appConfigs.read(itemId);
     appPreviews.run(app, findApp(parts, itemId)?.components ?? []);
     return c.json({});
   });
@@ -77,7 +78,8 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.get("/process/runs", (c) => {
     const app = appOf(c);
-    const runs = appRuns.list(app.id, runsQuery.parse(c.req.query("limit")), app.computerId);
+    const limit = runsQuery.parse(c.req.query("limit"));
+    const runs = appRuns.list(app.id, limit, c.req.query("process") ?? null);
     return c.json({ ok: true, runs });
   });
 

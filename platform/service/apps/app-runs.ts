@@ -5,23 +5,49 @@ import { isDiskFull } from "../full-disk.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 
+/** As clients count on it. */
+const keptForMs = 7 * 86_400_000;
+
+/** Whatever their age, as the page of the app lists them. */
+const keptOfEachPart = 10;
+
+/** So many are removed at once. Each may have written much. */
+const portion = 50;
+
+const expired = `SELECT id FROM process_runs AS run WHERE finished_at < ? AND started_at <
+  (SELECT started_at FROM process_runs WHERE fly_machine_id IS run.fly_machine_id
+   ORDER BY started_at DESC LIMIT 1 OFFSET ${keptOfEachPart - 1})
+  LIMIT ${portion}`;
+
+const insertOutput = "INSERT OR REPLACE INTO run_outputs VALUES (?, ?)";
+
 const fullDiskWaitMs = 60_000;
 
 type Parts = Pick<ServiceParts, "clock" | "connectedComputers" | "database" | "rows">;
 
-/** The runs of processes that run by a schedule, each a row of `process_runs`. */
+/** The runs of processes that are triggered, each a row of `process_runs`. */
 export class AppRuns {
   constructor(private readonly parts: Parts) {}
 
   start(): void {
     const { connectedComputers, database } = this.parts;
-    const unfinished = "SELECT id FROM process_runs WHERE status = 'running'";
+    const unfinished = "SELECT id FROM process_runs WHERE finished_at IS NULL";
     this.interrupt(database.all(unfinished).map(({ id }) => String(id)));
     connectedComputers.onDisconnect(({ computerId }) => {
-      const sql = `${unfinished} AND drive_item_id IN
-        (SELECT drive_item_id FROM app_runtimes WHERE computer_id = ?)`;
+      const sql = `${unfinished} AND fly_machine_id IN
+        (SELECT id FROM app_runtimes WHERE computer_id = ?)`;
       this.interrupt(database.all(sql, [computerId]).map(({ id }) => String(id)));
     });
+  }
+
+  /** Removes old ones. Answers whether there are more. */
+  removeExpired(): boolean {
+    const { clock, database, rows } = this.parts;
+    const old = database.all(expired, [clock.now() - keptForMs]);
+    database.transaction(() => {
+      for (const { id } of old) rows.write("process_runs", String(id), null);
+    });
+    return old.length === portion || this.moveOutputs();
   }
 
   /** A computer tells of one that has begun or ended. */
@@ -44,50 +70,82 @@ export class AppRuns {
   write(component: SqlRow, run: AppProcessRun): void {
     const { exitCode, finishedAt, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
-    this.parts.rows.write("process_runs", run.id, {
-      drive_item_id: component.drive_item_id ?? null,
-      space_id: component.space_id ?? null,
-      started_at: startedAt,
-      finished_at: finishedAt ?? null,
-      duration: isOver ? finishedAt - startedAt : null,
-      exit_code: exitCode ?? null,
-      status: isOver ? (exitCode === 0 ? "success" : "error") : "running",
-      triggered_by: triggeredBy,
-      output: lines ? JSON.stringify(lines) : null,
-      // By this the runs of one part are known.
-      fly_machine_id: component.id ?? null,
+    const { database, rows } = this.parts;
+    database.transaction(() => {
+      rows.write("process_runs", run.id, {
+        drive_item_id: component.drive_item_id ?? null,
+        space_id: component.space_id ?? null,
+        started_at: startedAt,
+        finished_at: finishedAt ?? null,
+        duration: isOver ? finishedAt - startedAt : null,
+        exit_code: exitCode ?? null,
+        status: isOver ? (exitCode === 0 ? "success" : "error") : "running",
+        triggered_by: triggeredBy,
+        // By this the runs of one part are known.
+        fly_machine_id: component.id ?? null,
+      });
+      if (!lines) return;
+      database.run(insertOutput, [run.id, JSON.stringify(lines)]);
     });
   }
 
   /** Whether the last other run of a part that has ended by itself went wrong. */
-  hasFailedBefore({ drive_item_id, id }: SqlRow, runId: string): boolean {
+  hasFailedBefore({ id }: SqlRow, runId: string): boolean {
     const sql = `SELECT status FROM process_runs
-      WHERE drive_item_id = ? AND fly_machine_id = ? AND id <> ? AND status IN ('error', 'success')
+      WHERE fly_machine_id = ? AND id <> ? AND status IN ('error', 'success')
       ORDER BY started_at DESC LIMIT 1`;
-    const [before] = this.parts.database.all(sql, [String(drive_item_id), String(id), runId]);
+    const [before] = this.parts.database.all(sql, [String(id), runId]);
     return before?.status === "error";
   }
 
   /** When the last run of a part began; 0 if it had none. */
-  lastStart({ drive_item_id, id }: SqlRow): number {
-    const sql = `SELECT max(started_at) AS time FROM process_runs
-      WHERE drive_item_id = ? AND fly_machine_id = ?`;
-    return Number(this.parts.database.all(sql, [String(drive_item_id), String(id)])[0]?.time);
+  lastStart({ id }: SqlRow): number {
+    const sql = "SELECT max(started_at) AS time FROM process_runs WHERE fly_machine_id = ?";
+    return Number(this.parts.database.all(sql, [String(id)])[0]?.time);
   }
 
-  /** The newest first, as clients show them. */
-  list(appId: string, limit: number, computerId: string | null) {
-    const sql = `SELECT id, status, started_at AS startedAt, duration, triggered_by AS triggeredBy
-      FROM process_runs WHERE drive_item_id = ? ORDER BY started_at DESC LIMIT ?`;
-    const runs = this.parts.database.all(sql, [appId, limit]);
-    return runs.map((run) => ({ ...run, duration: run.duration ?? 0, computerId }));
+  /** The newest first, as clients show them: those of one process, in the draft and for users, or of all. */
+  list(appId: string, limit: number, process: string | null) {
+    const sql = `SELECT run.id, status, started_at AS startedAt, coalesce(duration, 0) AS duration,
+        triggered_by AS triggeredBy, computer_id AS computerId
+      FROM process_runs run LEFT JOIN app_runtimes part ON part.id = fly_machine_id
+      WHERE run.drive_item_id = ?1 AND (?3 IS NULL OR component_name = ?3)
+      ORDER BY started_at DESC LIMIT ?2`;
+    return this.parts.database.all(sql, [appId, limit, process]);
+  }
+
+  /** What the last runs of a part that have ended wrote, the newest first. */
+  lastOutputs({ id }: SqlRow, limit: number) {
+    const sql = `SELECT id, status, started_at FROM process_runs
+      WHERE fly_machine_id = ? AND finished_at NOT NULL ORDER BY started_at DESC LIMIT ?`;
+    return this.parts.database.all(sql, [String(id), limit]).map(({ id, status, started_at }) => ({
+      status: String(status),
+      startedAt: Number(started_at),
+      lines: this.linesOf(String(id)) ?? [],
+    }));
   }
 
   /** What a run has written; null while it goes on, and for what is no run. */
   linesOf(runId: string): AppLogLine[] | null {
-    const run = this.parts.rows.read("process_runs", runId);
+    const { database, rows } = this.parts;
+    const run = rows.read("process_runs", runId);
     if (!run || run.status === "running") return null;
-    return run.output ? (parseJson(String(run.output)) as AppLogLine[]) : [];
+    const [output] = database.all("SELECT lines FROM run_outputs WHERE run_id = ?", [runId]);
+    return output ? (parseJson(String(output.lines)) as AppLogLine[]) : [];
+  }
+
+  /** Once the rows themselves had them, and went to all clients with them. Answers whether there are more. */
+  private moveOutputs(): boolean {
+    const { database, rows } = this.parts;
+    const sql = `SELECT id, output FROM process_runs WHERE output NOT NULL LIMIT ${portion}`;
+    const written = database.all(sql);
+    database.transaction(() => {
+      for (const { id, output } of written) {
+        database.run(insertOutput, [String(id), String(output)]);
+        rows.write("process_runs", String(id), { output: null });
+      }
+    });
+    return written.length === portion;
   }
 
   private interrupt(ids: string[]) {

@@ -29,6 +29,7 @@ type Parts = Pick<
   | "containers"
   | "database"
   | "hostedComputers"
+  | "publishedApps"
   | "rows"
 >;
 
@@ -203,7 +204,7 @@ export class PreviewRunner {
   }
 
   private appsOn(computerId: string): CheckedOutApp[] {
-    const { database } = this.parts;
+    const { database, publishedApps } = this.parts;
     const sql = `SELECT id FROM drive_items
       WHERE type = 'app' AND checkout_computer_id = ? AND deleted_at IS NULL ORDER BY id`;
     return database.all(sql, [computerId]).flatMap(({ id }) => {
@@ -211,11 +212,14 @@ export class PreviewRunner {
       if (!app?.folder) return [];
       const wanted = this.previews.rowsOf(app.id).filter(isWanted);
       const begun = wanted.filter((row) => isActive(row) || hasCrashed(row));
+      // The release keeps them, and each report would go out twice.
+      const unscheduled = publishedApps.find(app.id)?.jobId ? { schedules: [] } : {};
       const components = begun.flatMap((row): WantedComponent[] => {
         const component = componentOf(app, row);
         const isThere = row.computer_id === computerId && row.observed_state !== "waking";
         if (!component || !isThere) return [];
-        return [wantedComponent(component, row.id, Number(row.attempt_started_at))];
+        const attempt = Number(row.attempt_started_at);
+        return [{ ...wantedComponent(component, row.id, attempt), ...unscheduled }];
       });
       return [{ appId: app.id, folder: app.folder, components }];
     });

@@ -14,7 +14,7 @@ const serviceIndexes: Partial<Record<TableName, string[]>> = {
   drive_items: ["space_id, path"],
   files: [rootPages],
   messages: [rootPages],
-  process_runs: ["drive_item_id, started_at"],
+  process_runs: ["drive_item_id, started_at", "fly_machine_id, started_at", "finished_at"],
   segments: [rootPages],
   settings: ["user_id"],
   threads: [

@@ -24,11 +24,13 @@ export function selectAppRuntimes(driveItemId: Maybe): Query {
     FROM app_runtimes WHERE drive_item_id = ${driveItemId}`;
 }
 
-/** Another row, or another status in it, says that there is news of the app's runs. */
-export function selectNewestProcessRun(driveItemId: Maybe): Query {
+/** Other rows, or another status in one, say that there is news of the runs that a process has. */
+export function selectNewestProcessRuns(driveItemId: Maybe, processName: string): Query {
   return sqlIfGiven`
-    SELECT id, status FROM process_runs WHERE drive_item_id = ${driveItemId}
-    ORDER BY started_at DESC LIMIT 1`;
+    SELECT id, status FROM process_runs WHERE fly_machine_id IN
+      (SELECT id FROM app_runtimes
+       WHERE drive_item_id = ${driveItemId} AND component_name = ${processName})
+    ORDER BY started_at DESC LIMIT 10`;
 }
 
 export function selectDeployJobs(driveItemId: Maybe, limit: number): Query {

@@ -106,7 +106,7 @@ function createApp(): OpenApp {
     };
     const run = { duration: 18_400, triggeredBy: "schedule", computerId: null };
     const startedAt = new Date(2026, 2, 5, 8).getTime();
-    app.runs.list = [
+    app.processCard("Report").recentRuns.list = [
       { ...run, id: "b", status: "error", startedAt, triggeredBy: "manual" },
       { ...run, id: "a", status: "success", startedAt: startedAt - 86_400_000 },
     ];

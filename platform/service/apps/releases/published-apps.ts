@@ -123,13 +123,13 @@ export class PublishedApps {
     this.write(itemId, { slug });
   }
 
-  /** From now on the addresses lead to this release; null for an app of which nothing runs. */
-  goLive(itemId: string, jobId: string | null, commit: string, config: object): void {
+  /** From now on the addresses lead to this release. */
+  goLive(itemId: string, jobId: string, commit: string, config: object): void {
     const { database } = this.parts;
     const definition = JSON.stringify({ ...config, launch: launchOf(config) });
     database.transaction(() => {
       database.run("UPDATE published_apps SET job_id = ? WHERE item_id = ?", [jobId, itemId]);
-      this.write(itemId, { definition }, { deployed_commit_hash: jobId && commit });
+      this.write(itemId, { definition }, { deployed_commit_hash: commit });
     });
   }
 

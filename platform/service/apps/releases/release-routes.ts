@@ -48,11 +48,6 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const commit = String(item.commit_hash);
     publishedApps.publish(app, commit);
-    if (app.components.length === 0) {
-      const release = { itemId: app.id, jobId: null, components: [], attempt: 0 };
-      releasedApps.goLive(release, commit, JSON.parse(String(item.app_config ?? "{}")));
-      return c.json({ ...answer, deploySkipped: true });
-    }
     const deployJobId = releases.begin(app, commit, c.get("identity"));
     return c.json({ ...answer, deployQueued: true, deployJobId });
   });

@@ -55,8 +55,6 @@ export interface Release {
   attempt: number;
 }
 
-type LiveRelease = Omit<Release, "folder" | "jobId"> & { jobId: string | null };
-
 /** Runs the apps that are live. Rows of `app_runtimes` with the mode "production" say how their parts stand. */
 export class ReleasedApps {
   /** The releases that are not live yet, by their jobs. */
@@ -152,21 +150,21 @@ export class ReleasedApps {
     }
   }
 
-  /** Users get this release from now on, and the one before it ends. An app of skills alone has none. */
-  goLive(release: LiveRelease, commit: string, config: object): void {
+  /** Users get this release from now on, and the one before it ends. */
+  goLive(release: Release, commit: string, config: object): void {
     const { database, publishedApps } = this.parts;
     const { attempt, components, itemId, jobId } = release;
     const before = publishedApps.find(itemId);
     database.transaction(() => {
       publishedApps.goLive(itemId, jobId, commit, config);
       const live = components.map((component) => {
-        const id = partId(String(jobId), component);
+        const id = partId(jobId, component);
         const { state = "stopped" as const } = this.states.get(id) ?? {};
         return { component, state };
       });
       this.rows.replace(itemId, live, { commit, attempt });
     });
-    if (jobId) this.beginning.delete(jobId);
+    this.beginning.delete(jobId);
     this.replaced.delete(itemId);
     this.events.emit("change");
     // The transaction of whoever calls this is over then.

@@ -85,7 +85,7 @@ test.concurrent(
   "an app is for whom its members say, at the addresses that they choose, until it is deleted",
   async (context) => {
     const { expect } = context;
-    const { anna, app, ask, edit, item, publish, select, url, visit } =
+    const { anna, app, ask, edit, item, publish, save, select, url, visit } =
       await startReleasing(context);
     expect(await ask("PATCH /apps/:app/slug", { slug: "ideas" })).toMatchObject({ status: 409 });
     await publish();
@@ -164,7 +164,11 @@ test.concurrent(
 
     edit("tovane.config.ts", /components: \[.*\n {2}\]/s, "components: []");
     await expect.poll(() => item()?.app_config, patiently).toContain('"components":[]');
-    expect((await ask("POST /apps/:app/publish")).body).toMatchObject({ deploySkipped: true });
+    // The commit still has its parts.
+    expect(await publish()).toMatchObject({ error: null });
+    expect(await reachable()).toBe(true);
+    await save();
+    expect(await publish()).toMatchObject({ error: null });
     expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
     expect(select("SELECT * FROM app_runtimes WHERE mode = 'production'")).toEqual([]);
 

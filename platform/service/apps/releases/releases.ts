@@ -149,7 +149,9 @@ export class Releases {
     });
 
     await this.stage(jobId, "releasing", async () => {
-      log.add(`Starting ${components.map(({ name }) => name).join(", ")} …`);
+      if (components.length > 0) {
+        log.add(`Starting ${components.map(({ name }) => name).join(", ")} …`);
+      }
       const hasTried = new Promise<void>((done) => void clock.after(firstLinesMs, done));
       await releasedApps.begin(release);
       await hasTried;

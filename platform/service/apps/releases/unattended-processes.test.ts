@@ -85,3 +85,31 @@ test.concurrent(
   },
   long,
 );
+
+test.concurrent(
+  "while an app is live, its draft runs by no schedule, but when a member asks",
+  async (context) => {
+    const { expect } = context;
+    const { ask, edit, publish, rowOf, save, select, start, stateOf } =
+      await startReleasing(context);
+    edit("tovane.config.ts", "0 8 * * 1-5", "* * * * * *");
+    await save();
+    await start();
+    await expect.poll(() => stateOf("Report"), patiently).toBe("running");
+    const draft = String(rowOf("Report")?.id);
+    const runsOf = (isDraft: boolean) =>
+      select(
+        `SELECT triggered_by FROM process_runs WHERE fly_machine_id ${isDraft ? "=" : "<>"} ?
+         ORDER BY started_at DESC`,
+        [draft],
+      );
+    await expect.poll(() => runsOf(true).length, patiently).toBeGreaterThan(0);
+    await publish();
+    const count = runsOf(true).length;
+    await expect.poll(() => runsOf(false).length, patiently).toBeGreaterThan(4);
+    expect(runsOf(true).length).toBeLessThanOrEqual(count + 1);
+    await ask("POST /apps/:app/process/run");
+    await expect.poll(() => runsOf(true)[0]?.triggered_by, patiently).toBe("manual");
+  },
+  long,
+);

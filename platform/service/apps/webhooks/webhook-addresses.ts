@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { ServiceParts } from "../../parts.ts";
+import { type AppComponent, webhooksOf } from "../app-config.ts";
 
 export const webhooksPath = "/hooks";
 
@@ -20,6 +21,17 @@ export class WebhookAddresses {
     const sql = "SELECT key FROM webhook_keys WHERE item_id = ? AND component_name = ?";
     const [known] = database.all(sql, [itemId, name]);
     return `${settings.url}${webhooksPath}/${known?.key}`;
+  }
+
+  /** A line for each process that can be called. */
+  linesOf(itemId: string, components: AppComponent[]): string[] {
+    return components.flatMap((part) => {
+      const paths = webhooksOf(part).map(({ path }) => path);
+      if (part.type !== "process" || paths.length === 0) return [];
+      const behind =
+        paths.length > 1 ? `, followed by one of these paths: ${paths.join(", ")}` : "";
+      return [`${part.name} is called at ${this.of({ itemId, name: part.name })}${behind}`];
+    });
   }
 
   find(key: string): CalledProcess | null {

@@ -1,4 +1,5 @@
 import { type Context, Hono } from "hono";
+import { cors } from "hono/cors";
 import { requireIdentity } from "../../auth/require-identity.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -24,10 +25,13 @@ export function webhookAddressRoute(parts: ServiceParts): Hono<ServiceEnv> {
   });
 }
 
-/** Takes what programs anywhere send to processes of apps. Whatever the method, each request is a run. */
+/**
+ * Takes what programs and pages anywhere send to processes of apps. Whatever the method, each request is a run, but for the
+ * question that a browser asks first. No cookie counts, so any page may read the answers.
+ */
 export function webhookHost(parts: ServiceParts): Hono<ServiceEnv> {
   const addresses = new WebhookAddresses(parts);
-  return new Hono<ServiceEnv>().all("/:key/*", async (c) => {
+  return new Hono<ServiceEnv>().use(cors()).all("/:key/*", async (c) => {
     const key = c.req.param("key");
     const called = addresses.find(key);
     const process = called && findProcess(parts, called);

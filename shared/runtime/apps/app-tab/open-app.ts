@@ -13,7 +13,6 @@ import { appCommands } from "./app-commands.ts";
 import { AppDetails } from "./app-details.ts";
 import { appIssue } from "./app-issue.ts";
 import { AppPreviewStore } from "./app-preview-store.ts";
-import { AppRuns } from "./app-runs.ts";
 import type { AppTab } from "./app-tab.ts";
 import { AppTabData } from "./app-tab-data.ts";
 import { AppDomain } from "./live/app-domain.ts";
@@ -46,7 +45,6 @@ export class OpenApp {
   readonly details: AppDetails;
   readonly computer: AppCheckoutComputer;
   readonly preview: AppPreviewStore;
-  readonly runs: AppRuns;
   readonly releases: DeployHistory;
   readonly draft: AppDraft;
   readonly live: LiveApp;
@@ -65,7 +63,6 @@ export class OpenApp {
     this.details = new AppDetails(this.data);
     this.computer = new AppCheckoutComputer(runtime, this);
     this.preview = new AppPreviewStore(this);
-    this.runs = new AppRuns(runtime, appId);
     this.releases = new DeployHistory(runtime, appId);
     this.draft = new AppDraft(this);
     this.live = new LiveApp(this);

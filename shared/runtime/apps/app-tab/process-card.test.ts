@@ -83,13 +83,13 @@ test("a run opens its log, which goes on while the run can", () => {
   ]);
 });
 
-test("all cards of an app ask for its runs together", async () => {
-  const getProcessRuns = vi.spyOn(AppsApi.prototype, "getProcessRuns").mockResolvedValue([]);
-  const deliver: (() => void)[] = [];
-  const stop = vi.fn();
+test("each card asks for the runs of its own process", async () => {
+  const getProcessRuns = vi
+    .spyOn(AppsApi.prototype, "getProcessRuns")
+    .mockImplementation(async (_appId, process) => [{ id: `run of ${process}` }]);
   const watchQuery = (_build: unknown, onRows: (rows: []) => void) => {
-    deliver.push(() => onRows([]));
-    return stop;
+    onRows([]);
+    return () => {};
   };
   const app = new OpenApp(
     testRuntime({ db: { watchQuery } }),
@@ -97,13 +97,10 @@ test("all cards of an app ask for its runs together", async () => {
     "space",
     "app",
   );
-  const [one, other] = ["Report", "Digest"].map((name) => app.processCard(name).followRuns());
-  for (const tell of deliver) tell();
-  await vi.waitFor(() => expect(app.processCard("Digest").runsLoading).toBe(false));
-  expect(getProcessRuns).toHaveBeenCalledOnce();
-  one?.();
-  expect(stop).not.toHaveBeenCalled();
-  other?.();
-  expect(stop).toHaveBeenCalledOnce();
+  const cards = ["Report", "Digest"].map((name) => app.processCard(name));
+  for (const card of cards) card.followRuns();
+  await vi.waitFor(() => expect(cards.some(({ runsLoading }) => runsLoading)).toBe(false));
+  const ids = cards.map(({ runs }) => runs.map(({ id }) => id));
+  expect(ids).toEqual([["run of Report"], ["run of Digest"]]);
   getProcessRuns.mockRestore();
 });

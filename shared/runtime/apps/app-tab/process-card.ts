@@ -9,17 +9,21 @@ import type { AppComponent, AppTrigger } from "./app-config.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppRuntimeRow } from "./preview-intent.ts";
 import { type ProcessRun, runStatus } from "./process-runs.ts";
+import { RecentRuns } from "./recent-runs.ts";
 import { runtimeErrorReason, runtimeErrorRecord } from "./runtime-error.ts";
 
 /** What the user sees of one process of an app. It stays as they have left it while other things show. */
 export class ProcessCard {
   @observable accessor runsOpen = true;
+  readonly recentRuns: RecentRuns;
   private readonly copied = new BriefMark(1500);
 
   constructor(
     private readonly app: OpenApp,
     readonly name: string,
-  ) {}
+  ) {
+    this.recentRuns = new RecentRuns(app.runtime, app.appId, name);
+  }
 
   get component(): AppComponent | undefined {
     const { uiAndProcessComponents } = this.app.details;
@@ -100,15 +104,15 @@ export class ProcessCard {
   // ---- runs
 
   get runs(): readonly ProcessRun[] {
-    return this.app.runs.list;
+    return this.recentRuns.list;
   }
 
   get runsLoading(): boolean {
-    return this.app.runs.isLoading;
+    return this.recentRuns.isLoading;
   }
 
   followRuns(): Disposer {
-    return this.app.runs.follow();
+    return this.recentRuns.follow();
   }
 
   statusOf(run: ProcessRun): string {

@@ -78,8 +78,8 @@ export class AppsApi {
     return (ok === true && log) || null;
   }
 
-  async getProcessRuns(driveItemId: string, limit = 10): Promise<unknown[]> {
-    const request = { param: { driveItemId }, query: { limit } };
+  async getProcessRuns(driveItemId: string, process: string, limit = 10): Promise<unknown[]> {
+    const request = { param: { driveItemId }, query: { process, limit } };
     const { ok, runs } = await readBody(
       await this.rpc.get("/apps/:driveItemId/process/runs", request),
     );

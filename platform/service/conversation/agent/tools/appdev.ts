@@ -1,8 +1,10 @@
 import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { AppLogLine } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp, type KnownApp } from "../../../apps/known-app.ts";
+import { WebhookAddresses } from "../../../apps/webhooks/webhook-addresses.ts";
 import { Refusal } from "../../../refusal.ts";
 import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
@@ -14,13 +16,17 @@ const pollMs = 500;
 const releaseTimeoutMs = 10 * 60_000;
 const maxNamedFiles = 50;
 
+/** Of several at once, the last one to begin may have missed what another one has added. */
+const shownRuns = 3;
+
 export const appdev: Tool = {
   name: "appdev",
   about: "Runs and publishes apps of this space. Their files are changed by `fs`.",
   isOffered: hasComputers,
   actions: {
     draft_start: action({
-      about: "starts the preview, which follows the files",
+      about:
+        "starts the preview, which follows the files. It ends half an hour after the user has closed it, so what runs by a schedule has to be published",
       input: { appId },
       async run({ appId }, call) {
         const { spaceId } = call.message;
@@ -29,11 +35,15 @@ export const appdev: Tool = {
       },
     }),
     draft_status: action({
-      about: "how each part of the preview is, with its errors",
+      about:
+        "how each part of the preview is, with its errors, and the addresses by which pages and other programs call its processes",
       input: { appId },
       async run({ appId }, call) {
         const { lines } = await draftState(call.service, appOf(appId, call).id);
-        return lines.join("\n") || "The preview has not been started.";
+        if (lines.length === 0) return "The preview has not been started.";
+        const { components } = appOf(appId, call);
+        const webhooks = new WebhookAddresses(call.service).linesOf(appId, components);
+        return [...lines, ...webhooks].join("\n");
       },
     }),
     draft_logs: action({
@@ -70,15 +80,20 @@ export const appdev: Tool = {
         if (answer.deployError) throw new Refusal(409, answer.deployError);
         const { files } = await repositoryStatus(appId, call);
         await releaseEnd(appId, call);
+        const release = newestRelease(appId, call);
+        if (release?.status === "failed") {
+          throw new Refusal(422, `The release failed: ${release.error}`);
+        }
         return [releaseText(appId, call), leftOut(files.map(({ path }) => path))]
           .join("\n\n")
           .trim();
       },
     }),
     release_status: action({
-      about: "how the newest release went",
+      about:
+        "how the newest release went, and what its processes wrote when they ran last, such as what users have entered",
       input: { appId },
-      run: ({ appId }, call) => releaseText(appId, call),
+      run: ({ appId }, call) => [releaseText(appId, call), ...runTexts(appId, call)].join("\n\n"),
     }),
     visibility: action({
       about: "opens the published app to everybody, or to everybody who signs in",
@@ -133,15 +148,18 @@ function newestRelease(appId: string, { service, message }: CallContext) {
   return service.database.all(sql, [appId, message.spaceId])[0];
 }
 
+/** The app as its users have it, which a release that fails doesn't change. */
 function releaseText(appId: string, call: CallContext): string {
+  const { database, publishedApps, settings } = call.service;
   appOf(appId, call);
-  const release = newestRelease(appId, call);
-  const published = call.service.publishedApps.find(appId);
-  if (release?.status === "failed") throw new Refusal(422, `The release failed: ${release.error}`);
-  if (!release && !published) return "This app has not been published.";
-  const { url } = call.service.settings;
-  const address = published && appHostUrl(`local--${published.slug}.${appDomain}`, url);
-  const failing = call.service.database
+  const published = publishedApps.find(appId);
+  if (!published) return "This app has not been published.";
+  const { error, status = "succeeded" } = newestRelease(appId, call) ?? {};
+  const address = appHostUrl(`local--${published.slug}.${appDomain}`, settings.url);
+  const before = published.jobId ? `Users have the one before it: ${address}` : "Users have none.";
+  const state =
+    status === "failed" ? `The release failed: ${error}\n${before}` : `${status}: ${address}`;
+  const failing = database
     .all(
       `SELECT component_name, error_detail FROM app_runtimes
        WHERE drive_item_id = ? AND mode = 'production' AND error_detail NOT NULL`,
@@ -150,7 +168,23 @@ function releaseText(appId: string, call: CallContext): string {
     .map(
       ({ component_name, error_detail }) => `${component_name} has failed since: ${error_detail}`,
     );
-  return [`${release?.status ?? "succeeded"}: ${address}`, ...failing].join("\n");
+  const webhooks = new WebhookAddresses(call.service).linesOf(appId, published.components);
+  return [state, ...webhooks, ...failing].join("\n");
+}
+
+function runTexts(appId: string, { service }: CallContext): string[] {
+  const sql = `SELECT id, component_name FROM app_runtimes
+    WHERE drive_item_id = ? AND mode = 'production' ORDER BY component_name`;
+  return service.database.all(sql, [appId]).flatMap((part) =>
+    service.appRuns.lastOutputs(part as SqlRow, shownRuns).map(({ lines, startedAt, status }) => {
+      const text = lines
+        .map(({ message }) => message)
+        .join("\n")
+        .trim();
+      const time = new Date(startedAt).toISOString();
+      return `${part.component_name} at ${time} (${status}):\n${text || "(nothing)"}`;
+    }),
+  );
 }
 
 /** A log comes as events, each with a line. */

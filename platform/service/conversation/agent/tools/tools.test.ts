@@ -197,6 +197,58 @@ test("drafts and releases say what is wrong with the files as they are", async (
     expect(await anna.allow("appdev", { action, appId })).toBe("failed: There is no such app.");
 }, 120_000);
 
+test("a page takes in what strangers enter, and the agent tells their list later", async () => {
+  const created = await anna.allow("app", { action: "create", name: "Guests" });
+  const appId = /appId, is (.+)\./.exec(created)?.[1] ?? "";
+  const fs = (action: string, path: string, content?: string) =>
+    anna.allow("fs", { action, path, content, container_drive_item_id: appId });
+  const appdev = (action: string) => anna.allow("appdev", { action, appId });
+  const howItIsMade = await fs("read", "skills/board/SKILL.md");
+  const [, example = ""] = /```ts\n(.*?)```/s.exec(howItIsMade) ?? [];
+  await fs("write", "components/entries/main.ts", example);
+  const webhook = { name: "Entry", kind: "webhook" };
+  const parts = [
+    { name: "Sign in", type: "ui", path: "components/board" },
+    { name: "Entries", type: "process", path: "components/entries", triggers: [webhook] },
+  ];
+  await fs("read", "tovane.config.ts");
+  await fs("write", "tovane.config.ts", `export default ${JSON.stringify({ components: parts })};`);
+  expect(await appdev("draft_start")).toMatch(/^Started/);
+  const draft = await appdev("draft_status");
+  expect(draft).toMatch(/^Entries: running.*^Sign in: running/ms);
+  const [address = ""] = /http\S+hooks\S+/.exec(draft) ?? [];
+
+  await anna.allow("git", { action: "commit", itemId: appId, message: "Take guests in" });
+  expect(await appdev("publish")).toContain(address);
+  expect(await appdev("release_status")).not.toContain("Guest 1");
+  const names = Array.from({ length: 12 }, (_, index) => `Guest ${index + 1}`);
+  const headers = { Origin: "http://local--guests.apps.localhost" };
+  const asked = await fetch(address, {
+    method: "OPTIONS",
+    headers: {
+      ...headers,
+      "Access-Control-Request-Method": "POST",
+      "Access-Control-Request-Headers": "content-type",
+    },
+  });
+  expect(asked.headers.get("Access-Control-Allow-Headers")).toBe("content-type");
+  const answers = await Promise.all(
+    names.map((name) => {
+      const body = JSON.stringify({ name });
+      return fetch(address, { method: "POST", headers, body });
+    }),
+  );
+  answers.push(await fetch(`${address}x`, { headers }));
+  expect(answers.map(({ status }) => status)).toEqual([...names.map(() => 202), 404]);
+  for (const answer of answers) {
+    expect(answer.headers.get("Access-Control-Allow-Origin")).toBe("*");
+  }
+  const ended = "SELECT 1 FROM process_runs WHERE drive_item_id = ? AND finished_at NOT NULL";
+  await expect.poll(() => anna.service.select(ended, [appId])).toHaveLength(names.length);
+  const told = await appdev("release_status");
+  for (const name of names) expect(told).toContain(`{"name":"${name}"}`);
+}, 120_000);
+
 test("what the agent writes into another conversation stands there under its name", async () => {
   await anna.ask("thread", { action: "create", title: "Part", message: "Count" });
   const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
