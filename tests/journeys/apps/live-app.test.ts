@@ -84,10 +84,7 @@ journey(
     await page.getByRole("textbox", { name: "Custom domain" }).fill(hostname);
     await page.keyboard.press("Enter");
     const card = otherPage.getByRole("group", { name: hostname });
-    for (const status of ["Waiting for DNS", "Issuing certificate", "Live"]) {
-      await card.getByText(status, { exact: true }).waitFor();
-      if (status !== "Live") await button(page, "Check status").click();
-    }
+    await card.getByText("Live", { exact: true }).waitFor();
     expect(await statusOf(hostname)).toBe(200);
     page.on("dialog", (question) => question.accept());
     await page.getByRole("switch", { name: "Public" }).click();

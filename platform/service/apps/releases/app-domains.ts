@@ -14,7 +14,7 @@ type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
 
 const hostnamePattern = /^(?=.{1,253}$)([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)+[a-z][a-z\d-]*[a-z\d]$/;
 
-/** Host names that members own and lead to their apps, one for each. */
+/** Host names that members choose for their apps, one for each. */
 export class AppDomains {
   constructor(private readonly parts: Parts) {}
 
@@ -24,6 +24,12 @@ export class AppDomains {
     if (!hostnamePattern.test(hostname)) throw new Refusal(400, `"${hostname}" is no host name.`);
     if (this.isOfService(hostname)) {
       throw new Refusal(400, `"${hostname}" leads to Tovane itself, and can't show an app.`);
+    }
+    if (!hostname.endsWith(".localhost")) {
+      throw new Refusal(
+        400,
+        `This service can only show apps under names that end in ".localhost", such as "${hostname.split(".")[0]}.localhost".`,
+      );
     }
     const [taken] = database.all("SELECT * FROM app_domains WHERE hostname = ?", [hostname]);
     if (taken?.drive_item_id === app.itemId) return taken as SqlRow;
@@ -37,26 +43,18 @@ export class AppDomains {
       hostname,
       fly_app_name: releaseHostName(app.itemId),
       component_name: app.components.find(({ type }) => type === "ui")?.name ?? null,
-      status: "pending_dns",
-      dns_records: JSON.stringify(recordsFor(hostname, id)),
+      // Such a name leads to this machine by itself.
+      status: "active",
+      dns_records: "[]",
       created_at: now,
       updated_at: now,
     });
     return this.reach(app);
   }
 
-  /** There is no DNS here. What lies below "localhost" leads to this machine by itself, and nothing else ever does. */
   check(app: PublishedApp): SqlRow {
-    const { id, hostname, status } = this.reach(app);
-    const isWrong = String(hostname).startsWith("wrong.");
-    const isHere = String(hostname).endsWith(".localhost");
-    const next = status === "pending_dns" ? "pending_certificate" : "active";
-    const now = this.parts.clock.now();
-    this.parts.rows.write("app_domains", String(id), {
-      status: isWrong ? "error" : isHere ? next : "pending_dns",
-      validation_error: isWrong ? `The records of ${hostname} lead to another address.` : null,
-      last_checked_at: now,
-      updated_at: now,
+    this.parts.rows.write("app_domains", String(this.reach(app).id), {
+      last_checked_at: this.parts.clock.now(),
     });
     return this.reach(app);
   }
@@ -90,19 +88,4 @@ export class AppDomains {
       isWebSite(hostname)
     );
   }
-}
-
-/** What its owner would enter at the provider. The addresses are those that documents may use. */
-function recordsFor(hostname: string, id: string) {
-  return [
-    { type: "A", name: hostname, value: "203.0.113.80", purpose: "traffic" },
-    { type: "AAAA", name: hostname, value: "2001:db8::80", purpose: "traffic" },
-    { type: "TXT", name: `_tovane.${hostname}`, value: `tovane-app=${id}`, purpose: "ownership" },
-    {
-      type: "CNAME",
-      name: `_acme-challenge.${hostname}`,
-      value: `${id}.acme.tovane.example`,
-      purpose: "acme",
-    },
-  ];
 }

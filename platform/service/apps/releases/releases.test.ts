@@ -138,18 +138,14 @@ test.concurrent(
       `board-${app.id}.localhost`,
       `${"0f".repeat(16)}.localhost`,
       "no host",
+      "shop.example.com",
     ];
     for (const hostname of hosts) {
       const answer = await ask("POST /apps/:app/domain", { hostname });
       expect(answer, hostname).toMatchObject({ status: 400 });
     }
+    expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
     await ask("POST /apps/:app/domain", { hostname: "Shop.localhost" });
-    const states = [];
-    for (let count = 0; count < 2; count++) {
-      expect(await visit("shop.localhost")).toMatchObject({ status: 404 });
-      states.push((await ask("POST /apps/:app/domain/check")).body.status);
-    }
-    expect(states).toEqual(["pending_certificate", "active"]);
     expect(await visit("shop.localhost")).toMatchObject({ status: 200 });
 
     const act = (action: string) => ask("POST /apps/:app/production-lifecycle", { action });

@@ -8,6 +8,7 @@ import { LinkBreakIcon } from "@phosphor-icons/react/LinkBreak";
 import { observer } from "mobx-react-lite";
 import type { FormEvent, ReactNode } from "react";
 import styled from "styled-components";
+import { SERVICE_APP_DOMAIN } from "#shared/build-settings/public-addresses.ts";
 import type { AppDomain, DnsRecord } from "#shared/runtime/apps/app-tab/live/app-domain.ts";
 import { PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
@@ -103,6 +104,9 @@ const Value = styled.div`
   gap: ${spacing.sm}px;
 `;
 
+/** Such a service is reached by no name that somebody could own. */
+const isLocal = SERVICE_APP_DOMAIN.endsWith(".localhost");
+
 /** Connects a host name of the user's own with a released app. */
 export const CustomDomainCard = observer(function CustomDomainCard(props: { domain: AppDomain }) {
   const { domain } = props;
@@ -120,7 +124,11 @@ const NewDomain = observer(function NewDomain({ domain }: { domain: AppDomain })
       <CardHeaderRow
         icon={<LinkIcon size={18} />}
         title={t`Add a custom domain`}
-        subtitle={t`Point a hostname at this live app. You will add DNS records at your provider next.`}
+        subtitle={
+          isLocal
+            ? t`Names that end in ".localhost" can lead to this live app, on this computer only.`
+            : t`Point a hostname at this live app. You will add DNS records at your provider next.`
+        }
         actions={<ExpandButton domain={domain} />}
       />
       {domain.isExpanded && (
@@ -132,7 +140,7 @@ const NewDomain = observer(function NewDomain({ domain }: { domain: AppDomain })
               autoCapitalize="off"
               autoComplete="off"
               spellCheck={false}
-              placeholder="app.example.com"
+              placeholder={isLocal ? "app.localhost" : "app.example.com"}
               readOnly={domain.running !== null}
               aria-disabled={domain.running !== null}
               value={domain.hostnameDraft}

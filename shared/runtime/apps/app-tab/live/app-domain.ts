@@ -95,7 +95,9 @@ export class AppDomain {
         return {
           tone: "green",
           label: t`Live`,
-          description: t`${hostname} is live with HTTPS.`,
+          description: hostname.endsWith(".localhost")
+            ? t`${hostname} is live. It opens on this computer only.`
+            : t`${hostname} is live with HTTPS.`,
           pulses: false,
         };
       case "error":
