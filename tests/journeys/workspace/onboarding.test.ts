@@ -28,7 +28,7 @@ journey("a new user is led to the assistant, once", async ({ expect, page }) => 
   await heading(page, "Connect your tools").waitFor();
   await waitForRows(page, 1, "SELECT id FROM spaces WHERE name = 'My space'");
   await page.reload();
-  await page.getByPlaceholder("Search 400+ tools").fill("zither");
+  await page.getByPlaceholder("Search tools").fill("zither");
   await page.getByText('No tools match "zither".').waitFor();
   expect(await button(page, "Continue").isDisabled()).toBe(true);
 

@@ -33,13 +33,10 @@ export const ConnectToolsStep = observer(function ConnectToolsStep() {
   const { connections, onboarding } = runtime;
   const { searchQuery } = connections;
   return (
-    <OnboardingLayer
-      title={t`Connect your tools`}
-      subtitle={t`I'll look through them for work I can take off your plate.`}
-    >
+    <OnboardingLayer title={t`Connect your tools`} subtitle={t`Tell me what you work with.`}>
       <SearchField
         value={searchQuery}
-        placeholder={t`Search 400+ tools`}
+        placeholder={t`Search tools`}
         onChange={(query) => connections.setSearchQuery(query)}
       />
       <Tools>

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { readStored } from "#shared/types/app-definition.ts";
 import { skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
@@ -25,6 +26,10 @@ export function systemPrompt(parts: ServiceParts, thread: OwnedThread): string {
     duties,
     agent?.instructions && `# Your instructions\n\n${agent.instructions}`,
     section("The computers of the space", computersOf(parts, thread)),
+    section(
+      "Accounts that users have connected: you can't use them, and say so when asked to",
+      accountsOf(parts, thread),
+    ),
     section("Skills: read the file of one before you do what it is for", skillsOf(parts, thread)),
     ...activeSkills(parts, thread),
   ]
@@ -52,6 +57,19 @@ export function usableComputers(parts: ServiceParts, thread: OwnedThread): SqlRo
     [thread.spaceId],
   ) as SqlRow[];
   return found.filter(({ id }) => hasComputer(id));
+}
+
+/** The service keeps what was typed for them, and asks nobody outside. */
+function accountsOf({ database }: ServiceParts, { spaceId }: OwnedThread): string[] {
+  const found = database.all(
+    `SELECT name, app_installation_identity AS identity FROM drive_items
+     WHERE space_id = ? AND type = 'app' AND path = '' AND app_id NOT NULL ORDER BY name`,
+    [spaceId],
+  );
+  return found.map(({ name, identity }) => {
+    const { displayName } = readStored(identity) ?? {};
+    return `- ${[name, displayName].filter(Boolean).join(": ")}`;
+  });
 }
 
 function skillsOf(parts: ServiceParts, thread: OwnedThread): string[] {
