@@ -155,7 +155,8 @@ function releaseText(appId: string, call: CallContext): string {
   const published = publishedApps.find(appId);
   if (!published) return "This app has not been published.";
   const { error, status = "succeeded" } = newestRelease(appId, call) ?? {};
-  const address = appHostUrl(`local--${published.slug}.${appDomain}`, settings.url);
+  const url = appHostUrl(`local--${published.slug}.${appDomain}`, settings.url);
+  const address = `${url} It opens on this computer only.`;
   const before = published.jobId ? `Users have the one before it: ${address}` : "Users have none.";
   const state =
     status === "failed" ? `The release failed: ${error}\n${before}` : `${status}: ${address}`;

@@ -66,12 +66,15 @@ export class AppNaming {
       activeHostname && activeUrl ? activeUrl.split(activeHostname) : this.urlParts;
     const urlAction = this.urlAction;
     const name = this.name.value;
+    const access = live.isPublic
+      ? t`Anyone with the link can open this app without signing in.`
+      : t`People must sign in to Tovane to open this link.`;
+    // The address leads each computer to itself.
+    const isHere = new URL(activeUrl ?? this.urlOf("")).hostname.endsWith(".localhost");
     return {
       title: t`Share ${name}`,
       accessLabel: t`Public access`,
-      accessDescription: live.isPublic
-        ? t`Anyone with the link can open this app without signing in.`
-        : t`People must sign in to Tovane to open this link.`,
+      accessDescription: isHere ? `${access} ${t`It opens on this computer only.`}` : access,
       isPublic: live.isPublic,
       canChangePublicAccess: live.isPublished,
       publicAccessSaving: live.isSavingAccess,
