@@ -7,6 +7,8 @@ export interface SignInFields {
   email: string;
   code: string;
   error: string | null;
+  /** Of a service that sends no mail: where it shows its codes, or null for a user who may not see them. */
+  codePage?: string | null;
   canContinueWithGoogle: boolean;
   canContinueWithApple: boolean;
 }

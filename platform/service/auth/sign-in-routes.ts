@@ -51,7 +51,8 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     .use("/sign-in/*", ownPagesOnly)
     .post("/send-code", async (c) => {
       codes.send((await readBody(c, codeRequest, noAddress)).email);
-      return c.json({});
+      // No mail is sent.
+      return c.json({ codePage: (await isAskedByOwner(c)) ? "/dev/inbox" : null });
     })
     .post("/sign-in/email-otp", async (c) => {
       const { email, otp } = await readBody(c, codeSignIn, noAddress);

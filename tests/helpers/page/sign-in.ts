@@ -79,7 +79,7 @@ export async function apiTokenOf({ sessionToken, url }: TestAccount): Promise<st
 export async function askForCode(page: Page, email: string): Promise<string> {
   await page.locator("input[type=email]:focus").waitFor();
   await page.keyboard.type(`${email}\n`);
-  await page.getByText(`We sent a code to ${email}`).waitFor();
+  await page.getByText(`It shows the code for ${email} here:`).waitFor();
   const inbox: SentCode[] = (await ask(new URL(page.url()).origin, "GET /dev/inbox")).body;
   return inbox.find((sent) => sent.email === email)?.code ?? "";
 }

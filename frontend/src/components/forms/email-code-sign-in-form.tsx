@@ -72,12 +72,20 @@ const LegalLinks = styled.div`
   }
 `;
 
+const CodePageLink = styled.a`
+  color: var(--blue);
+  text-align: center;
+  overflow-wrap: anywhere;
+`;
+
 /** A button whose callback is left out is not shown. */
 export interface EmailCodeSignInFormProps {
   step: SignInStep;
   email: string;
   code: string;
   error: string | null;
+  /** Stands below the subtitle, as a link. */
+  codePage?: string | null;
   isLoading: boolean;
   title: string;
   subtitle?: string;
@@ -94,10 +102,24 @@ export interface EmailCodeSignInFormProps {
 
 /** Asks for an address, then for the code that was sent there. Its caller keeps the state. */
 export function EmailCodeSignInForm(props: EmailCodeSignInFormProps) {
-  const { step, title, subtitle, error } = props;
+  const { step, title, subtitle, codePage, error } = props;
+  // Without it a browser offers neither keys nor a database.
+  if (globalThis.isSecureContext === false) {
+    return (
+      <AuthFormHeader
+        title={title}
+        subtitle={t`Tovane only works at an address that begins with "https://".`}
+      />
+    );
+  }
   return (
     <AuthFormLayout>
       <AuthFormHeader title={title} subtitle={subtitle} />
+      {codePage && (
+        <CodePageLink href={codePage} target="_blank" rel="noopener noreferrer">
+          {codePage}
+        </CodePageLink>
+      )}
       {error && <AuthFormError>{error}</AuthFormError>}
       {step === "email" ? <EmailStep {...props} /> : <CodeStep {...props} />}
     </AuthFormLayout>

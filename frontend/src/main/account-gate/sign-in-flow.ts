@@ -4,9 +4,9 @@ import { runtime } from "../../runtime.ts";
 // What the gate's card and its dialog both show and do.
 
 export function signInFields(): SignInFields {
-  const { step, email, code, error, canContinueWithGoogle, canContinueWithApple } =
+  const { step, email, code, codePage, error, canContinueWithGoogle, canContinueWithApple } =
     runtime.authFlow;
-  return { step, email, code, error, canContinueWithGoogle, canContinueWithApple };
+  return { step, email, code, codePage, error, canContinueWithGoogle, canContinueWithApple };
 }
 
 export function applySignInAction(action: SignInAction) {

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
-import type { SignInStep } from "../../../types/account-panels.ts";
+import type { SignInFields, SignInStep } from "../../../types/account-panels.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
@@ -20,6 +20,7 @@ export class AuthFlowStore implements RuntimeModule {
   /** As typed. */
   @observable accessor email = "";
   @observable accessor code = "";
+  @observable accessor codePage: SignInFields["codePage"];
   @observable accessor isLoading = false;
   @observable accessor error: string | null = null;
 
@@ -61,8 +62,8 @@ export class AuthFlowStore implements RuntimeModule {
     if (!email) return;
     await this.run(t`Failed to send code`, async (update) => {
       const client = await this.loadClient();
-      await client.sendCode(email);
-      update({ step: "code" });
+      const codePage = await client.sendCode(email);
+      update({ codePage, step: "code" });
     }).catch(() => {});
   }
 
@@ -183,4 +184,4 @@ export class AuthFlowStore implements RuntimeModule {
   }
 }
 
-type FormFields = Partial<Pick<AuthFlowStore, "step" | "isLoading" | "error">>;
+type FormFields = Partial<Pick<AuthFlowStore, "step" | "codePage" | "isLoading" | "error">>;

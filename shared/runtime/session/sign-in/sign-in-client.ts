@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { GOOGLE_OAUTH_CLIENT_ID } from "../../../build-settings/public-addresses.ts";
+import { isRecord, textOf } from "../../../json.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { DesktopSignInResult, SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -25,9 +26,13 @@ export class AppleSignInCancelledError extends SignInCancelledError {
 export class SignInClient {
   constructor(private readonly runtime: AppRuntime) {}
 
-  async sendCode(email: string): Promise<void> {
+  /** Answers where the code shows when it comes by no mail; null when this user can't look there. */
+  async sendCode(email: string): Promise<string | null | undefined> {
     const failure = t`Failed to send verification code`;
-    await this.post("/auth/send-code", { email }, ["error", "message"], failure);
+    const answer = await this.post("/auth/send-code", { email }, ["error", "message"], failure);
+    if (!isRecord(answer) || !("codePage" in answer)) return undefined;
+    const page = textOf(answer.codePage);
+    return page ? new URL(page, this.runtime.api.baseUrl).href : null;
   }
 
   async signIn(email: string, otp: string): Promise<SignInResult> {
