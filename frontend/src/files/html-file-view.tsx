@@ -49,7 +49,8 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
   const [refusedSrc, setRefusedSrc] = useState<string | null>(null);
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   if (!previewSrc) {
-    return <FileFailure text={content.loadError} onRetry={() => content.retryPreviewSrc()} />;
+    const text = content.loadError ?? preview.refusal;
+    return <FileFailure text={text} onRetry={() => content.retryPreviewSrc()} />;
   }
   return (
     <>

@@ -1,4 +1,5 @@
 import { action, observable } from "mobx";
+import { FileRefusedError } from "./content/file-errors.ts";
 
 /** Where a frame gets a document that it shows as it looks. Each time that is another address. */
 export class PreviewAddress {
@@ -7,6 +8,8 @@ export class PreviewAddress {
   @observable accessor isResolved = false;
   /** The agent may have opened the document. So it uses no other sites before the user says so. */
   @observable accessor isClosed = true;
+  /** Why there is no address, in words for the user. */
+  @observable accessor refusal: string | undefined;
   private lastCall = 0;
 
   constructor(private readonly find: (isClosed: boolean) => Promise<string | null>) {}
@@ -15,8 +18,12 @@ export class PreviewAddress {
   @action async resolve(): Promise<void> {
     const call = ++this.lastCall;
     this.isResolved = false;
-    const src = await this.find(this.isClosed).catch(() => null);
-    if (call === this.lastCall) this.settle(src ?? this.src);
+    let refusal: string | undefined;
+    const src = await this.find(this.isClosed).catch((error) => {
+      if (error instanceof FileRefusedError) refusal = error.message;
+      return null;
+    });
+    if (call === this.lastCall) this.settle(src ?? this.src, refusal);
   }
 
   @action retry() {
@@ -35,8 +42,9 @@ export class PreviewAddress {
     this.settle(null);
   }
 
-  @action private settle(src: string | null) {
+  @action private settle(src: string | null, refusal?: string) {
     this.src = src;
+    this.refusal = refusal;
     this.isResolved = true;
   }
 }

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../../to-error.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
+import { isLoopbackHost, parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { errorText, readBody } from "../../../ground/api/responses.ts";
@@ -91,19 +92,34 @@ export async function findFile(runtime: AppRuntime, resolved: ResolvedLocation):
 /** Where frames and players get a file of a container. */
 export function hostedFileUrl(
   { api }: AppRuntime,
-  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  place: Extract<FileLocation, { type: "container" }>,
 ): Promise<string> {
-  const mint = createFileHostTokenMinter((address) => api.fetch(address));
-  return resolveFileHostUrl({ spaceId, containerId, path }, mint);
+  return reachableUrl(api.baseUrl, place, (address) => api.fetch(address));
 }
 
 /** The same for a document that nobody has let out: it reaches nothing but the files around it. */
 export function closedFileUrl(
   { api }: AppRuntime,
-  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  place: Extract<FileLocation, { type: "container" }>,
 ): Promise<string> {
-  const mint = createFileHostTokenMinter((address) => api.fetch(`${address}&closed=1`));
-  return resolveFileHostUrl({ spaceId, containerId, path }, mint);
+  return reachableUrl(api.baseUrl, place, (address) => api.fetch(`${address}&closed=1`));
+}
+
+async function reachableUrl(
+  baseUrl: string,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  fetch: (address: string) => Promise<Response>,
+): Promise<string> {
+  const url = await resolveFileHostUrl(
+    { spaceId, containerId, path },
+    createFileHostTokenMinter(fetch),
+  );
+  // Such a name leads each device to itself.
+  const serviceHost = parseUrl(baseUrl)?.hostname;
+  if (serviceHost && !isLoopbackHost(serviceHost) && isLoopbackHost(new URL(url).hostname)) {
+    throw new FileRefusedError(403, t`This file only opens on the computer of the service.`);
+  }
+  return url;
 }
 
 async function fetchExistingFile(...request: Parameters<typeof fetchFile>): Promise<Response> {
