@@ -235,6 +235,10 @@ test("a run reaches no computer that whoever wrote its prompt may not reach", as
   await restart();
   main = mainThreadOf(service, await signIn(service.url, "anna"));
   await patch({ name: "Renamed by somebody who may" }, main.user);
+  await patch(
+    { config: JSON.stringify({ prompt: "[mock:text-only,100]", effort: "low" }) },
+    main.user,
+  );
   service.clock.advance(minuteMs);
   const turns = service.select("SELECT obstacle FROM turns", []);
   expect(turns).toEqual([{ obstacle: expect.stringMatching(/switched off/) }]);

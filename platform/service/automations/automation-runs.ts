@@ -124,11 +124,11 @@ export class AutomationRuns implements MessageFollower {
     if (isOnce || isElsewhere) this.notes.write(id, { message_id: null });
 
     // A run may do what whoever has written its prompt may do, whoever renames it later or takes it over.
-    if (changes("config")) this.notes.write(id, { obstacle: obstacleToCaller() });
+    const asksElse = taskOf(after) !== taskOf(before ?? {});
+    if (asksElse) this.notes.write(id, { obstacle: obstacleToCaller() });
     else if (changes("user_id")) {
       this.notes.write(id, { obstacle: this.notes.read(id).obstacle ?? obstacleToCaller() });
     }
-    const asksElse = contentOf(after) !== contentOf(before ?? {});
     if (asksElse || changes("user_id")) this.notes.write(id, { grants: null });
     this.tellOfQuestion(id);
   }
@@ -302,8 +302,10 @@ export class AutomationRuns implements MessageFollower {
   }
 }
 
-function contentOf({ config }: SqlRow): string | undefined {
-  return automationPrompt(config)?.content;
+/** The words and files of its prompt: by them it is the work of whoever has written them. */
+function taskOf({ config }: SqlRow): string {
+  const { content, files } = automationPrompt(config) ?? {};
+  return JSON.stringify([content, files]);
 }
 
 function isHeld({ pause_kind }: SqlRow): boolean {

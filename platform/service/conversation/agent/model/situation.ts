@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { obstacleToCaller } from "../../../computers/current-caller.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
@@ -46,12 +47,14 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
   const thread = parts.rows.read("threads", message.threadId) ?? {};
   const offline = usableComputers(parts, message).filter(({ state }) => state === "offline");
+  const obstacle = obstacleToCaller();
   const lines = [
     `This conversation is called "${thread.title}".`,
     `It is ${timeIn(timeZoneOf(parts, message), parts.clock.now())}.`,
     offline.length > 0 &&
       `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
+    obstacle && `You can reach no computer, terminal or browser now: ${obstacle}`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&
       `The user has undone what you had changed in these files:\n${undone.join("\n")}`,
