@@ -1,14 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { findProgram } from "#shared/device/chromium/find-program.ts";
+import { browserNames, findProgram } from "#shared/device/chromium/find-program.ts";
 
 /** The shell draws the same pages and opens them four times as fast. */
-const names = [
-  "chromium-headless-shell",
-  "chromium",
-  "chromium-browser",
-  "google-chrome",
-  "google-chrome-stable",
-];
+const names = ["chromium-headless-shell", ...browserNames];
 
 /** Profiles of tests live for seconds, in which code that is compiled for speed does not pay. */
 export const quickScripts = "--js-flags=--liftoff-only --no-maglev --no-turbofan";
@@ -33,7 +27,7 @@ export const beeps = "--use-fake-device-for-media-stream";
 /** Flags by which pages get it without being asked. */
 export const fakeMicrophone = [beeps, "--use-fake-ui-for-media-stream"];
 
-/** The browser of the tests: `CHROMIUM_PATH`, else the first one on the PATH. */
+/** The browser of the tests: `CHROMIUM_PATH`, else the first one that is installed. */
 export function findChromium(): string | undefined {
   return process.env.CHROMIUM_PATH || names.map(findProgram).find(Boolean);
 }

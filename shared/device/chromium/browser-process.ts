@@ -5,9 +5,7 @@ import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { attempt } from "../../attempt.ts";
 import { DevTools } from "./devtools.ts";
-import { findProgram, isExecutable } from "./find-program.ts";
-
-const names = ["chromium", "chromium-browser", "google-chrome", "google-chrome-stable"];
+import { browserNames, findProgram, isExecutable } from "./find-program.ts";
 
 /** How Chromium ends where another one uses its folder: it has told that one, or could not. */
 const inUseCodes = [0, 21];
@@ -93,7 +91,7 @@ function lastWords(said: string): string {
     .join("");
 }
 
-/** The first one on the PATH, unless the environment names another. */
+/** The first one that is installed, unless the environment names another. */
 export function findBrowser(): string {
   return findBrowsers()[0] as string;
 }
@@ -103,7 +101,7 @@ export function findBrowsers(): string[] {
   const chosen = process.env.CHROMIUM_PATH;
   const found = chosen
     ? [chosen].filter(isExecutable)
-    : names.flatMap((name) => findProgram(name) ?? []);
+    : browserNames.flatMap((name) => findProgram(name) ?? []);
   if (found.length > 0) return found;
   throw new Error(
     "Chromium is missing: install the package chromium, or set CHROMIUM_PATH to its program.",
