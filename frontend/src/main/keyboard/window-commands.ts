@@ -30,7 +30,8 @@ export class WindowCommands {
   selectTab(position: number) {
     if (this.isHeld) return false;
     const { tabs } = this.paneWithStrip;
-    if (tabs.selectVisualPosition(position)) this.enterStrip();
+    if (!tabs.selectVisualPosition(position)) return false;
+    this.enterStrip();
     return true;
   }
 

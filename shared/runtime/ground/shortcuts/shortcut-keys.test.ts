@@ -27,7 +27,8 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   [{ key: "+", code: "BracketRight", control: true }, "ctrl+="],
   [{ key: "+", code: "NumpadAdd", control: true }, "ctrl+="],
   [{ key: "_", code: "Slash", control: true, shift: true }, "ctrl+shift+_"],
-  [{ key: "/", code: "Digit7", control: true, shift: true }, "ctrl+shift+/"],
+  [{ key: "/", code: "Digit7", control: true, shift: true }, "ctrl+/"],
+  [{ key: "?", code: "Slash", control: true, shift: true }, "ctrl+shift+/"],
   // Russian, Ukrainian and Greek.
   [{ key: "л", code: "KeyK", control: true }, "ctrl+k"],
   [{ key: "Т", code: "KeyN", control: true, shift: true }, "ctrl+shift+n"],

@@ -92,7 +92,11 @@ export function isAgain({ location }: KeyboardEvent): boolean {
 
 /** The modifiers that are held stand in `modifierOrder`. */
 function chord(key: string, code = "", held: (boolean | undefined)[]): string {
-  const modifiers = modifierOrder.filter((_, index) => held[index]);
+  // On a German keyboard, among others, "/" needs Shift.
+  const isTypedByShift = key === "/" && code !== "Slash";
+  const modifiers = modifierOrder.filter(
+    (name, index) => held[index] && !(isTypedByShift && name === "shift"),
+  );
   return [...modifiers, mainKey(key, code, modifiers.includes("alt"))].join("+");
 }
 
