@@ -1,4 +1,5 @@
 import { createRoot, type Root } from "react-dom/client";
+import { StyleSheetManager } from "styled-components";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { tellOfUnplacedFiles } from "#shared/runtime/files/unplaced-files.ts";
@@ -48,18 +49,20 @@ await bootstrapLocale(
 );
 
 window.__TOVANE_VIEW_ROOT__.render(
-  <PageServicesContext value={runtime}>
-    <ErrorBoundary>
-      <RootDialogHosts />
-      <TooltipGroup>
-        <ErrorBoundary catchGlobal>
-          <PageRoute>
-            <AppGate />
-          </PageRoute>
-        </ErrorBoundary>
-        {/* Outside, since the error screen has a menu, and questions of its own. */}
-        <PagePanels />
-      </TooltipGroup>
-    </ErrorBoundary>
-  </PageServicesContext>,
+  <StyleSheetManager enableVendorPrefixes>
+    <PageServicesContext value={runtime}>
+      <ErrorBoundary>
+        <RootDialogHosts />
+        <TooltipGroup>
+          <ErrorBoundary catchGlobal>
+            <PageRoute>
+              <AppGate />
+            </PageRoute>
+          </ErrorBoundary>
+          {/* Outside, since the error screen has a menu, and questions of its own. */}
+          <PagePanels />
+        </TooltipGroup>
+      </ErrorBoundary>
+    </PageServicesContext>
+  </StyleSheetManager>,
 );

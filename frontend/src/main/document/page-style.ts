@@ -32,14 +32,17 @@ body {
 [data-native-glass="1"], [data-native-glass="1"] :is(body, #root) { background: transparent; }
 `;
 
+/** Safari only knows the name with a prefix, which styled-components writes too: one without the other would hold. */
+const userSelect = (value: string) => `-webkit-user-select: ${value}; user-select: ${value};`;
+
 const selection = `
 ::selection { background: ${tint("--blue", 0.2)}; }
-#root { user-select: none; cursor: default; }
-#root :where(${selectable}) { user-select: text; cursor: text; }
+#root { ${userSelect("none")} cursor: default; }
+#root :where(${selectable}) { ${userSelect("text")} cursor: text; }
 #root :is(button, [role="button"], [role="tab"], [role="menuitem"], [role="toolbar"], [role="tablist"]) { cursor: default; }
 #root [data-selectable] a { cursor: pointer; }
 #root [data-selectable] svg { cursor: inherit; }
-#root [data-selectable] [data-chrome], #root [data-selectable] [data-chrome] * { user-select: none; cursor: default; }
+#root [data-selectable] [data-chrome], #root [data-selectable] [data-chrome] * { ${userSelect("none")} cursor: default; }
 #root :focus { outline: none; }
 [data-walking] #root :focus-visible:not(${textFields}, [role="log"]) { outline: 2px solid var(--blue); outline-offset: -2px; }
 `;
