@@ -3,8 +3,8 @@ import { requireIdentity } from "../auth/require-identity.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { KnownModel } from "./known-model.ts";
-import playedModels from "./models.json" with { type: "json" };
 import { autoModel } from "./models.ts";
+import { playedModels } from "./played-models.ts";
 
 /** The models that clients may offer; the same for every space. */
 export function modelRoutes({ models, tokens }: ServiceParts): Hono<ServiceEnv> {

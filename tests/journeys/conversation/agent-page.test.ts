@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { offerModels } from "../../helpers/page/offered-models.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { button, shownThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -33,6 +34,7 @@ async function openAda(page: Page, otherPage: Page) {
 journey(
   "a model is saved at once, and the name with the form, which a taken one leaves as it is",
   async ({ expect, page, otherPage }) => {
+    for (const each of [page, otherPage]) await offerModels(each);
     await openAda(page, otherPage);
     await otherPage.getByRole("button", { name: "Message" }).click();
     await button(page, "Edit").click();

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { inject } from "vitest";
 import { countRenders } from "../../bench/meters/render-count.ts";
+import { offerModels } from "../../helpers/page/offered-models.ts";
 import { button, messageBox, openMainThread, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
@@ -19,6 +20,7 @@ journey(
       await isAsked;
       await route.continue();
     });
+    await offerModels(page);
     await openMainThread(page);
     await messageBox(page).fill("hello");
     await page.locator("[data-model-switcher]").click();
@@ -35,6 +37,7 @@ journey(
 journey(
   "the next message has the model and the effort that were picked",
   async ({ page, expect }) => {
+    await offerModels(page);
     await openMainThread(page);
     await messageBox(page).fill("hello");
     await page.locator("[data-model-switcher]").click();
@@ -98,6 +101,7 @@ journey("an effort is chosen with the keys alone", async ({ page, expect }) => {
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
+  await offerModels(page);
   await openMainThread(page);
   await messageBox(page).fill("hello");
   await press("Control+Shift+E");

@@ -8,7 +8,7 @@ import type {
   StoredTextContent,
   StreamRequestBody,
 } from "#shared/types/chat.ts";
-import { answeringModel } from "../../models/answering-model.ts";
+import { scriptsModel } from "../../models/played-models.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { fileRefs, seenMessages } from "../routes/requests.ts";
@@ -275,7 +275,7 @@ export class MessageRows {
   }
 
   private answeringModel(chosenId: string | null): string {
-    return this.parts.models?.answering(chosenId) ?? answeringModel(chosenId);
+    return this.parts.models?.answering(chosenId) ?? scriptsModel;
   }
 
   private idsOfParts(table: (typeof partsOfMessage)[number], messageIds: string[]): string[] {
