@@ -70,7 +70,7 @@ test("a call that would pass a limit asks, and once allowed the reply asks again
   const data = { space_id: thread.user.spaceId, counter_type: "files_modified", threshold: 2 };
   await thread.user.upload([{ table: "ai_limits", op: "PUT", id: randomUUID(), data }]);
   let line = await thread.finish(thread.post("[mock:many-tools,5,100]"));
-  for (const elementId of ["approve", "reject"]) {
+  for (const elementId of ["approve", "__cancel__"]) {
     const { toolCallId = "" } = line.all("tool_action_required")[0]?.requiredAction ?? {};
     line = await thread.finish(thread.resume({ toolCallId, elementId }));
   }

@@ -30,7 +30,7 @@ test("an ordinary message ends in a question, whose first answer continues the r
 
   const allowed = await thread.resume({ toolCallId, elementId: "approve" });
   expect([thread.row?.status, askedCall()?.status]).toEqual(["streaming", "running"]);
-  const repeated = await thread.resume({ toolCallId, elementId: "reject" });
+  const repeated = await thread.resume({ toolCallId, elementId: "__cancel__" });
   await thread.finish(allowed);
   expect((await repeated.read()).numbered).toEqual(allowed.numbered);
   expect(allowed.numbered[0]).toMatchObject({ sequence: 0, order: 3, status: "success" });
@@ -40,7 +40,7 @@ test("an ordinary message ends in a question, whose first answer continues the r
   ]);
 
   service.clock.advance(5 * 60_000);
-  const late = await thread.finish(thread.resume({ toolCallId, elementId: "reject" }));
+  const late = await thread.finish(thread.resume({ toolCallId, elementId: "__cancel__" }));
   expect([late.names, askedCall()?.status]).toEqual([["done"], "success"]);
 });
 
@@ -52,17 +52,14 @@ test("a reader of both runs meets neither the question nor the end of the first"
   expect(text).toMatch(/^I got your message\. I play a script.*in answer\.md now\.$/);
 });
 
-test.each([{ elementId: "reject" }, { elementId: "__cancel__", input: { decision: "cancel" } }])(
-  "the answer $elementId refuses the call, and the turn goes on",
-  async (decision) => {
-    const { toolCallId } = await thread.ask("Hello");
-    const line = await thread.resume({ toolCallId, ...decision });
-    expect(askedCall()).toMatchObject({ status: "error", errorText: rejectedText });
-    await thread.finish(line);
-    expect(line.all("tool_result")).toMatchObject([{ status: "error", content: rejectedText }]);
-    expect(thread.replies).toMatchObject([{ segment_count: 5, turn_outcome: "completed" }]);
-  },
-);
+test("a refusal fails the call, and the turn goes on", async () => {
+  const { toolCallId } = await thread.ask("Hello");
+  const line = await thread.resume({ toolCallId, elementId: "__cancel__" });
+  expect(askedCall()).toMatchObject({ status: "error", errorText: rejectedText });
+  await thread.finish(line);
+  expect(line.all("tool_result")).toMatchObject([{ status: "error", content: rejectedText }]);
+  expect(thread.replies).toMatchObject([{ segment_count: 5, turn_outcome: "completed" }]);
+});
 
 test("an answer that the question does not offer changes nothing", async () => {
   const { toolCallId } = await thread.ask("Hello");

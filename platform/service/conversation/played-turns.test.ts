@@ -79,7 +79,6 @@ test("a failure ends the turn after its pause, and a resume plays the rest", asy
 
 test.each([
   ["approve", "approve", { status: "success" }],
-  ["reject", "reject", { status: "error", errorText: rejectedText }],
   ["__cancel__", "cancel", { status: "error", errorText: rejectedText }],
 ])("an approval that is answered with %s names the decision", async (elementId, decision, call) => {
   const postedAt = service.clock.time;

@@ -25,8 +25,8 @@ journey(
     await field.click();
     await keyboard.type("to the ");
     // Who answers the agent writes on where they were.
-    await button(page, "Skip").click();
-    await button(page, "Skip").waitFor({ state: "detached" });
+    await button(page, "Cancel").click();
+    await button(page, "Cancel").waitFor({ state: "detached" });
     await keyboard.type("app");
     await expect.poll(() => field.inputValue()).toBe("to the app");
 

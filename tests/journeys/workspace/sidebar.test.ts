@@ -62,7 +62,7 @@ journey(
 threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   await newConversation(page);
   await send(page, "Plans");
-  await button(page, "Skip").waitFor();
+  await button(page, "Cancel").waitFor();
 
   await chooseInChatMenu(page, "Plans", "Rename");
   await nameField(page).and(page.locator(":focus")).waitFor();
@@ -76,7 +76,7 @@ threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   await chatRow(page, "Untitled").waitFor();
   await shownThread(page, "Untitled").waitFor();
   // The Escape was no answer to the agent's question.
-  expect(await button(page, "Skip").isVisible()).toBe(true);
+  expect(await button(page, "Cancel").isVisible()).toBe(true);
 
   await chooseInChatMenu(page, "Untitled", "Rename");
   await nameField(page).and(page.locator(":focus")).waitFor();
@@ -326,7 +326,7 @@ journey(
     await openMainThread(page);
     await newConversation(page);
     await send(page, "Plans");
-    await button(page, "Skip").waitFor();
+    await button(page, "Cancel").waitFor();
     await chatRow(page, "Tovane").click();
     await button(page, "Home").click();
     await sidebar(page).getByRole("button", { name: "1 thing needs you Plans" }).click();

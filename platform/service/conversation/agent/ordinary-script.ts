@@ -5,8 +5,8 @@ import { withoutMockTags } from "./mock-tags.ts";
 import { msPerWord, type Prompt, toolMs, writeFile } from "./script-writer.ts";
 import type { Script, TextStep } from "./steps.ts";
 
+/** Beside it the client has its "Cancel". */
 export const skipOrAllow: RequiredActionButton[] = [
-  { type: "button", id: "reject", label: "Skip", input: { decision: "reject" } },
   {
     type: "button",
     id: "approve",

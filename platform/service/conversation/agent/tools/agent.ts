@@ -97,10 +97,10 @@ export const agent: Tool = {
   },
 };
 
-/** The last button is also pressed by its keys, and nobody shall delete so much by mistake. */
-const skipOrDelete = skipOrAllow.toReversed().map((button): RequiredActionButton => {
-  return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
-});
+/** Keys don't press it, so nobody deletes so much by mistake. */
+const skipOrDelete = skipOrAllow.map(
+  (button): RequiredActionButton => ({ ...button, variant: "destructive" }),
+);
 
 interface Changes {
   name?: string;

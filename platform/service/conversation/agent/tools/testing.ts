@@ -9,6 +9,7 @@ import {
 import { signIn, type TestUser } from "../../../sync/testing.ts";
 import { startTestService } from "../../../testing.ts";
 import { TestThread } from "../../testing.ts";
+import { cancelButton } from "../../turns/turn.ts";
 
 /** A user whose teammate calls the tools that the user names. */
 export class ToolUser {
@@ -59,8 +60,9 @@ export class ToolUser {
   }
 
   /** Allows what the newest call asks, or refuses it. */
-  async decide(elementId: "approve" | "reject" = "approve"): Promise<string> {
+  async decide(answer: "approve" | "reject" = "approve"): Promise<string> {
     const { toolCallId = "" } = this.call.requiredAction ?? {};
+    const elementId = answer === "reject" ? cancelButton.id : answer;
     await (await this.thread.resume({ toolCallId, elementId })).read();
     return this.outcome;
   }

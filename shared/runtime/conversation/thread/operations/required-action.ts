@@ -40,9 +40,13 @@ export function buttonsOf(action: RequiredAction | null): RequiredActionButton[]
   );
 }
 
+/** Also pressed by its keys, by which nobody shall delete something. */
 export function primaryButtonOf(action: RequiredAction): RequiredActionButton | undefined {
   const buttons = buttonsOf(action);
-  return buttons.findLast(({ variant }) => variant === "primary") ?? buttons.at(-1);
+  return (
+    buttons.findLast(({ variant }) => variant === "primary") ??
+    buttons.findLast(({ variant }) => variant !== "destructive")
+  );
 }
 
 /** Whether this user may answer on this device. */

@@ -5,6 +5,7 @@ import type { RequiredAction } from "../../../../types/chat.ts";
 import type { FakeStores } from "../../../testing.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
+import { DEFAULT_NEGATIVE_ELEMENT_ID } from "./required-action.ts";
 
 const lastCallOf = ({ view }: Thread) => view.visibleMessages[1]?.segments.findLast(isToolCall);
 const isOver = (thread: Thread) =>
@@ -55,7 +56,7 @@ test("an answer that does not arrive is taken back, and Retry sends it again", a
   device.intercept.mockImplementation((route) =>
     route === "POST /chat/resume" ? new Response("", { status: 503 }) : undefined,
   );
-  await operations.respondToRequiredAction("reject");
+  await operations.respondToRequiredAction(DEFAULT_NEGATIVE_ELEMENT_ID);
   expect(lastCallOf(thread)).toMatchObject({ status: "error", errorText: "Rejected by user" });
   await until(() => turnStatus.errorBanner !== null);
   expect([lastCallOf(thread)?.status, operations.isRequiredActionInteractive]).toEqual([
