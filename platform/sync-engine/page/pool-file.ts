@@ -122,7 +122,13 @@ async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<S
     // `CheckedFile` tells of what fails, and not each time.
     verbosity: 0,
   };
-  const pool = await onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options));
+  const pool = await onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options)).catch((error) => {
+    // So Firefox answers in a private window.
+    if (error.name !== "SecurityError") throw error;
+    throw new Error(
+      "This browser keeps no files for a private window. Open Tovane in an ordinary one.",
+    );
+  });
   // A page that ended while it made the files has left fewer, and the pool adds none by itself.
   await pool.reserveMinimumCapacity(filesInPool);
   return pool;

@@ -4,7 +4,8 @@
  */
 export function smoothCorners(radius: string): string {
   const halved = radius
-    .split(" ")
+    // Not within a variable's default.
+    .split(/ (?![^(]*\))/)
     .map((value) => (value === "0" || value === "0px" ? value : `calc(${value} * 0.5)`))
     .join(" ");
   return `
