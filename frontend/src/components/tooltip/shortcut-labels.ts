@@ -1,16 +1,13 @@
+import { t } from "@lingui/core/macro";
 import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 
 type Labels = Record<string, string>;
 
 const macModifiers: Labels = { meta: "⌘", mod: "⌘", cmd: "⌘", ctrl: "⌃", alt: "⌥", shift: "⇧" };
 
-const otherModifiers: Labels = {
-  meta: "Ctrl",
-  mod: "Ctrl",
-  cmd: "Ctrl",
-  ctrl: "Ctrl",
-  alt: "Alt",
-  shift: "⇧",
+const otherModifiers = (): Labels => {
+  const ctrl = t`Ctrl`;
+  return { meta: ctrl, mod: ctrl, cmd: ctrl, ctrl, alt: "Alt", shift: "⇧" };
 };
 
 const keys: Labels = {
@@ -32,7 +29,7 @@ const keys: Labels = {
 
 /** The keycaps of a shortcut such as "mod+shift+k". */
 export function shortcutKeyLabels(combo: string, isMac = isMacPlatform()): string[] {
-  const labels = { ...keys, ...(isMac ? macModifiers : otherModifiers) };
+  const labels = { ...keys, ...(isMac ? macModifiers : otherModifiers()) };
   return combo
     .split("+")
     .map((token) => token.trim().toLowerCase())

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
@@ -38,6 +39,7 @@ export const SampleSwitcher = observer(function SampleSwitcher({ tab }: { tab: A
   useLayoutEffect(() => tab.openReview(AppReviewMock), [tab, content]);
   if (!review) return null;
   const mode = review.mode ?? realMode;
+  const options = reviewOptions();
   const show = (id = realMode) => {
     review.setMode(id);
     const { group } = review.sample?.scenario ?? {};
@@ -45,23 +47,23 @@ export const SampleSwitcher = observer(function SampleSwitcher({ tab }: { tab: A
     if (group === "Domains") tab.setContentSection("access");
   };
   const showNext = () => {
-    const position = reviewOptions.findIndex(({ value }) => value === mode);
-    show(reviewOptions[(position + 1) % reviewOptions.length]?.value);
+    const position = options.findIndex(({ value }) => value === mode);
+    show(options[(position + 1) % options.length]?.value);
   };
   return (
     <Panel role="group" aria-label="Sample states">
       {review.lastAction && <Activity role="status">{review.lastAction}</Activity>}
       <Select
         inline
-        prefix="Mock"
+        prefix={t`Mock`}
         aria-label="Sample state"
         value={mode}
-        options={reviewOptions}
+        options={options}
         maxPanelHeight={600}
         onChange={show}
       />
-      <Tooltip content="Cycle mock state" side="bottom">
-        <Button onClick={showNext}>Next</Button>
+      <Tooltip content={t`Cycle mock state`} side="bottom">
+        <Button onClick={showNext}>{t`Next`}</Button>
       </Tooltip>
     </Panel>
   );

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { isMacPlatform } from "./mac-platform.ts";
 
 type DisplayPlatform = "mac" | "other";
@@ -64,7 +65,8 @@ const tokens: Record<DisplayPlatform, Record<string, string>> = {
 export function shortcutDisplayTokens(written: string, platform = ownPlatform()) {
   return written
     .split("+")
-    .map((part) => tokens[platform][part.toLowerCase()] ?? part.toUpperCase());
+    .map((part) => tokens[platform][part.toLowerCase()] ?? part.toUpperCase())
+    .map((name) => (name === "Ctrl" ? t`Ctrl` : name));
 }
 
 export function formatShortcutDisplay(written: string, platform = ownPlatform()): string {

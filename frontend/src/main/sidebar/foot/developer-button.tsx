@@ -6,6 +6,7 @@ import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
 import type { DevBuildAction } from "#shared/types/developer-menu.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayPopoverTrigger } from "../../../components/popover/overlay-popover-trigger.tsx";
+import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
 import { NavButton } from "../nav-button.ts";
 
@@ -27,16 +28,19 @@ export const DeveloperButton = observer(function DeveloperButton() {
     setMenu(first);
   };
 
+  const label = t`Developers' menu`;
   return (
-    <OverlayPopoverTrigger
-      open={isOpen}
-      onOpenChange={(open) => void setOpen(open)}
-      side="top"
-      contentKey={PanelContentKey.DevBuild}
-      contentProps={isOpen ? { ...menu?.fields } : undefined}
-      onAction={(action) => menu?.run(action as DevBuildAction)}
-    >
-      <NavButton aria-label={t`Developers' menu`}>D</NavButton>
-    </OverlayPopoverTrigger>
+    <OverlayTooltip text={label}>
+      <OverlayPopoverTrigger
+        open={isOpen}
+        onOpenChange={(open) => void setOpen(open)}
+        side="top"
+        contentKey={PanelContentKey.DevBuild}
+        contentProps={isOpen ? { ...menu?.fields } : undefined}
+        onAction={(action) => menu?.run(action as DevBuildAction)}
+      >
+        <NavButton aria-label={label}>D</NavButton>
+      </OverlayPopoverTrigger>
+    </OverlayTooltip>
   );
 });

@@ -25,7 +25,7 @@ test("whatever is done to a sample is only told of", async () => {
   expect(review.lastAction).toBe("Simulated: Stop draft preview");
   sample?.processCard("Transaction sync").openLog();
   expect(review.lastAction).toBe("Disabled in review mode: View logs");
-  for (const { value } of reviewOptions) {
+  for (const { value } of reviewOptions()) {
     review.setMode(value);
     const issue = tab.shownApp?.issue;
     if (issue?.kind === "simple") for (const { handler } of issue.actions) handler();

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { PreviewIntentControl, PreviewToolbarStatus } from "../preview-phase.ts";
 
 // Only who develops this program reads the texts of the samples, so they have no translations.
@@ -147,8 +148,8 @@ export function reviewScenarioById(id: string | null): ReviewScenario | undefine
 /** Stands for the app itself. */
 export const realMode = "real";
 
-export const reviewOptions = [
-  { value: realMode, label: "Data · Real data", subtitle: "Current app state" },
+export const reviewOptions = () => [
+  { value: realMode, label: t`Real data`, subtitle: t`Current app state` },
   ...scenarios.map(({ group, id, label, view }) => ({
     value: id,
     label: `${group} · ${label}`,
