@@ -6,6 +6,7 @@ import { readBuildSettings } from "./vite/build-settings.ts";
 
 const folder = process.argv[2] ?? "dist";
 
+console.info("Building the program, which takes about a minute.");
 await Promise.all([
   buildPages(`${folder}/pages`),
   bundleService(`${folder}/service.js`, readBuildSettings()),

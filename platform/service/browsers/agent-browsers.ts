@@ -28,7 +28,7 @@ interface Device {
 }
 
 const noBrowser = failure(
-  "There is no browser: the desktop program is not open on any device of the user that you can use. Ask the user to open it, and try again.",
+  "There is no browser: the desktop program is not open on any device of the user that you can use. It runs on Linux only. Ask the user to open it there, and try again.",
 );
 
 /** The agent's tool "browser". Most of it a page of the desktop program does; tabs are opened and closed from here. */

@@ -11,6 +11,7 @@ import {
   GlassMenuPortal,
   GlassMenuTrigger,
 } from "../../components/menu/glass-menu.tsx";
+import { PageDescription } from "../../components/page/page-text.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { desktopSystems, detectDesktopOsLabel } from "./desktop-os.ts";
 
@@ -31,6 +32,9 @@ interface DownloadButtonsProps {
 
 export function DownloadButtons({ offersOtherPlatforms, onOpen }: DownloadButtonsProps) {
   const osLabel = detectDesktopOsLabel(navigator.userAgent);
+  if (osLabel !== "Linux") {
+    return <PageDescription>{t`There is no desktop program for ${osLabel}.`}</PageDescription>;
+  }
   const { Logo } = desktopSystems[osLabel];
   return (
     <Buttons>
