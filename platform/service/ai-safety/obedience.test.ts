@@ -104,6 +104,9 @@ test.each(["local", "off"])(
 
     const reason = "Computers answer callers on the machine of the service only.";
     const isRefused = access === "local";
+    expect(JSON.stringify(anna.endpoint.requests[0]?.messages)).toContain(
+      "You can reach no computer",
+    );
     expect(errors).toEqual(isRefused ? [{ message: reason }] : []);
     expect([anna.call.status, anna.call.errorText]).toEqual(
       isRefused ? ["error", reason] : ["success", undefined],

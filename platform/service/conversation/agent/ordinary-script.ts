@@ -5,7 +5,7 @@ import { withoutMockTags } from "./mock-tags.ts";
 import { msPerWord, type Prompt, toolMs, writeFile } from "./script-writer.ts";
 import type { Script, TextStep } from "./steps.ts";
 
-/** Beside it the client has its "Cancel". */
+/** The client adds the way out itself. */
 export const skipOrAllow: RequiredActionButton[] = [
   {
     type: "button",

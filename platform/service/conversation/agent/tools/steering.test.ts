@@ -279,3 +279,18 @@ test("what a computer is refused, its own agent refuses it too, though it could 
     "Wrote a.txt",
   );
 });
+
+test("a model is told which accounts there are, and that it can't use them", async () => {
+  const { spaceId } = anna.thread.user;
+  const identity = JSON.stringify({ displayName: "anna@mail.example" });
+  const account = { type: "app", path: "", app_id: "postbox", app_installation_identity: identity };
+  anna.service.writeRow("drive_items", randomUUID(), {
+    space_id: spaceId,
+    name: "Postbox",
+    ...account,
+  });
+  await anna.ask("skill", { action: "list" });
+  expect(JSON.stringify(anna.endpoint.requests.at(-1)?.messages[0])).toMatch(
+    /you can't use them.*- Postbox: anna@mail\.example/,
+  );
+});
