@@ -26,10 +26,7 @@ export class AppDomains {
       throw new Refusal(400, `"${hostname}" leads to Tovane itself, and can't show an app.`);
     }
     if (!hostname.endsWith(".localhost")) {
-      throw new Refusal(
-        400,
-        `This service can only show apps under names that end in ".localhost", such as "${hostname.split(".")[0]}.localhost".`,
-      );
+      throw new Refusal(400, 'Only names that end in ".localhost" lead to this service.');
     }
     const [taken] = database.all("SELECT * FROM app_domains WHERE hostname = ?", [hostname]);
     if (taken?.drive_item_id === app.itemId) return taken as SqlRow;

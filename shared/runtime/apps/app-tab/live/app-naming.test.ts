@@ -38,7 +38,11 @@ test("an address is typed letter by letter, and stands until the row has another
 
   post.mockResolvedValue({});
   await naming.slug.save();
-  expect(naming.shareOverlay).toMatchObject({ slugError: null, urlValue: "my-shop" });
+  expect(naming.shareOverlay).toMatchObject({
+    slugError: null,
+    urlValue: "my-shop",
+    accessDescription: expect.stringMatching(/It opens on this computer only\.$/),
+  });
   setSlug("my-shop");
   setSlug("ideas");
   naming.dispatchShare({ type: "copy-link" });
