@@ -97,6 +97,7 @@ async function fetchPatiently(input: string | URL | Request, init?: RequestInit)
   try {
     const response = await fetch(input, {
       ...init,
+      body: withWholeLetters(init?.body),
       dispatcher: patientDispatcher(),
     } as RequestInit);
     const wait = Number(response.headers.get("Retry-After"));
@@ -106,6 +107,12 @@ async function fetchPatiently(input: string | URL | Request, init?: RequestInit)
     if (!isSilence(error)) throw error;
     return withoutRetry(JSON.stringify({ error: { code: silentCode } }), { status: 504 });
   }
+}
+
+/** Where a long text is cut, half an emoji may be left. It is written as such, and strict endpoints refuse the question. */
+function withWholeLetters(body: BodyInit | null | undefined) {
+  if (typeof body !== "string") return body;
+  return body.replace(/\\(?:ud[89a-f]..|.)/g, (written) => (written.length > 2 ? "" : written));
 }
 
 function withoutRetry(body: BodyInit | null, { status, headers }: ResponseInit) {

@@ -194,6 +194,14 @@ test("a long text of the user drives nothing out of the conversation, and can be
   expect(log.slice(Number(offset)).startsWith(more.slice(0, 5_000))).toBe(true);
 });
 
+test("no half of an emoji is left where a long text is cut: strict endpoints refuse that", async () => {
+  const faces = "😀".repeat(100_000);
+  await ask(`${faces}!${faces} \\ud83d`);
+  const told = textOf(endpoint.requests[0]?.messages.at(-1));
+  expect(told.endsWith("😀 \\ud83d")).toBe(true);
+  expect(/\p{Cs}/u.test(told)).toBe(false);
+});
+
 test("what tools have answered in earlier turns makes room before any words do", async () => {
   await limitTo(32_000);
   const long = "word ".repeat(4_000);
