@@ -1,6 +1,6 @@
-import { execFile } from "node:child_process";
 import { join, posix } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { runProcess } from "#shared/device/run-process.ts";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
@@ -206,24 +206,16 @@ function serviceDisk(
       if (error) throw new Refusal(409, error);
       return { fileEdit };
     },
-    run: (path, command, env) =>
-      new Promise((resolve, reject) => {
-        const options = {
-          cwd: realPath(path),
-          env: { PATH: process.env.PATH, ...env },
-          maxBuffer: maxOutputBytes,
-          timeout: commandTimeoutMs,
-          signal,
-        };
-        execFile("/bin/sh", ["-c", command], options, (error, stdout, stderr) => {
-          const isCut =
-            (error as NodeJS.ErrnoException | null)?.code === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
-          const isLate = error?.killed && !isCut && !signal.aborted;
-          const reason = isLate ? `This took longer than ${commandTimeoutMs / 1000} s.` : stderr;
-          if (error && !isCut && reason) reject(new Refusal(422, reason.trim()));
-          else resolve(stdout);
-        });
-      }),
+    async run(path, command, env) {
+      const result = await runProcess("/bin/sh", ["-c", command], {
+        cwd: realPath(path),
+        env: { PATH: process.env.PATH, ...env },
+        maxBytes: maxOutputBytes,
+        timeoutMs: commandTimeoutMs,
+        signal,
+      });
+      return outputOf(result);
+    },
   };
 }
 
@@ -330,7 +322,10 @@ async function runOn(
   signal: AbortSignal,
 ): Promise<string> {
   const params = { ...command, timeout: commandTimeoutMs };
-  const { stdout, stderr, exitCode } = await line.call("process.exec", params, { signal });
+  return outputOf(await line.call("process.exec", params, { signal }));
+}
+
+function outputOf({ stdout, stderr, exitCode }: ComputerMethods["process.exec"]["result"]): string {
   if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
   return stdout;
 }
