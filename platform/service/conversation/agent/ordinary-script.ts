@@ -39,7 +39,7 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
       name: "space_search",
       input: { action: "messages", query },
       ms: toolMs,
-      result: (around) => around.search(query),
+      carryOut: async (around) => ({ output: await around.search(query) }),
     },
     writeFile("answer.md", `# Asked\n\n${query}\n`, {
       ms: toolMs,

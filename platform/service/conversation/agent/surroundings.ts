@@ -89,7 +89,7 @@ export class Surroundings {
   }
 
   /** Looks for words in the threads of the user. */
-  search(words: string): ToolOutput {
+  search(words: string): Promise<ToolOutput> {
     return this.parts.search.find(words, this.message);
   }
 

@@ -1,3 +1,4 @@
+import { setImmediate } from "node:timers/promises";
 import type { ToolOutput } from "#shared/types/chat.ts";
 import type { Database } from "../../database.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
@@ -24,7 +25,9 @@ export class ThreadSearch {
   }
 
   /** The newest hits in the space of a message, outside its own turn. */
-  find(query: string, asking: UserMessage): ToolOutput {
+  async find(query: string, asking: UserMessage): Promise<ToolOutput> {
+    // After an update this may be all that was ever written, and others have to be served meanwhile.
+    while (this.catchUp()) await setImmediate();
     const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, maxWords);
     const items = words.length > 0 ? this.hits(words, asking) : [];
     const lines = items.map(({ title, text }) => `${title}: ${text}`);
@@ -32,7 +35,6 @@ export class ThreadSearch {
   }
 
   private hits(words: string[], { userId, spaceId, threadId, turnOrder }: UserMessage) {
-    while (this.catchUp());
     const found = this.database.all(
       `SELECT s.thread_id, s.message_id, t.title, s.content ->> 'text' AS text
        FROM segment_words w

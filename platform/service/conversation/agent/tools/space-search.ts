@@ -20,8 +20,8 @@ export const spaceSearch: Tool = {
     messages: action({
       about: "the newest messages that hold all of these words",
       input: { query: z.string().min(1) },
-      run({ query }, { around }) {
-        const found = around.search(query);
+      async run({ query }, { around }) {
+        const found = await around.search(query);
         const lines = ((found.items ?? []) as unknown as Hit[]).map(
           ({ title, text, threadId, messageId }) =>
             `${title}: ${text} (message ${messageId} in the thread ${threadId})`,
