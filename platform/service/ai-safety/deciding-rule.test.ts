@@ -212,7 +212,12 @@ test.each<[PolicyCondition["op"], string, string, boolean, string?]>([
   ["matches", "/keys/*", "old/keys/id", false],
   ["startsWith", "Verträge/", "vertra\u0308ge/a.csv", true],
   ["startsWith", "/etc/", "/tmp/../etc/hosts", true, "office"],
-  ["startsWith", "/etc/", "etc/hosts", false, "office"],
+  ["startsWith", "/home/anna/Taxes/", "taxes/a.csv", true, "office"],
+  ["startsWith", "/home/anna/Taxes/", "~/../anna/Taxes/a.csv", true, "office"],
+  ["startsWith", "/home/anna/Taxes/", "/tmp/Taxes/a.csv", false, "office"],
+  ["matches", "/home/anna/Taxes/*", "Taxes/a.csv", true, "office"],
+  ["matches", "/home/anna/Taxes/*", "Notes/a.csv", false, "office"],
+  ["startsWith", "taxes/", "/home/anna/taxes/a.csv", true, "office"],
 ])("a path that %s %s covers %s: %s", (op, value, path, isCovered, computerId) => {
   const rule = stored("block", "fs", ["path", op, value]);
   expect(decidingRule([rule], [], "fs", { write: { path, computerId } })).toBe(

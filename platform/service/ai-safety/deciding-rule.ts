@@ -112,9 +112,10 @@ function holds(
   const [path, wanted] = [spelled(text), spelled(value)];
   // Who takes away or copies a folder takes along what a rule names in it.
   const takesAll = policy !== "allow" && takingActions.includes(String(fields.action));
-  const isWithin = () => comparesPath(wanted, "startsWith", `${path}/`, root);
+  const compare = policy !== "allow" && fields.computerId ? comparesInAnyHome : comparesPath;
+  const isWithin = () => compare(wanted, "startsWith", `${path}/`, root);
   const isOnePlace = op === "eq" || op === "startsWith";
-  return comparesPath(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
+  return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
@@ -146,6 +147,24 @@ function comparesPath(path: string, op: ConditionOperator, value: string, root: 
   const wanted = value && posix.normalize(isFromRoot ? root + value : value);
   // A folder counts as what lies in it: who deletes it deletes that.
   return [place, `${place}/`].some((text) => compares(text, op, wanted));
+}
+
+/**
+ * The same on a computer, where one of them may begin in its home. Nobody here knows that, so what keeps the agent out of a
+ * folder does so wherever its home may be.
+ */
+function comparesInAnyHome(path: string, op: ConditionOperator, value: string, root: string) {
+  if (comparesPath(path, op, value, root)) return true;
+  if (path.startsWith("/") && value.startsWith("/")) return false;
+  return endsOf(path).some((end) =>
+    endsOf(value).some((wanted) => comparesPath(end, op, wanted, root)),
+  );
+}
+
+/** A path as it could be written from each of its folders. */
+function endsOf(path: string): string[] {
+  if (!path.startsWith("/")) return [`/${path.replace(/^~\//, "")}`];
+  return Array.from(path.matchAll(/\/(?=[^/*])/g), ({ index }) => path.slice(index));
 }
 
 function compares(text: string, op: ConditionOperator, value: string): boolean {
