@@ -127,8 +127,7 @@ export const fs: Tool = {
     move: action({
       about: "renames or moves a file or folder",
       input: transfer,
-      consequence: (input, call) =>
-        `"${input.source_path}" in ${placeName(input, call)} would be moved to "${input.target_path}".`,
+      consequence: (input, call) => wayOf(input, call, "moved"),
       run: (input, call) => carry(input, call, true),
     }),
 
@@ -136,8 +135,7 @@ export const fs: Tool = {
       about:
         "copies a file or folder. It also brings an attached file into the drive or onto a computer, where programs can read it",
       input: transfer,
-      consequence: (input, call) =>
-        `"${input.source_path}" in ${placeName(input, call)} would be copied to "${input.target_path}".`,
+      consequence: (input, call) => wayOf(input, call, "copied"),
       run: (input, call) => carry(input, call, false),
     }),
 
@@ -206,6 +204,17 @@ function placeName({ computerId, container_drive_item_id: id }: FileAddress, cal
   if (computerId) return `"${computers.nameIn(spaceId, computerId) ?? computerId}"`;
   const container = id ? containers.find(spaceId, id) : containers.main(spaceId);
   return `"${container?.name ?? id}"`;
+}
+
+function wayOf(input: Transfer, call: CallContext, done: string): string {
+  const { source_path, target_path, target_container_drive_item_id: targetId } = input;
+  const [from, to] = [input, targetId ? { container_drive_item_id: targetId } : input].map(
+    (address) => ` in ${placeName(address, call)}`,
+  );
+  const source = isUpload(source_path)
+    ? `The attached file "${source_path.replace(/^[^-]*-/, "")}"`
+    : `"${source_path}"${from}`;
+  return `${source} would be ${done} to "${target_path}"${to}.`;
 }
 
 /** Where each container is to be found by its id. */
