@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { keptFolders } from "#shared/device/disk-paths.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { strictness } from "#shared/types/tool-policy.ts";
@@ -15,6 +16,9 @@ interface FileSearch {
   path: string;
   place: FileAddress;
 }
+
+/** Rules take their time, and a large folder has more files than others could wait for. */
+const judgedAtOnce = 200;
 
 const unsearched = [".git", "node_modules", keptFolders];
 
@@ -85,12 +89,12 @@ async function run(
 }
 
 /** Without the files that rules keep from being read, if these are stricter than those for the search. */
-function readable(
+async function readable(
   lines: string[],
   fileOf: (line: string) => string,
   { action, path, place }: FileSearch,
   call: CallContext,
-): string {
+): Promise<string> {
   const { message, service } = call;
   const { rules } = service.policies.of(message.spaceId);
   const facts = { ...place, ...computerFacts("fs", { ...place }, call) };
@@ -99,12 +103,15 @@ function readable(
   };
   const own = strictnessOf({ action, path });
   const closed = new Map<string, boolean>();
-  const told = lines.filter((line) => {
+  const told: string[] = [];
+  for (const line of lines) {
     const path = fileOf(line);
-    const isClosed = closed.get(path) ?? strictnessOf({ action: "read", path }) > own;
-    closed.set(path, isClosed);
-    return !isClosed;
-  });
+    if (!closed.has(path)) {
+      if (closed.size % judgedAtOnce === 0) await setImmediate();
+      closed.set(path, strictnessOf({ action: "read", path }) > own);
+    }
+    if (!closed.get(path)) told.push(line);
+  }
   const left = [...closed.values()].filter(Boolean).length;
   const note = `\n\n[Files left out, since rules keep you from reading them: ${left}]`;
   return (told.join("\n") || "Nothing was found.") + (left > 0 ? note : "");
