@@ -123,21 +123,41 @@ const posixParts: Record<string, string> = {
   "(?i)": "",
   "\\d": "[0-9]",
   "\\D": "[^0-9]",
+  "\\r": "\r",
   "\\t": "\t",
 };
-const posixClasses: Record<string, string> = { d: "0-9", s: "[:space:]", w: "[:alnum:]_" };
+const posixClasses: Record<string, string> = {
+  d: "0-9",
+  s: "[:space:]",
+  w: "[:alnum:]_",
+  // No line has one.
+  n: "",
+  r: "\r",
+  t: "\t",
+};
 
 /** `grep` would take for a text of its own what it doesn't know of an expression. */
 function posixPattern(pattern: string): string {
   const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?/gs;
   return pattern.replace(parts, (part) => {
     if (part === "(?") throw new Refusal(422, 'An expression can\'t look around by "(?" here.');
-    if (part.startsWith("[")) {
-      return part.replace(/\\([dsw])/g, (_, name) => posixClasses[name] ?? "");
-    }
+    if (part === "\\n")
+      throw new Refusal(422, 'Each line is searched by itself, so no "\\n" fits.');
+    if (part.startsWith("[")) return posixClass(part);
     // Whether a repetition is short or long changes no line.
     return posixParts[part] ?? (part.startsWith("\\") ? part : part.slice(0, 1));
   });
+}
+
+/** In these `grep` reads no "\": a "]" has to stand first then, and a "-" last. "[\s\S]" is any letter. */
+function posixClass(written: string): string {
+  const [, not = "", inner = ""] = /^\[(\^?)(.*)\]$/s.exec(written) ?? [];
+  const escaped = new Set(inner.match(/\\./gs));
+  const others = inner.replace(/\\(.)/gs, (_, name: string) => {
+    return /[\]-]/.test(name) ? "" : (posixClasses[name] ?? name);
+  });
+  const all = (escaped.has("\\]") ? "]" : "") + others + (escaped.has("\\-") ? "-" : "");
+  return all && !/\\[DSW]/.test(inner) ? `[${not}${all}]` : ".";
 }
 
 const globParts: Record<string, string> = {

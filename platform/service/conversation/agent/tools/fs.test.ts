@@ -35,6 +35,8 @@ test("patterns are read as models write them, and one that can't be read is no s
     ["grep", { pattern: "=>\\s\\d+\\)" }, effect],
     ["grep", { pattern: "(?:use|set)[\\w]+?\\(" }, effect],
     ["grep", { pattern: "use(?!State)" }, /^failed: .*look around/],
+    ["grep", { pattern: "use[^\\n]*[\\s\\S]12[^\\]\\-\\d]" }, effect],
+    ["grep", { pattern: "12\\);\\n" }, /^failed: .*by itself/],
     ["grep", { pattern: "(?i)übersetzung" }, name],
     ["grep", { pattern: "M.ller$" }, name],
     ["grep", { pattern: "needle" }, /^src\/view.tsx:1:…x{249} needle y{200,}…$/],
