@@ -55,18 +55,31 @@ export class DatabaseFiles {
     return () => remove(unfinishedMark);
   }
 
+  /** Of "ALTER SYSTEM" Postgres accepts what it can't start with, such as the name of a library that is not here. */
+  dropSettings(complaint: string): void {
+    const settings = join(this.folder, "postgresql.auto.conf");
+    if (!existsSync(settings)) return;
+    renameSync(settings, `${settings}.dropped`);
+    console.error(`${this.folder}: ${complaint}. It is tried without the settings of its clients.`);
+  }
+
   /** When Postgres has closed them. */
   save(): void {
     flushFolderNow(this.folder);
     const copiedAt = entryAt(this.copy)?.mtimeMs ?? 0;
-    if (Date.now() - copiedAt < copyEveryMs) return;
+    // By a clock that was ahead, the last one is of a day to come.
+    if (Math.abs(Date.now() - copiedAt) < copyEveryMs) return;
     const unfinished = `${this.copy}.unfinished`;
+    const earlier = `${this.copy}.earlier`;
     try {
       remove(unfinished);
       copyTree(this.folder, unfinished);
       flushFolderNow(unfinished);
-      remove(this.copy);
+      // At no time there is half of one: this process may be killed.
+      remove(earlier);
+      if (existsSync(this.copy)) renameSync(this.copy, earlier);
       renameSync(unfinished, this.copy);
+      remove(earlier);
     } catch (error) {
       remove(unfinished);
       console.error(`The database in ${this.folder} could not be copied: ${error}`);

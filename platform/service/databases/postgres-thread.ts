@@ -23,14 +23,15 @@ const passingTrouble = /no space left|out of memory|too many open files/i;
 export async function runPostgres(): Promise<void> {
   const files = new DatabaseFiles(workerData);
   const noteStart = files.prepare();
-  let postgres: PGlite;
-  try {
-    postgres = await start(files.folder);
-  } catch (error) {
-    if (!(error instanceof Damage)) throw error;
-    await files.restore(error.message, async (copy) => (await start(copy)).close());
-    postgres = await start(files.folder);
-  }
+  const postgres = await start(files.folder)
+    .catch((error) => {
+      files.dropSettings(damageOf(error));
+      return start(files.folder);
+    })
+    .catch(async (error) => {
+      await files.restore(damageOf(error), async (copy) => (await start(copy)).close());
+      return start(files.folder);
+    });
   noteStart();
 
   const answer = async (message: Uint8Array) => {
@@ -48,6 +49,12 @@ export async function runPostgres(): Promise<void> {
     process.exit();
   });
   await answer(greeting);
+}
+
+/** Throws what is no damage. */
+function damageOf(error: unknown): string {
+  if (error instanceof Damage) return error.message;
+  throw error;
 }
 
 async function start(folder: string): Promise<PGlite> {

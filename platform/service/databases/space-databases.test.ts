@@ -131,6 +131,10 @@ test.concurrent(
     const { id } = (await call("POST ", { name: "shop" })).body;
     const uri = await uriOf(id);
     const files = join(folder, "databases", id);
+    const renew = async () => {
+      const anna = await signIn(databases.service.url, "anna");
+      return (await call(`POST /${id}/credentials/regenerate`, null, anna)).body.dbUri;
+    };
     const first = await connect(uri);
     await first.query("CREATE TABLE goods (name text); INSERT INTO goods VALUES ('tea')");
     await first.end();
@@ -142,14 +146,18 @@ test.concurrent(
 
     const second = await connect(uri);
     await second.query("INSERT INTO goods VALUES ('coffee')");
+    // There is no such library here, so Postgres can't start with it. Its files are whole.
+    await second.query("ALTER SYSTEM SET shared_preload_libraries = 'timescaledb'");
+    await databases.restart();
+    const third = await connect(await renew());
+    const { rows } = await third.query("SELECT name FROM goods");
+    expect(rows).toEqual([{ name: "tea" }, { name: "coffee" }]);
     await databases.restart();
     for (const name of readdirSync(join(files, "pg_wal"))) {
       if (/^[0-9A-F]{24}$/.test(name)) truncateSync(join(files, "pg_wal", name));
     }
 
-    const anna = await signIn(databases.service.url, "anna");
-    const { dbUri } = (await call(`POST /${id}/credentials/regenerate`, null, anna)).body;
-    const client = new pg.Client(dbUri);
+    const client = new pg.Client(await renew());
     client.on("error", () => {});
     const notice = once(client, "notice");
     await client.connect();
