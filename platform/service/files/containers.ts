@@ -10,7 +10,6 @@ import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
-import { clearFolder } from "./clear-folder.ts";
 import { folderName, followPath, namesInPath } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
@@ -122,10 +121,10 @@ export class Containers {
   }
 
   /** What a space has on the disks of these computers. */
-  async removeDisksOf(spaceId: string): Promise<void> {
+  removeDisksOf(spaceId: string): void {
     const folder = join(this.dataFolder, computers);
     const ids = existsSync(folder) ? readdirSync(folder) : [];
-    for (const id of ids) await clearFolder(join(folder, id, folderName(spaceId)));
+    for (const id of ids) this.staged.removeAll(join(folder, id, folderName(spaceId)));
   }
 
   /** The part of a space of the disk of a computer that the service plays. */

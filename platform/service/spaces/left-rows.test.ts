@@ -54,6 +54,9 @@ test("two weeks after an account its space and conversations are gone from the d
     return (await ask(url, `${method} /spaces/${ben.spaceId}/${path}`, body, ben.token)).status;
   };
   await addAutomation(own, "Look");
+  // Their laptop is in a drawer, and would keep the file for ever.
+  select(`INSERT INTO device_trash (id, space_id, computer_id, root, path, deleted_at)
+    VALUES ('old', '${ben.spaceId}', 'laptop', '/notes', 'a.txt', ${service.clock.now()}) RETURNING id`);
   const statuses = [
     await inSpace("POST secrets", { type: "string", name: "Key", payload: { value: "x" } }),
     await inSpace("POST databases", { name: "shop" }),
@@ -71,5 +74,7 @@ test("two weeks after an account its space and conversations are gone from the d
   expect(files()).not.toEqual(before[1]);
   pass(2);
   const [rows, left] = before as [Record<string, number>, string[]];
-  await expect.poll(() => [rowCounts(), files()]).toEqual([{ ...rows, spaces: 2 }, left]);
+  await expect
+    .poll(() => [rowCounts(), files()])
+    .toEqual([{ ...rows, device_trash: 1, spaces: 2 }, left]);
 });

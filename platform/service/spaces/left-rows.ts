@@ -55,8 +55,8 @@ export class LeftRows {
 
   private *emptySpace(spaceId: string) {
     const { containers, database } = this.parts;
-    // Those who know how to end them see to databases and uploads.
-    const done = new Set(["databases", "left_files", "thread_files"]);
+    // Those who know how to end them see to databases and uploads, and to what devices keep until they are told.
+    const done = new Set(["databases", "device_trash", "left_files", "thread_files"]);
     for (const [table, { columns }] of syncedTables) {
       if (done.has(table)) continue;
       if ("space_id" in columns) yield* this.removeRows(table, "space_id", spaceId);
@@ -68,7 +68,7 @@ export class LeftRows {
       if (done.has(String(name))) continue;
       database.run(`DELETE FROM ${name} WHERE space_id = ?`, [spaceId]);
     }
-    void containers.removeDisksOf(spaceId).catch(console.error);
+    containers.removeDisksOf(spaceId);
   }
 
   /** Few tables have an index for this, and a long one takes a while to read. */

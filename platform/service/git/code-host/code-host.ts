@@ -1,5 +1,4 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { statsAt } from "../../files/disk-paths.ts";
 import type { StagedWrites } from "../../files/staged-writes.ts";
@@ -99,7 +98,7 @@ export class CodeHost {
   }
 
   async remove(name: string): Promise<void> {
-    await rm(this.folderOf(name), { recursive: true, force: true, maxRetries: 10 });
+    this.staged.removeAll(this.folderOf(name));
   }
 
   private folderOf(name: string): string {
