@@ -2,6 +2,14 @@ import { hasRoom } from "#shared/device/has-room.ts";
 
 export const fullDiskText = "The disk of the service is full.";
 
+/** Copies leave so much to all else that writes on this disk. */
+const roomForOthersBytes = 2 ** 27;
+
+/** To be asked before each file of a copy. */
+export function requireRoom(folder: string, size: number): void {
+  if (!hasRoom(folder, size + roomForOthersBytes)) throw new Error(fullDiskText);
+}
+
 export function isDiskFull(error: unknown): boolean {
   const { code } = error as NodeJS.ErrnoException;
   return code === "ENOSPC" || code === "EDQUOT";

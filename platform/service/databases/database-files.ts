@@ -6,11 +6,13 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { entryAt } from "#shared/device/disk-paths.ts";
 import { flushFolderNow } from "#shared/device/flushed-files.ts";
+import { requireRoom } from "../full-disk.ts";
 
 /** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
 const emptyDatabase = join(import.meta.dirname, "empty-database");
@@ -73,7 +75,10 @@ export class DatabaseFiles {
     const earlier = `${this.copy}.earlier`;
     try {
       remove(unfinished);
-      copyTree(this.folder, unfinished);
+      copyTree(this.folder, unfinished, (place) => {
+        requireRoom(dirname(place), statSync(place).size);
+        return true;
+      });
       flushFolderNow(unfinished);
       // At no time there is half of one: this process may be killed.
       remove(earlier);
@@ -106,8 +111,8 @@ export class DatabaseFiles {
   }
 }
 
-function copyTree(from: string, to: string) {
-  cpSync(from, to, { recursive: true, mode: constants.COPYFILE_FICLONE });
+function copyTree(from: string, to: string, filter?: (place: string) => boolean) {
+  cpSync(from, to, { recursive: true, mode: constants.COPYFILE_FICLONE, filter });
 }
 
 function remove(place: string) {

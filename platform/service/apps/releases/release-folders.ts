@@ -2,14 +2,10 @@ import { constants, existsSync, lstatSync, mkdirSync, readdirSync, renameSync } 
 import { cp } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { flushFolder } from "#shared/device/flushed-files.ts";
-import { hasRoom } from "#shared/device/has-room.ts";
 import { graceMs } from "#shared/device/process-guard.ts";
 import { folderName } from "../../files/disk-paths.ts";
-import { fullDiskText } from "../../full-disk.ts";
+import { requireRoom } from "../../full-disk.ts";
 import type { ServiceParts } from "../../parts.ts";
-
-/** Copies leave so much to all else that writes on this disk. */
-const roomForOthersBytes = 2 ** 27;
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "dataFolder" | "staged">;
 
@@ -120,7 +116,7 @@ export class ReleaseFolders {
   /** Not sockets, which processes leave behind when they are killed. */
   private canCopy(place: string): boolean {
     const entry = lstatSync(place);
-    if (!hasRoom(this.root, entry.size + roomForOthersBytes)) throw new Error(fullDiskText);
+    requireRoom(this.root, entry.size);
     return entry.isFile() || entry.isDirectory() || entry.isSymbolicLink();
   }
 
