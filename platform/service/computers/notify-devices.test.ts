@@ -9,7 +9,8 @@ test("the first device that is back shows what its user was told meanwhile", asy
   onTestFinished(close);
   const anna = await signIn(url, "anna");
   const { id: computerId, machineToken: token } = await registerDevice(url, anna);
-  for (const text of ["Tea 1", "Backup 1", "Tea 2"]) {
+  const older = Array.from({ length: 9 }, (_, day) => `Day${day} 0`);
+  for (const text of [...older, "Tea 1", "Backup 1", "Tea 2"]) {
     const [title, body] = text.split(" ");
     await ask(url, "POST /dev/notify", { email: anna.email, threadId: "t", title, body });
   }
@@ -18,8 +19,9 @@ test("the first device that is back shows what its user was told meanwhile", asy
     received.flatMap((message) =>
       message.type === "rpc" && message.method === "computer.notify" ? [message.params] : [],
     );
-  await expect.poll(shown).toMatchObject([{ body: "1" }, { body: "2" }]);
+  await expect.poll(() => shown().slice(-2)).toMatchObject([{ body: "1" }, { body: "2" }]);
+  expect(shown()).toHaveLength(10);
 
   await ask(url, "POST /dev/notify", { email: anna.email, threadId: "t", title: "Tea", body: "3" });
-  await expect.poll(shown).toHaveLength(3);
+  await expect.poll(shown).toHaveLength(11);
 });

@@ -1,6 +1,9 @@
 import type { AgentNotification } from "#shared/types/computer-line.ts";
 import type { ServiceParts } from "../parts.ts";
 
+/** After a holiday nobody wants to know of more. Who uses browsers alone never asks for them. */
+const maxWaiting = 10;
+
 type Parts = Pick<ServiceParts, "connectedComputers" | "database">;
 
 /** Tells a user something on each of their devices that is online. False when it has to wait for the first one. */
@@ -17,6 +20,9 @@ export function notifyDevices(
   // Of an automation that runs each hour, the newest is enough.
   const wait = "INSERT OR REPLACE INTO waiting_notifications VALUES (?, ?, ?)";
   database.run(wait, [userId, title, JSON.stringify(notification)]);
+  const ofUser = "SELECT rowid FROM waiting_notifications WHERE user_id = ? ORDER BY rowid DESC";
+  const forget = `DELETE FROM waiting_notifications WHERE rowid IN (${ofUser} LIMIT -1 OFFSET ${maxWaiting})`;
+  database.run(forget, [userId]);
   return false;
 }
 
