@@ -1,10 +1,11 @@
-import type { DesktopHost, Window } from "#platform/desktop/contract.ts";
+import type { DesktopHost, WebContents, Window } from "#platform/desktop/contract.ts";
 
 const windowWidth = 440;
 const windowHeight = 640;
 
 /** Whoever has signed in at a provider need not do so again the next time. */
 const SIGN_IN_PARTITION = "persist:desktop-sign-in";
+const pageOptions = { role: "sign-in", partition: SIGN_IN_PARTITION };
 
 /**
  * Shows a web page to a user who is not signed in yet, and so has no tabs. Answers its window, or null when another
@@ -33,19 +34,36 @@ function openWindow(host: DesktopHost, url: string, title: string, signal?: Abor
     title,
     frame: true,
     autoHideMenuBar: true,
-    page: { role: "sign-in", partition: SIGN_IN_PARTITION },
+    page: pageOptions,
   });
   const close = () => window.close();
   signal?.addEventListener("abort", close);
   window.on("closed", () => signal?.removeEventListener("abort", close));
-  window.page.setWindowOpenHandler((request) => {
-    openWindow(host, request.url, title, signal);
-    return "deny";
-  });
+  const followOpened = (page: WebContents) =>
+    page.setWindowOpenHandler(({ url, opened }) => {
+      if (opened) followOpened(showAbove(host, window, url, opened));
+      else openWindow(host, url, title, signal);
+      return "keep";
+    });
+  followOpened(window.page);
   // The user sees that it has failed, and closes the window.
   window.page.loadURL(url).catch(() => {});
   window.focus();
   return window;
+}
+
+/** Many sign-ins end in a second window that tells the first. Only within one window of the program can the two talk. */
+function showAbove(host: DesktopHost, window: Window, url: string, opened: string): WebContents {
+  const view = host.windows.createView(window, { ...pageOptions, opened });
+  const { page } = view;
+  const fill = () => view.setBounds({ ...window.getContentBounds(), x: 0, y: 0 });
+  fill();
+  window.content.add(view);
+  page.on("destroyed", window.on("resize", fill));
+  page.on("wants-to-close", () => page.close());
+  if (!page.isFilledByOpener()) page.loadURL(url).catch(() => {});
+  page.focus();
+  return page;
 }
 
 type App = Pick<DesktopHost["app"], "name" | "isDefaultProtocolClient" | "protocolClientName">;

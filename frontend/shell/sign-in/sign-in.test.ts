@@ -150,11 +150,17 @@ test("signs in in a window of its own where the system would hand the page back"
     isPressed: true,
     disposition: "new-window",
   } as const;
-  if (window) host.askForWindow(window.page, request);
+  if (!window) throw new Error("No window has opened.");
+  host.askForWindow(window.page, request);
+  host.askForWindow(window.page, { ...request, opened: "talks" });
+  const [above] = window.content.children;
+  expect(above?.getBounds()).toMatchObject({ x: 0, y: 0, width: 440 });
+  if (above) host.fire(above.page, "wants-to-close");
+  expect(above?.page.isDestroyed()).toBe(true);
   const page = { role: "sign-in", partition: "persist:desktop-sign-in" };
   const made = argumentsOf(host, "create").map(([options]) => options);
   expect(made.slice(-2)).toMatchObject([{ page }, { page }]);
-  window?.close();
+  window.close();
   expect(await answer).toEqual(cancelled);
   expect(openWindows()).toEqual([]);
   expect(openExternal).not.toHaveBeenCalled();
