@@ -6,6 +6,7 @@ import { readRows } from "../../ground/db/read-rows.ts";
 import {
   type BackgroundResource,
   listBackgroundResources,
+  sessionIdsOf,
 } from "../../workspace/panes/background-resources.ts";
 import { findOlderThreads } from "../../workspace/search/older-threads.ts";
 import { poolSearchOf, runSearchPools } from "../../workspace/search/search-pools.ts";
@@ -77,17 +78,22 @@ async function browse(
     readResources(runtime),
   ]);
   const items = driveItems.map((item) => driveItemCandidate(item, spaceId));
+  const { switcherTabs } = runtime.tabs;
   const pools: MentionBrowsePools = {
     browser: resourceCandidates(resources, "browser"),
     terminal: resourceCandidates(resources, "terminal"),
-    tabs: runtime.tabs.switcherTabs.map(tabCandidate),
+    tabs: switcherTabs.map(tabCandidate),
     apps: items.filter(({ type }) => type === "app"),
     files: items.filter(({ type }) => type !== "app"),
     threads: threads.map(threadCandidate),
   };
   const { activeTab } = runtime.panes.activePane;
-  const active = activeTab ? [tabCandidate(activeTab)] : [];
-  const suggestions = [...active, ...pools.apps, ...pools.files, ...pools.threads];
+  const runningIds = new Set(resources.map(({ resourceId }) => resourceId));
+  const running = switcherTabs.filter(
+    (tab) => tab !== activeTab && sessionIdsOf([tab]).some((id) => runningIds.has(id)),
+  );
+  const open = [...(activeTab ? [activeTab] : []), ...running].map(tabCandidate);
+  const suggestions = [...open, ...pools.apps, ...pools.files, ...pools.threads];
   const categories = offeredCategories
     .filter((id) => pools[id].length > 0)
     .map((id): MentionRow => ({ kind: "category", categoryId: id }));

@@ -25,6 +25,7 @@ function startPicker(currentSpaceId: string | null = "home", atService: SqlRow[]
   const getAll = vi.fn(
     async (sql: string): Promise<SqlRow[]> => tables[/FROM (\w+)/.exec(sql)?.[1] ?? ""] ?? [],
   );
+  const browserTabs: SqlRow[] = [];
   const runtime = testRuntime({
     space: { currentSpaceId },
     api: { rpc: { get: async () => Response.json({ threads: atService }) } as never },
@@ -34,7 +35,7 @@ function startPicker(currentSpaceId: string | null = "home", atService: SqlRow[]
       async whenRead() {},
       computerLabelMap: new Map([["c1", "Office"]]),
       terminalSessions: [{ id: "sh1", computer_id: "c1", cwd: "/srv/logs", shell: null }],
-      browserTabs: [],
+      browserTabs: browserTabs as never,
     },
   });
   const { mentions, panes } = runtime;
@@ -46,7 +47,7 @@ function startPicker(currentSpaceId: string | null = "home", atService: SqlRow[]
       if (row.kind === "category") return `${categoryLabel(row.categoryId)} >`;
       return row.kind === "action" ? row.action.id : "-";
     });
-  return { mentions, shown, getAll };
+  return { mentions, panes, browserTabs, shown, getAll };
 }
 
 const browsing = [
@@ -77,6 +78,16 @@ test.each([
   const { mentions, shown } = startPicker(space);
   await mentions.search(query);
   expect(shown()).toEqual(rows);
+});
+
+test("offers a page that another tab shows before apps and files", async () => {
+  const { mentions, panes, browserTabs, shown } = startPicker();
+  const { tabs } = panes.work;
+  const tab = tabs.openTab({ type: "browser", url: "https://b.test", title: "Tides" });
+  if (tab.type === "browser") browserTabs.push({ id: tab.browserTabId, computer_id: "c1" });
+  tabs.openTab({ type: "browser", url: "https://c.test", title: "Maps" });
+  await mentions.search("");
+  expect(shown().slice(0, 4)).toEqual(["Maps", "Tides", "Weather", "-"]);
 });
 
 test("a thread that the service alone knows comes last, and moves no choice", async () => {
