@@ -5,6 +5,7 @@ import type { AppTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import { mayLeaveApp } from "./may-leave-app.ts";
 import type { OpenApp } from "./open-app.ts";
@@ -74,8 +75,10 @@ export class AppTab {
   }
 
   get tabIcon(): TabIcon {
-    const { appId, iconUrl = null, title } = this;
-    return { kind: "app", appId, appName: title, iconUrl };
+    const { appId, title } = this;
+    // Where the icon shows beside this page, nobody knows the drive.
+    const known = narrowed(() => this.runtime.drive.data.driveItemIconMap.get(appId));
+    return { kind: "app", appId, appName: title, iconUrl: this.iconUrl ?? known ?? null };
   }
 
   get offersSamples(): boolean {
