@@ -570,6 +570,31 @@ describe.each([
     },
   );
 
+  testOfContent("a page that is connected with another device does not go by itself", async () => {
+    const id = await openTab(stage.addressOf("/untitled"));
+    const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id), { comesBack: true }));
+    const run = (script: string) =>
+      valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
+    expect(await asks()).toBe(false);
+    await run(`(async () => {
+      const [caller, called] = [new RTCPeerConnection(), new RTCPeerConnection()];
+      caller.onicecandidate = ({ candidate }) => called.addIceCandidate(candidate);
+      called.onicecandidate = ({ candidate }) => caller.addIceCandidate(candidate);
+      const channel = caller.createDataChannel("file");
+      const isOpen = new Promise((resolve) => { channel.onopen = resolve });
+      await caller.setLocalDescription();
+      await called.setRemoteDescription(caller.localDescription);
+      await called.setLocalDescription();
+      await caller.setRemoteDescription(called.localDescription);
+      await isOpen;
+      globalThis.hangUp = () => [caller, called].forEach((end) => end.close());
+    })()`);
+    expect(await asks()).toBe(true);
+    await run("hangUp()");
+    await eventually(async () => expect(await asks()).toBe(false));
+    await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+  });
+
   testOfContent(
     "what a page embeds may stand still, and the page is asked all the same",
     async () => {

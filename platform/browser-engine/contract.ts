@@ -145,7 +145,7 @@ export interface PageOperations {
   exitFullscreen(context: OperationContext): Answer;
   /**
    * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
-   * fields, and loses what it has drawn itself. Null for one that has not answered in time, and is not known to hang.
+   * fields, and loses what it has drawn itself, and its calls. Null for one that has not answered in time, and is not known to hang.
    */
   asksBeforeLeaving(
     context: OperationContext,

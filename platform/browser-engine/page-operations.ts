@@ -2,6 +2,7 @@ import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
 import { atMost } from "./at-most.ts";
 import { insertStyle, leaveFullscreen, wouldLoseText } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
+import { isConnected } from "./connections.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { createInput, frameOf } from "./input.ts";
@@ -78,6 +79,7 @@ async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolea
       atMost(embeddedQuestionMs, frame.executeJavaScript(script)),
     );
     if (own) answers.push(own.executeJavaScript(script));
+    if (comesBack) answers.push(isConnected(page));
     const agreed = answers.map(async (answer) => {
       if (!(await answer)) throw new Error("Nothing would be lost");
       return true;

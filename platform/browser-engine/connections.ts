@@ -1,0 +1,31 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+import { protocolOf } from "./protocol.ts";
+
+interface Found {
+  result?: { objectId?: string; value?: unknown };
+  objects?: { objectId?: string };
+}
+
+/**
+ * Whether the page's own document is connected with another device, as in a call or while it sends a file. No script but
+ * the site's own reaches such a connection. It takes a moment in which the page stands still.
+ */
+export async function isConnected(page: WebContents): Promise<boolean> {
+  const ask = (method: string, params: object) =>
+    protocolOf(page).send(`Runtime.${method}`, params) as Promise<Found>;
+  const objectGroup = "connections";
+  const { result: kind } = await ask("evaluate", {
+    expression: "RTCPeerConnection.prototype",
+    objectGroup,
+  });
+  const { objects } = await ask("queryObjects", { prototypeObjectId: kind?.objectId, objectGroup });
+  const { result: answer } = await ask("callFunctionOn", {
+    objectId: objects?.objectId,
+    functionDeclaration: `function () {
+      return this.some(({ connectionState }) => connectionState === "connected");
+    }`,
+    returnByValue: true,
+  });
+  await ask("releaseObjectGroup", { objectGroup });
+  return answer?.value === true;
+}
