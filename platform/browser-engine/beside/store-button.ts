@@ -9,8 +9,8 @@ export function takeOverStoreButton() {
   const take = (event: MouseEvent) => {
     const button = event.target instanceof Element && event.target.closest("button");
     const [, extensionId] = /\/detail\/[^/]+\/([a-z]{32})(?![^/])/.exec(location.pathname) ?? [];
-    if (!button || !extensionId || !/^\s*add to (chrome|tovane)\s*$/i.test(button.textContent))
-      return;
+    // "Add to Chrome" has other words in each language, but for the name.
+    if (!button || !extensionId || !/chrome|tovane/i.test(button.textContent)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     const content = Array.from(button.childNodes);
