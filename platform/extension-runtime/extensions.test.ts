@@ -4,7 +4,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
-import type { Download, WebContents } from "#platform/desktop/contract.ts";
+import type { ContextMenuDetails, Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
@@ -224,12 +224,16 @@ test("an extension's pages call what the runtime, the engine and the client's pa
     busyMs,
   );
   await run(
-    `new Promise((resolve) => chrome.contextMenus.create({ id: "item", title: "Read" }, resolve))`,
+    `new Promise((resolve) => chrome.contextMenus.create(
+      { id: "item", title: "Read %s, %s", contexts: ["all"] }, resolve))`,
   );
   const { contextMenus } = stage.engine.extensions.runtimeHandle(partition);
-  const menu = () => contextMenus.template(id, { filterItem: () => true });
+  const details = { selectionText: ` ${"$&".repeat(21)}` } as ContextMenuDetails;
+  const clicked = { browserTabId: "", details };
+  const menu = () => contextMenus.template(id, { filterItem: () => true, clicked });
   const [item] = menu();
-  expect(item?.label).toBe("Read");
+  const shown = `${"$&".repeat(20)}…`;
+  expect(item?.label).toBe(`Read ${shown}, ${shown}`);
   item?.click?.();
   await vi.waitFor(
     async () =>

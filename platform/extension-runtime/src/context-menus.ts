@@ -13,6 +13,9 @@ import type { TabGrants } from "./tab-grants.ts";
 
 type Clicked = NonNullable<MenuTemplateOptions["clicked"]>;
 
+/** The user may have selected a whole page. */
+const longestShownSelection = 40;
+
 /** The items that extensions add to menus. Most make them once, when they are installed, so they are kept. */
 export class ContextMenus {
   readonly handle: ExtensionRuntimeHandle["contextMenus"];
@@ -85,7 +88,7 @@ export class ContextMenus {
       return [
         {
           type: items.length ? "submenu" : isCheckbox ? "checkbox" : undefined,
-          label: (item.title ?? "").replace("%s", clicked?.details?.selectionText ?? ""),
+          label: (item.title ?? "").replaceAll("%s", () => shownOf(clicked?.details)),
           enabled: item.enabled !== false,
           ...(isCheckbox && { checked: item.checked === true }),
           ...(items.length ? { items } : { click: () => this.choose(extension, item, clicked) }),
@@ -124,6 +127,13 @@ export class ContextMenus {
 }
 
 type MenuItems = ReadonlyMap<string, ExtensionMenuItem>;
+
+/** The selected words, as an item names them. */
+function shownOf({ selectionText = "" }: Partial<ContextMenuDetails> = {}): string {
+  const letters = [...selectionText.trim()];
+  const shown = letters.slice(0, longestShownSelection).join("");
+  return letters.length > longestShownSelection ? `${shown}…` : shown;
+}
 
 /** Of the items that stand together, with nothing else between them, one is chosen. */
 function radioGroup(items: MenuItems, item: ExtensionMenuItem): ExtensionMenuItem[] {
