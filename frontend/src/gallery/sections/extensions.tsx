@@ -53,7 +53,6 @@ const offered: ExtensionInstallState = {
   hostPermissions: ["https://weather.test/*"],
   requiresHostAcknowledgement: true,
   browserTabId: "page",
-  subtitle: null,
   loading: false,
   installing: false,
   errorText: null,

@@ -42,7 +42,6 @@ export interface ExtensionInstallState {
   hostPermissions: string[];
   requiresHostAcknowledgement: boolean;
   browserTabId: string | null;
-  subtitle: string | null;
   loading: boolean;
   installing: boolean;
   errorText: string | null;

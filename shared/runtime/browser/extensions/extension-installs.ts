@@ -31,7 +31,6 @@ export class ExtensionInstalls {
       hostPermissions: [],
       requiresHostAcknowledgement: false,
       browserTabId: tabId,
-      subtitle: null,
       loading: false,
       installing: false,
       errorText: hasSpace ? null : t`Open a space before installing extensions.`,

@@ -14,7 +14,7 @@ export function ExtensionInstallDialog(props: ExtensionInstallDialogProps) {
   const { state, onCancel, onConfirm } = props;
   const fields: ExtensionInstallFields = {
     extensionName: state.name,
-    extensionSubtitle: state.subtitle || state.description || null,
+    extensionSubtitle: state.description || null,
     iconUrl: state.iconDataUrl || null,
     permissions: state.permissions,
     hostPermissions: state.hostPermissions,
