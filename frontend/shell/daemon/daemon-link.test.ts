@@ -200,13 +200,16 @@ test("uses the program that the system has started, and has its entry repaired",
   const tasks: unknown[] = [];
   const { shell, home, pass } = await openShell(async (_, task) => {
     tasks.push(task);
-    return null;
+    return "The entry can't be written.";
   });
   startDaemon(home);
   writeFileSync(join(home, "daemon/start.sh"), "");
   shell.daemon.open();
   await pass(30_000);
-  expect(shell.daemon.status.connected).toBe(true);
+  expect(shell.daemon.status).toMatchObject({
+    connected: true,
+    bootstrapError: { message: "The entry can't be written." },
+  });
   expect(tasks).toEqual(["repair"]);
 });
 

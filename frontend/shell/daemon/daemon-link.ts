@@ -101,8 +101,10 @@ export class DaemonLink {
     this.isOpen = true;
     this.isAwaited = isAwaited;
     this.connect();
-    this.clock.after(repairMs, () => {
-      if (existsSync(join(this.home, "daemon", "start.sh"))) void this.change("repair");
+    this.clock.after(repairMs, async () => {
+      const isInstalled = existsSync(join(this.home, "daemon", "start.sh"));
+      const obstacle = isInstalled && (await this.change("repair"));
+      if (obstacle) this.noteFailedStart(obstacle);
     });
   }
 
