@@ -5,8 +5,6 @@ import type { Shell } from "../shell.ts";
 
 /** The program's place in the dock, which only macOS has. Nothing here ever throws. */
 export class ProgramDock {
-  private image: Image | null = null;
-
   constructor(private readonly shell: Shell) {}
 
   setUp() {
@@ -23,27 +21,11 @@ export class ProgramDock {
   }
 
   setIcon(image: Image) {
-    this.image = image;
-    this.applyIcon();
-  }
-
-  /** A window that floats above all others hides the dock, and takes neither that nor the icon back. */
-  async restore() {
-    const { dock } = this;
-    if (dock && attempt(() => dock.isVisible()) === false) {
-      // An icon that comes before the dock does is lost.
-      await attempt(() => dock.show())?.catch(() => {});
-    }
-    this.applyIcon();
+    attempt(() => this.dock?.setIcon(image));
   }
 
   private get dock(): Dock | undefined {
     const { host, environment } = this.shell;
     return environment.platform === "darwin" ? host.app.dock : undefined;
-  }
-
-  private applyIcon() {
-    const { image } = this;
-    if (image) attempt(() => this.dock?.setIcon(image));
   }
 }

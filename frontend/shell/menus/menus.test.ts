@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { ContextMenuDetails, MenuItem } from "#platform/desktop/contract.ts";
 import type { MemoryHost } from "#platform/desktop/memory/host.ts";
-import { argumentsOf, servingShell, settle, testShell } from "../testing.ts";
+import { argumentsOf, servingShell, settle } from "../testing.ts";
 import { createMenu } from "./application-menu.ts";
 
 /** What a user finds in the application's menu now. */
@@ -170,16 +170,4 @@ test("a picture that can't be saved says why", async () => {
   await settle();
   expect(asked).toHaveBeenCalledWith("https://web.example/a.png");
   expect(notified).toHaveBeenCalledWith({ title: "Save image as…", body: "It is gone." });
-});
-
-test("the dock has its icon again after a floating window has hidden it", async () => {
-  const { host, shell } = testShell({ platform: "darwin", appPath: process.cwd() });
-  const { dock } = host.app;
-  const icon = host.images.fromDataURL("data:image/png;base64,");
-  shell.dock.setIcon(icon);
-  dock?.hide();
-  host.calls.length = 0;
-  await shell.dock.restore();
-  expect(host.calls.map(({ name }) => name)).toEqual(["isVisible", "show", "setIcon"]);
-  expect(argumentsOf(host, "setIcon")).toEqual([[icon]]);
 });
