@@ -296,8 +296,8 @@ export interface ComputerMethods {
   };
   /**
    * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
-   * caller knows, it leaves a file alone that has another content by now, and with null whatever lies there. Permissions
-   * stay; `isRunnable` is for a file that is made anew.
+   * caller knows, it leaves a file alone that has another content by now. Permissions stay; `isRunnable` is for a file
+   * that is made anew.
    */
   "fs.write": {
     params: { filePath: string; data: string; replaces?: string | null; isRunnable?: boolean };

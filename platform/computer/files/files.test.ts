@@ -17,6 +17,7 @@ import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import { Places } from "../places.ts";
 import { fileMethods } from "./file-methods.ts";
@@ -92,6 +93,10 @@ test("a written file keeps its rights and the link to it, and lies in new folder
   expect(readFileSync(join(folder, "script"), "utf8")).toBe("new");
   expect(statSync(join(folder, "script")).mode & 0o777).toBe(0o750);
   expect(lstatSync(join(folder, "link")).isSymbolicLink()).toBe(true);
+  rmSync(join(folder, "script"));
+  // Whoever has it open finds no file there, and makes it anew.
+  await call("fs.write", { filePath: "link", data: base64("typed"), replaces: null });
+  expect(readFileSync(join(folder, "link"), "utf8")).toBe("typed");
   await call("fs.write", { filePath: "x/y/z", data: base64("whole text") });
   expect(await call("fs.read", { filePath: "x/y/z" })).toEqual({ data: base64("whole text") });
   const part = { filePath: "x/y/z", offset: 6, length: 3 };
@@ -137,7 +142,7 @@ test.each<[Name, object, string]>([
   ["fs.stat", { filePath: "file/below" }, "file_not_found"],
   ["fs.list", { dirPath: "none" }, "directory_not_found"],
   ["fs.list", { dirPath: "file" }, "directory_not_found"],
-  ["fs.write", { filePath: "", data: "" }, "is no file."],
+  ["fs.write", { filePath: "", data: "" }, nameTakenText],
   ["fs.watchRoot", { watchId: "w", rootPath: "none", excludes: [] }, "directory_not_found"],
 ])("%s of %o fails with what clients read", async (method, params, text) => {
   writeFileSync(join(folder, "file"), "");

@@ -58,7 +58,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
   };
   const writerFor = async (id: string, to: PathInFolder) => {
     const place = await placeOf(to);
-    if (entryAt(place)) throw new Error(nameTakenText);
+    requireFree(place);
     const folder = nearestFolder(dirname(place));
     requireOpen(folder);
     return new TreeWriter(keptEntries.placeFor(id, folder));
@@ -158,7 +158,17 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
 /** To be followed by the change at once, or others could take the place. */
 function requireRoom(place: string, folder: string | null) {
   if (!folder || !statsAt(folder)?.isDirectory()) throw new Error(folderIsGoneText);
-  if (entryAt(place)) throw new Error(nameTakenText);
+  requireFree(place);
+}
+
+function requireFree(place: string) {
+  try {
+    if (!entryAt(place)) return;
+  } catch (error) {
+    const isTooLong = (error as NodeJS.ErrnoException).code === "ENAMETOOLONG";
+    throw isTooLong ? new Error("This name is too long.") : error;
+  }
+  throw new Error(nameTakenText);
 }
 
 /** What has come so far would be for nothing. */

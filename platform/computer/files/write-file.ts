@@ -3,9 +3,9 @@ import { readFileSync, renameSync, rmSync } from "node:fs";
 import { chmod, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
-import { entryAt } from "#shared/device/disk-paths.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import { nameTakenText } from "#shared/types/file-changes.ts";
 import { orExplain } from "./file-errors.ts";
 
 type WriteOptions = Pick<ComputerMethods["fs.write"]["params"], "replaces" | "isRunnable">;
@@ -25,14 +25,10 @@ export async function writeWhole(
 async function replace(path: string, data: Buffer, { replaces, isRunnable }: WriteOptions) {
   // A link stays one.
   const target = await realpath(path).catch(() => path);
-  const hasChanged = () => {
-    // A folder has no content either, nor has a link that leads nowhere.
-    if (replaces === null) return entryAt(path) !== null;
-    return replaces !== undefined && contentHash(contentOf(target)) !== replaces;
-  };
+  const hasChanged = () => replaces !== undefined && contentHash(contentOf(target)) !== replaces;
   if (hasChanged()) return false;
   const stats = await stat(target).catch(() => null);
-  if (stats && !stats.isFile()) throw new Error(`"${path}" is no file.`);
+  if (stats && !stats.isFile()) throw new Error(nameTakenText);
   if (!stats) await makeFolder(dirname(target));
   const ending = `.${randomBytes(6).toString("hex")}.tmp`;
   // A name may have 255 bytes, and signs have up to four.

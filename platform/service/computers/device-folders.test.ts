@@ -97,11 +97,13 @@ test("members list, read and write a folder of a device, until that is offline",
     await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
     await change("rename", { oldPath: "link", newPath: "docs/a.txt" }),
     await change("rename", { oldPath: "gone", newPath: "back" }),
+    await change("create", { path: "ü".repeat(200), type: "dir" }),
   ].map(({ status, body }) => [status, body.error]);
   const isTaken = [409, nameTakenText];
   const done = [200, undefined];
   const isGone = [422, '"gone" is no longer there.'];
-  expect(statuses).toEqual([done, done, isTaken, isTaken, isTaken, isGone]);
+  const isTooLong = [422, "This name is too long."];
+  expect(statuses).toEqual([done, done, isTaken, isTaken, isTaken, isGone, isTooLong]);
   expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
@@ -281,7 +283,8 @@ test("members upload into a folder of a device, whose folders may be made for th
   ]);
   expect(await upload("docs/x/new.txt", "docs")).toBe(200);
   expect(readFileSync(join(folder, "work/docs/x/new.txt"), "utf8")).toBe("new");
-  expect([await upload("docs/a.txt"), await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409]);
+  const taken = [await upload("docs/a.txt"), await upload("docs")];
+  expect([...taken, await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409, 409]);
   expect([await upload("gone/new.txt", "gone"), await makeFolder("gone/x", "gone")]).toEqual([
     404, 404,
   ]);

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -160,6 +161,23 @@ test("what changes while it moves stays, and nothing is at the other end", async
   expect([await namesIn("main"), await namesIn("laptop-2")]).toEqual([["work"], []]);
   // Nobody has written into that copy.
   await vi.waitFor(() => expect(readdirSync(join(disk, "state/trash"))).toEqual([]));
+});
+
+test("what was copied stays while nobody can tell whether its source is still there", async () => {
+  const { disk } = await openDevice("laptop", (methods) => ({
+    "fs.keep": (...call) => {
+      // As when its disk is pulled out.
+      renameSync(join(disk, "laptop"), join(disk, "away"));
+      return methods["fs.keep"]?.(...call);
+    },
+  }));
+  makeTree(join(disk, "laptop/work"));
+  const { status, body } = await carry("move", "laptop", "main", "work");
+  expect([status, body.error]).toEqual([
+    503,
+    "It was copied, but the original could not be removed.",
+  ]);
+  expect(await namesIn("main")).toEqual(["work"]);
 });
 
 test("a device that is lost in the middle of a move leaves both ends as they were", async () => {

@@ -38,8 +38,9 @@ export class EntryTransfers {
     try {
       await this.removeCopied(from, states.source);
     } catch (error) {
-      const isUnsure = !(error instanceof Refusal) || error.status >= 500;
-      if (isUnsure) throw new Refusal(503, leftBehind);
+      // Else the copy may be all that is left, as when a disk was pulled out.
+      const isThere = error instanceof Refusal && error.status === 409;
+      if (!isThere) throw new Refusal(503, leftBehind);
       this.entries.noteMove(to, from);
       await this.takeBack(to, states.copy);
       throw error;
