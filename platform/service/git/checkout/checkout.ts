@@ -259,15 +259,15 @@ export class Checkout {
   private async refuseToOverwrite(upstream: string) {
     const args = ["diff", "--name-only", "--no-renames", "--diff-filter=d", "-z"];
     // Without a common commit there will be no merge either.
-    const { stdout } = await this.run([...args, `HEAD...${upstream}`, "--"]);
-    if (!stdout) return;
-    const ignored = await this.run(["check-ignore", "-z", "--stdin"], {
-      // So no name is a pattern here, where git refuses the usual way to say that.
-      input: stdout.replace(/[^\0]+/g, "./$&"),
-      env: { GIT_LITERAL_PATHSPECS: "0" },
-    });
-    const names = ignored.stdout.split("\0").map((path) => path.replace("./", ""));
-    const inTheWay = names.filter((path) => path && existsSync(join(this.folder, path)));
+    const brought = namesIn((await this.run([...args, `HEAD...${upstream}`, "--"])).stdout);
+    if (brought.length === 0) return;
+    const [files, folders] = [new Set(brought), new Set(brought.flatMap(foldersOf))];
+    // Installed packages are many, and seldom among these.
+    const places = new Set(brought.map((path) => path.replace(/\/.*/s, "")));
+    const ignored = ["ls-files", "--others", "--ignored", "--exclude-standard", "-z", "--"];
+    const inTheWay = namesIn((await this.git([...ignored, ...places])).stdout).filter(
+      (path) => folders.has(path) || [path, ...foldersOf(path)].some((place) => files.has(place)),
+    );
     if (inTheWay.length === 0) return;
     const lines = inTheWay.map((path) => `\n\t${path}`).join("");
     // As git puts it for the others.
@@ -373,6 +373,15 @@ function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
 /** Git holds both versions, and commits neither. */
 function isUnmerged(file: ChangedFile): boolean {
   return isConflicted(file) && file.indexedId === undefined;
+}
+
+function namesIn(output: string): string[] {
+  return output.split("\0").filter(Boolean);
+}
+
+/** All that a path leads through. */
+function foldersOf(path: string): string[] {
+  return [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index));
 }
 
 function expectSuccess(result: ProcessResult): ProcessResult {

@@ -393,6 +393,21 @@ test("what a pull or a switch would put in the place of an ignored file is refus
   expect(readFileSync(join(checkout, ".env"), "utf8")).toBe("mine");
   rmSync(join(checkout, ".env"));
   expect((await call("POST pull")).body).toMatchObject({ kind: "merged" });
+
+  // A folder of its name, a file of its folder's name, and one behind a link.
+  edit(checkout, { ".gitignore": "*.mine\nlink\n" });
+  await call("POST commit", { message: "Ignore others" });
+  for (const name of ["a.mine", "link", "z"]) mkdirSync(join(colleague, name));
+  edit(colleague, { "a.mine/new.txt": "", folder: "", "link/new.txt": "", "z/z.mine": "" });
+  for (const name of ["folder", "z"]) mkdirSync(join(checkout, name));
+  symlinkSync("..", join(checkout, "link"));
+  edit(checkout, { "a.mine": "", "folder/b.mine": "", "z/z.mine": "", "z/other.mine": "" });
+  expect((await call("POST pull")).body.error.split("\n\t").slice(1)).toEqual([
+    "a.mine",
+    "folder/b.mine",
+    "link",
+    "z/z.mine",
+  ]);
 });
 
 test("no file lands in the history that is meant for a large file storage", async () => {
