@@ -132,8 +132,9 @@ export class Checkout {
       await this.refuseLargeFiles(staged);
       await this.add(unstaged);
     }
-    // Git takes no part while a merge or a cherry-pick is under way, even if that is all.
-    const extent = isPart ? ["--only", ...fromInput] : [];
+    // The index may also have an old version of a submodule, as from a terminal. But git takes no part while a merge
+    // or a cherry-pick is under way, even if that is all.
+    const extent = isPart || !operation ? ["--only", ...fromInput] : [];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
   }
 

@@ -360,8 +360,11 @@ test("a new version of a submodule stays when the next commit has all", async ()
   git(join(checkout, "lib"), "checkout", "-q", versions[0] ?? "");
   edit(checkout, { "a.txt": "ours\n" });
   expect((await status()).body.files).toEqual([{ status: "M", path: "a.txt" }]);
+  // A terminal has put all into the index.
+  git(checkout, "add", "--all");
   await call("POST commit", { message: "Ours" });
   expect(versionIn("HEAD")).toBe(1);
+  git(checkout, "reset");
 
   expect(await pull(2, { "a.txt": "theirs\n" })).toBe("conflicts");
   edit(checkout, { "a.txt": "both\n" });
