@@ -74,8 +74,10 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     const indexedId = version("", fields[7])?.id ?? null;
     const change = { status, isStaged, isMerged, isSubmodule, indexedId };
     if (kind === "#") headers.set(code, path(2));
-    else if (kind === "?") files.push({ status: "??", path: path(1) });
-    else if (kind === "1") files.push({ ...change, path: path(8) });
+    else if (kind === "?") {
+      // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
+      if (!entry.endsWith("/")) files.push({ status: "??", path: path(1) });
+    } else if (kind === "1") files.push({ ...change, path: path(8) });
     else if (kind === "2") {
       files.push({ ...change, path: path(9), oldPath: entries.next().value });
     } else if (kind === "u") {

@@ -382,6 +382,9 @@ test("a new version of a submodule stays when the next commit has all", async ()
   expect((await status()).body.files).toContainEqual(solved);
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(versionIn("HEAD")).toBe(3);
+  // Its folder stays in a branch that has none.
+  git(checkout, "switch", "--detach", ":/Begin");
+  expect((await status()).body.files).toEqual([{ status: "M", path: "b.txt" }]);
 });
 
 test("what a pull or a switch would put in the place of an ignored file is refused", async () => {

@@ -68,6 +68,7 @@ test("changed files have their names as they are, a renamed one its new name", a
   rmSync(join(checkout, "gone.txt"));
   write("my notes é.txt", "");
   write("a\nb", "");
+  git("init", "--quiet", "submodule");
 
   const files = await clientOf().client.listFiles("repo");
 
@@ -121,7 +122,6 @@ test("a diff comes with the text of its file", async () => {
   commit("Begin");
   write("[a] $x.txt", "one\r\n2\r\n");
   write("new", "fresh\n");
-  mkdirSync(join(checkout, "folder"));
 
   const changed = await client.diff("repo", { path: "[a] $x.txt", status: "M" });
   expect(changed).toMatchObject({ content: "one\n2\n", truncated: false });
@@ -132,10 +132,8 @@ test("a diff comes with the text of its file", async () => {
   const picture = await client.diff("repo", { path: "picture", status: "??" });
   expect(picture).toMatchObject({ content: "", diff: expect.stringMatching(/^Binary files /m) });
   write("empty", "");
-  for (const path of ["empty", "folder/"]) {
-    const { diff } = await client.diff("repo", { path, status: "??" });
-    expect(diff).toBe("(new file — no content preview)");
-  }
+  const empty = await client.diff("repo", { path: "empty", status: "??" });
+  expect(empty.diff).toBe("(new file — no content preview)");
   rmSync(join(checkout, "[a] $x.txt"));
   const deleted = await client.diff("repo", { path: "[a] $x.txt", status: "D" });
   expect(deleted).toMatchObject({ content: "" });

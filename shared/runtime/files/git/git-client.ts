@@ -132,9 +132,6 @@ export class GitClient {
   }
 
   private async diffOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
-    // Of a repository in there git names only the folder.
-    if (status === "??" && path.endsWith("/"))
-      return { ...emptyResult, stdout: translate(newFile) };
     if (status === "??") {
       const args = [...diffArgs, "--no-index", "--", "/dev/null", path];
       // Git ends with 1 where it has found a difference.
@@ -151,7 +148,7 @@ export class GitClient {
 
   /** A diff can be read without the whole file. */
   private async contentOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
-    if (status.includes("D") || path.endsWith("/")) return emptyResult;
+    if (status.includes("D")) return emptyResult;
     const { checkoutPath, commands } = target;
     const command = commands.readFile(`${checkoutPath}/${path}`);
     return this.exec(target, command, fileLimitMs).catch(() => emptyResult);

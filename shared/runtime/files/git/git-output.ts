@@ -20,8 +20,10 @@ export function parseStatus(output: string): ChangedFile[] {
   const entries = output.split("\0").values();
   for (const entry of entries) {
     const status = entry.slice(0, 2).trim();
-    if (!status) continue;
-    files.push({ status, path: entry.slice(3) });
+    const path = entry.slice(3);
+    // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
+    if (!status || path.endsWith("/")) continue;
+    files.push({ status, path });
     if (/[RC]/.test(status)) entries.next();
   }
   return files;
