@@ -49,7 +49,7 @@ test("a new list keeps what the user has left out, and takes what is new along",
   expect(commit.checked.size).toBe(0);
 });
 
-test("once all are left out, what comes later stays out too", () => {
+test("once all are left out, what comes later stays out too, also when the dialog opens again", () => {
   const { commit } = repositories({ id: "repo" }).openDialog();
   const list = (...paths: string[]) => runInAction(() => (commit.files = files(...paths)));
   const leaveAllOut = [
@@ -64,6 +64,7 @@ test("once all are left out, what comes later stays out too", () => {
     list("a", "b", ".env.local");
     expect([...commit.checked]).toEqual(["a"]);
     commit.onCommitted("repo", "", ["a"]);
+    commit.reset("repo");
     list("a", "b");
     expect([...commit.checked]).toEqual([]);
     commit.toggleAll();

@@ -72,7 +72,7 @@ export class CommitDialogState {
     this.draft = new KeptText(runtime, "commits");
   }
 
-  /** For the dialog that opens. A message stays with its repository until it is committed, and with it what is left out. */
+  /** For the dialog that opens. A message stays with its repository until it is committed. */
   @action reset(itemId: string) {
     const isSame = itemId === this.itemId;
     this.itemId = itemId;
@@ -88,8 +88,9 @@ export class CommitDialogState {
     this.diffError = null;
     this.historyLoading = false;
     this.historyError = null;
-    if (!isSame || !this.message) this.takeFiles(true);
+    // What is left out stays so: a list can be too long to see that all is ticked again.
     if (isSame) return;
+    this.takeFiles(true);
     this.history = [];
     this.selectedHistorySha = null;
   }
