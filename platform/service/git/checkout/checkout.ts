@@ -215,9 +215,28 @@ export class Checkout {
   async abortMerge(): Promise<string | null> {
     const operation = this.operation() ?? "merge";
     if (operation === "rebase") return this.abortRebase();
-    if (operation === "merge") await this.conflicts.restoreSolved();
+    if (operation === "merge") {
+      await this.refuseToDropEdits();
+      await this.conflicts.restoreSolved();
+    }
     await this.git([operation, "--abort"]);
     return null;
+  }
+
+  /** Git keeps what somebody has made of the merged files, and with them the merge. */
+  private async refuseToDropEdits() {
+    const { files } = await this.changes();
+    const edited = files.filter(
+      (file) =>
+        file.isMerged && !file.isStaged && !isConflicted(file) && !file.status.endsWith("D"),
+    );
+    if (edited.length > 0) {
+      const names = edited.map(({ path }) => path).join(", ");
+      const advice = "Commit the merge, or ask Tovane to discard the changes.";
+      throw new Refusal(409, `These files were changed since the merge: ${names}. ${advice}`);
+    }
+    // It would also keep those that were only written anew.
+    await this.run(["update-index", "-q", "--refresh"]);
   }
 
   /** Git takes all changes along that are in no commit, also those beside the rebase. So they stay as a stash. */

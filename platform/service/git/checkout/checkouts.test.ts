@@ -211,7 +211,10 @@ test("a merge with conflicts is committed once they are solved, or given up", as
   }
   expect((await status()).body.files).toContainEqual(conflicts[0]);
   await call("POST solve", { path: "a.txt", solution: "theirs" });
-  edit(checkout, { "a.txt": "theirs, and more\n" });
+  edit(checkout, { "a.txt": "theirs, and more\n", "b.txt": "b3\n" });
+  expect((await call("POST abort-merge")).body.error).toContain("b.txt");
+  expect(readFileSync(join(checkout, "a.txt"), "utf8")).toBe("theirs, and more\n");
+  edit(checkout, { "b.txt": "b2\n" });
   await call("POST abort-merge");
   expect(readFileSync(join(checkout, "a.txt"), "utf8")).toBe("ours\n");
 
