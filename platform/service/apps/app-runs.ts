@@ -19,6 +19,8 @@ const expired = `SELECT id FROM process_runs AS run WHERE finished_at < ? AND st
    ORDER BY started_at DESC LIMIT 1 OFFSET ${keptOfEachPart - 1})
   LIMIT ${portion}`;
 
+const unfinished = "SELECT id FROM process_runs WHERE finished_at IS NULL";
+
 const insertOutput = "INSERT OR REPLACE INTO run_outputs VALUES (?, ?)";
 
 const fullDiskWaitMs = 60_000;
@@ -31,13 +33,15 @@ export class AppRuns {
 
   start(): void {
     const { connectedComputers, database } = this.parts;
-    const unfinished = "SELECT id FROM process_runs WHERE finished_at IS NULL";
     this.interrupt(database.all(unfinished).map(({ id }) => String(id)));
-    connectedComputers.onDisconnect(({ computerId }) => {
-      const sql = `${unfinished} AND fly_machine_id IN
-        (SELECT id FROM app_runtimes WHERE computer_id = ?)`;
-      this.interrupt(database.all(sql, [computerId]).map(({ id }) => String(id)));
-    });
+    connectedComputers.onDisconnect(({ computerId }) =>
+      this.interruptThose("computer_id = ?", computerId),
+    );
+  }
+
+  /** The program in which all released apps run has ended. */
+  noteReleasesEnd(): void {
+    this.interruptThose("mode = ?", "production");
   }
 
   /** Removes old ones. Answers whether there are more. */
@@ -146,6 +150,13 @@ export class AppRuns {
       }
     });
     return written.length === portion;
+  }
+
+  /** Those of parts whose rows meet the condition. */
+  private interruptThose(condition: string, value: string) {
+    const sql = `${unfinished} AND fly_machine_id IN
+      (SELECT id FROM app_runtimes WHERE ${condition})`;
+    this.interrupt(this.parts.database.all(sql, [value]).map(({ id }) => String(id)));
   }
 
   private interrupt(ids: string[]) {

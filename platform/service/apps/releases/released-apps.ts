@@ -88,7 +88,9 @@ export class ReleasedApps {
     releaseProgram.onEnd(() => {
       this.states.clear();
       this.runs.clear();
-      if (!this.isClosed) this.rows.noteEnd();
+      if (this.isClosed) return;
+      this.rows.noteEnd();
+      this.parts.appRuns.noteReleasesEnd();
     });
     rows.onCommitted(
       (write) => {

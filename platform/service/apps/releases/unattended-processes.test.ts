@@ -113,3 +113,23 @@ test.concurrent(
   },
   long,
 );
+
+test.concurrent(
+  "a run that a pause cuts off has an end",
+  async (context) => {
+    const { expect } = context;
+    const { ask, edit, item, publish, save, select } = await startReleasing(context);
+    edit("components/report/main.ts", /^.*$/s, "setInterval(() => {}, 1000);");
+    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', 'kind: "webhook"');
+    await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
+    await save();
+    await publish();
+    const address = (await ask("GET /apps/:app/process/Report/webhook")).body.url;
+    await fetch(address, { method: "POST" });
+    const runs = () => select("SELECT status FROM process_runs");
+    await expect.poll(runs, patiently).toEqual([{ status: "running" }]);
+    await ask("POST /apps/:app/production-lifecycle", { action: "pause" });
+    await expect.poll(runs, patiently).toEqual([{ status: "interrupted" }]);
+  },
+  long,
+);
