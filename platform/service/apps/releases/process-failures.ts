@@ -6,7 +6,7 @@ import { previewOf } from "../../conversation/rows/previews.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 
-/** A process that crashes again and again is told of once in this time. */
+/** A process that crashes again and again is told of once in this time, and one that fails when it is called. */
 const quietMs = 86_400_000;
 
 type Parts = Pick<
@@ -19,12 +19,19 @@ type Parts = Pick<
  * are rows of `app_runtimes`, as they stood before.
  */
 export class ProcessFailures {
+  /** When a failed call was told of last, by part. */
+  private readonly toldOfCalls = new Map<string, number>();
+
   constructor(private readonly parts: Parts) {}
 
-  noteRun(part: SqlRow, { exitCode, id, lines = [] }: AppProcessRun): void {
+  noteRun(part: SqlRow, { exitCode, id, lines = [], triggeredBy }: AppProcessRun): void {
     // Members end the runs of an app that they pause.
     if (!exitCode || part.desired_state !== "running") return;
-    if (this.parts.appRuns.hasFailedBefore(part, id)) return;
+    const isKnown =
+      triggeredBy === "webhook"
+        ? this.wasToldOfCall(String(part.id))
+        : this.parts.appRuns.hasFailedBefore(part, id);
+    if (isKnown) return;
     this.tell(part, lines.map(({ message }) => message).join("\n"));
   }
 
@@ -32,6 +39,14 @@ export class ProcessFailures {
     const before = parseJson(String(part.error_detail ?? "null")) as AppRuntimeError | null;
     if (crashed_at - (before?.crashed_at ?? 0) < quietMs) return;
     this.tell(part, last_log_lines || message);
+  }
+
+  /** Anybody may call it with what makes it fail, then with what doesn't, and so on. */
+  private wasToldOfCall(partId: string): boolean {
+    const now = this.parts.clock.now();
+    if (now - (this.toldOfCalls.get(partId) ?? 0) < quietMs) return true;
+    this.toldOfCalls.set(partId, now);
+    return false;
   }
 
   private tell({ component_name, drive_item_id, space_id }: SqlRow, log: string) {

@@ -42,7 +42,8 @@ test.concurrent(
       await fetch(address, { method: "POST", body });
       await expect.poll(ended, patiently).toBe(before + 1);
     }
-    const failures = ["Report has failed: Error: No mail", "Report has failed: Error: None again"];
+    // Anybody may call it, and make it fail as often as they like.
+    const failures = ["Report has failed: Error: No mail"];
     await expect.poll(told, patiently).toEqual(failures);
 
     writeFileSync(signal, "");
