@@ -7,6 +7,9 @@ import type { CallContext } from "../calls.ts";
 /** Nobody reads more of one line, and a program may write without end. */
 const maxLineLength = 10_000;
 
+/** The service keeps this much of each run, and strangers may call the process again and again. */
+const maxLength = 300_000;
+
 /** What is written at once goes on its way at once. */
 const burstMs = 50;
 
@@ -37,7 +40,12 @@ export class AppLog {
       this.lines.push({ timestamp, message: line.slice(0, maxLineLength), stream });
       this.count++;
     }
-    this.lines = this.lines.slice(-appLogLines);
+    let room = maxLength;
+    const tooMuch = this.lines.findLastIndex(({ message }) => {
+      room -= message.length;
+      return room < 0;
+    });
+    this.lines = this.lines.slice(tooMuch + 1).slice(-appLogLines);
     this.events.emit("news");
   }
 

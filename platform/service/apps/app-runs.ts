@@ -11,6 +11,9 @@ const keptForMs = 7 * 86_400_000;
 /** Whatever their age, as the page of the app lists them. */
 const keptOfEachPart = 10;
 
+/** Whatever their age: anybody may call a webhook, as often as they like. */
+const mostOfEachPart = 1_000;
+
 /** So many are removed at once. Each may have written much. */
 const portion = 50;
 
@@ -20,6 +23,9 @@ const expired = `SELECT id FROM process_runs AS run WHERE finished_at < ? AND st
   LIMIT ${portion}`;
 
 const unfinished = "SELECT id FROM process_runs WHERE finished_at IS NULL";
+
+const surplus = `SELECT id FROM process_runs WHERE fly_machine_id = ?
+  ORDER BY started_at DESC LIMIT 2 OFFSET ${mostOfEachPart}`;
 
 const insertOutput = "INSERT OR REPLACE INTO run_outputs VALUES (?, ?)";
 
@@ -90,6 +96,9 @@ export class AppRuns {
       });
       if (!lines) return;
       database.run(insertOutput, [run.id, JSON.stringify(lines)]);
+      for (const { id } of database.all(surplus, [String(component.id)])) {
+        rows.write("process_runs", String(id), null);
+      }
     });
   }
 
