@@ -148,6 +148,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
   proxies.correctRows();
+  parts.appDomains.correctRows();
   const stopRemovals = hourly(clock, [
     () => parts.driveItems.removeExpired(),
     () => parts.trash.removeExpired(),

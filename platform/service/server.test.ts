@@ -44,7 +44,7 @@ test("answers a request that offers a protocol it does not speak", async () => {
   const headers = { Connection: "Upgrade, HTTP2-Settings", Upgrade: "h2c", "HTTP2-Settings": "" };
   const outgoing = post({ ...headers, "Content-Length": String(body.length) });
   outgoing.end(body);
-  expect(await answerTo(outgoing)).toEqual({ status: 200, body: {} });
+  expect(await answerTo(outgoing)).toEqual({ status: 200, body: { codePage: "/dev/inbox" } });
 });
 
 test("breaks an answer off that is shorter than it was announced", { timeout: 5000 }, async () => {

@@ -14,9 +14,25 @@ type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "settings">;
 
 const hostnamePattern = /^(?=.{1,253}$)([a-z\d]([a-z\d-]{0,61}[a-z\d])?\.)+[a-z][a-z\d-]*[a-z\d]$/;
 
+const leadsNowhere = 'Only names that end in ".localhost" lead to this service.';
+
 /** Host names that members choose for their apps, one for each. */
 export class AppDomains {
   constructor(private readonly parts: Parts) {}
+
+  /** Earlier versions took any name, and had it wait for records at its provider. */
+  correctRows(): void {
+    const { database, rows } = this.parts;
+    const waiting = database.all("SELECT id, hostname FROM app_domains WHERE dns_records <> '[]'");
+    for (const { id, hostname } of waiting) {
+      const isHere = String(hostname).endsWith(".localhost");
+      rows.write("app_domains", String(id), {
+        status: isHere ? "active" : "error",
+        validation_error: isHere ? null : leadsNowhere,
+        dns_records: "[]",
+      });
+    }
+  }
 
   add(app: PublishedApp, typed: string): SqlRow {
     const { clock, database, rows } = this.parts;
@@ -25,9 +41,7 @@ export class AppDomains {
     if (this.isOfService(hostname)) {
       throw new Refusal(400, `"${hostname}" leads to Tovane itself, and can't show an app.`);
     }
-    if (!hostname.endsWith(".localhost")) {
-      throw new Refusal(400, 'Only names that end in ".localhost" lead to this service.');
-    }
+    if (!hostname.endsWith(".localhost")) throw new Refusal(400, leadsNowhere);
     const [taken] = database.all("SELECT * FROM app_domains WHERE hostname = ?", [hostname]);
     if (taken?.drive_item_id === app.itemId) return taken as SqlRow;
     if (taken) throw new Refusal(409, `Another app has the domain "${hostname}".`);

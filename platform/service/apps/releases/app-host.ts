@@ -65,7 +65,8 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
     if (!email) return c.html(askForAddress(page, "Enter a valid email address"), 400);
     if (!form.code) {
       codes.send(email);
-      return c.html(askForCode(page, email));
+      const place = `No mail is sent: whoever runs this service sees the code for ${email} at ${settings.url}/dev/inbox.`;
+      return c.html(askForCode(page, email, place));
     }
     if (!codes.redeem(email, String(form.code).trim(), await isAskedByOwner(c))) {
       return c.html(askForCode(page, email, "Wrong or expired code"), 401);
@@ -124,10 +125,10 @@ function askForAddress(page: string, fault = "") {
   );
 }
 
-function askForCode(page: string, email: string, fault = "") {
+function askForCode(page: string, email: string, text: string) {
   return signInPage(
     page,
-    fault || `Enter the code that was sent to ${email}.`,
+    text,
     html`<input name="email" type="hidden" value="${email}" />
       <label>Code
         <input name="code" inputmode="numeric" autocomplete="one-time-code" required autofocus />

@@ -56,7 +56,7 @@ test.concurrent(
     const { expect } = context;
     const folder = mkdtempSync(join(tmpdir(), "releases-"));
     context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
-    const { ask, ended, jobs, publish, readLog, restart, select, service, visit } =
+    const { app, ask, ended, jobs, publish, readLog, restart, select, service, visit } =
       await startReleasing(context, {
         file: join(folder, "service.db"),
       });
@@ -66,8 +66,18 @@ test.concurrent(
     await expect.poll(() => jobs()[1]?.stage, { ...patiently, interval: 10 }).toBe("deploying");
     const unlucky = { drive_item_id: randomUUID(), status: "running", attempt_count: 3 };
     service.writeRow("deploy_jobs", randomUUID(), unlucky);
+    const domains = { [app.id]: "shop.localhost", [randomUUID()]: "shop.example.com" };
+    for (const [drive_item_id, hostname] of Object.entries(domains)) {
+      const waiting = { status: "pending_dns", dns_records: '[{"type":"A"}]' };
+      service.writeRow("app_domains", randomUUID(), { drive_item_id, hostname, ...waiting });
+    }
     await restart();
     expect(await visit(address)).toMatchObject({ status: 200 });
+    expect(await visit("shop.localhost")).toMatchObject({ status: 200 });
+    expect(select("SELECT dns_records, status FROM app_domains ORDER BY hostname")).toEqual([
+      { dns_records: "[]", status: "error" },
+      { dns_records: "[]", status: "active" },
+    ]);
     const sql = "SELECT status, error FROM deploy_jobs WHERE drive_item_id = ?";
     expect(select(sql, [unlucky.drive_item_id])).toEqual([
       { status: "failed", error: "The service has ended three times meanwhile." },

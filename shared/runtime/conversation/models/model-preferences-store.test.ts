@@ -91,6 +91,11 @@ test("replaces a default only when a list of the service lacks it", async () => 
   void store.refreshModelCatalog();
   await serve([model("a/y", "Y")]);
   expect([runtime.userPreferences.defaultModelId, store.error]).toEqual([DEFAULT_MODEL_ID, null]);
+
+  const write = vi.spyOn(runtime.userPreferences, "setDefaultModelId");
+  void store.refreshModelCatalog();
+  await serve([model("a/y", "Y")]);
+  expect(write).not.toHaveBeenCalled();
 });
 
 test.each(["a/new", "a/x-preview"])(

@@ -204,7 +204,10 @@ export class ModelPreferencesStore implements RuntimeModule {
 
   private dropUnknownDefault() {
     const stored = this.runtime.userPreferences.defaultModelId;
-    if (stored && !this.modelForId(stored)) this.persistDefaultModelId();
+    // What stands in its place need not be offered either, and is written once.
+    if (stored && stored !== DEFAULT_MODEL_ID && !this.modelForId(stored)) {
+      this.persistDefaultModelId();
+    }
   }
 
   @action private offer(models: ModelCatalogEntry[]) {

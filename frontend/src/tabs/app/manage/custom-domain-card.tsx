@@ -200,7 +200,7 @@ const ConnectedDomain = observer(function ConnectedDomain({ domain }: { domain: 
           </Actions>
         }
       />
-      {isExpanded && (hasFailed || dnsRecords.length > 0) && (
+      {isExpanded && (
         <>
           <CardDivider />
           <Body>

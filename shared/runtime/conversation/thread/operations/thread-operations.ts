@@ -346,7 +346,9 @@ export class ThreadOperations {
   }
 
   private buttonWithId(elementId: string): RequiredActionButton | undefined {
-    return buttonsOf(this.requiredAction).find(({ id }) => id === elementId);
+    const action = this.requiredAction;
+    const buttons = action ? [...buttonsOf(action), defaultNegativeButtonFor(action)] : [];
+    return buttons.find(({ id }) => id === elementId);
   }
 
   private canRunTool(name: string): boolean {
