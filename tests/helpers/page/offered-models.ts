@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 
 const efforts = { effortOptions: ["low", "medium", "high"], contextWindow: 200_000 };
 
-const models = [
+const offeredModels = [
   { id: "auto", provider: "tovane" },
   {
     id: "anthropic/claude-sonnet-4.6",
@@ -23,6 +23,6 @@ const models = [
 ];
 
 /** To call before the sign-in. The service of the journeys has only its scripts. */
-export async function offerModels(page: Page) {
+export async function offerModels(page: Page, models: object[] = offeredModels) {
   await page.context().route("**/chat/models", (route) => route.fulfill({ json: { models } }));
 }

@@ -19,7 +19,7 @@ import { journey } from "../journey.ts";
 
 /** Of people, products, keys and files, and those that the sample agent gives to things. */
 const names =
-  /^(Tovane|Home|Files|Samples|Office|root|Japanese|Scripts|Ctrl\+.*|(Samples · )?\S+[@/.]\S+|Morning report|Show chart|Summarize|Every tool was called\.|(The )?[Ss]howcase .*)$/;
+  /^(Tovane|Home|Files|Samples|Office|root|Japanese|Scripts|\+.*|(Samples · )?\S+[@/.]\S+|Morning report|Show chart|Summarize|Every tool was called\.|(The )?[Ss]howcase .*)$/;
 
 const integrations = new URL("../../../platform/service/catalog/catalog.json", import.meta.url);
 

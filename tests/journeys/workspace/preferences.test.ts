@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { waitForSync, waitForUploads } from "../../helpers/page/local-database.ts";
+import { offerModels } from "../../helpers/page/offered-models.ts";
 import { chooseLanguage, openSettings, settings } from "../../helpers/page/settings-page.ts";
 import {
   chooseInChatMenu,
@@ -71,9 +72,21 @@ function noteFirstFrames() {
   requestAnimationFrame(note);
 }
 
+const models = [
+  {
+    id: "openai/gpt-5.6-luna",
+    name: "GPT-5.6 Luna",
+    provider: "openai",
+    effortOptions: ["low", "medium", "high"],
+    costTierOptions: ["low", "medium"],
+  },
+  { id: "mistral/codestral", name: "Codestral", provider: "mistral" },
+];
+
 journey(
   "the default model outlasts a new space, and the list a failing service",
   async ({ page, otherPage, ownService: { url }, expect }) => {
+    for (const open of [page, otherPage]) await offerModels(open, models);
     const { email } = await signIn(page, { url });
     await signIn(otherPage, { url, email });
     await pickModel(page, /Luna/, /^Medium/, /^Standard/);
@@ -90,6 +103,7 @@ journey(
       expect(await triggerLabel(open)).toBe("GPT-5.6 Luna · Standard · Medium");
     }
 
+    await page.context().unrouteAll();
     await ask(url, "POST /dev/faults", { method: "GET", path: "/chat/models", status: 500 });
     await page.reload();
     await waitForSync(page);
