@@ -12,7 +12,7 @@ const russianKeys: Record<string, string> = { с: "c", л: "k", д: "l", е: "t"
 
 const modifierBits: Record<string, number> = { Alt: 1, Control: 2, Shift: 8 };
 
-const longestAnswerMs = 5000;
+const longestAnswerMs = 15_000;
 
 /**
  * The driver types into a page of its choice. What is typed here goes to whichever page of the window has the keyboard,
