@@ -78,11 +78,16 @@ async function measureHalts(data: string, year: Year): Promise<Figure[]> {
       await pause(1_000);
     });
     await measure(`a web page with ${tableRows} rows`, async () => {
-      const asking = await (await agent.post(`web_fetch {"url":"${site.url}"}`)).read();
+      endpoint.answers.push(
+        { calls: [{ name: "web_fetch", input: { url: site.url } }] },
+        { text: "I have read it." },
+      );
+      const asking = await (await agent.post("Read this page")).read();
       const [action] = asking.all("tool_action_required");
       const toolCallId = action?.requiredAction.toolCallId ?? "";
-      const reply = await (await agent.resume({ toolCallId, elementId: "approve" })).read();
-      if (!reply.text.includes("Green tea")) throw new Error("The page was not read");
+      await (await agent.resume({ toolCallId, elementId: "approve" })).read();
+      const told = JSON.stringify(endpoint.requests.at(-1)?.messages);
+      if (!told.includes("Green tea")) throw new Error("The page was not read");
     });
     await measure("the first clean-up", () => cleanUp);
     return figures;

@@ -7,7 +7,8 @@ export const maxResultChars = 24_000;
 /** What comes last often says how it went, or what is asked. */
 const endShare = 1 / 6;
 
-const maxKeptChars = 10_000_000;
+/** More than any model reads on. All that anybody asks of the service waits while it is written. */
+const maxKeptChars = 1_000_000;
 
 const keptForMs = 30 * 86_400_000;
 
