@@ -4,7 +4,7 @@ import {
   DEFAULT_TOOL_POLICIES,
   type PolicyRule,
 } from "#shared/types/tool-policy.ts";
-import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
+import { allowButton } from "../conversation/agent/ordinary-script.ts";
 import type { ToolStep } from "../conversation/agent/steps.ts";
 import type { Question } from "../conversation/agent/tools/tool.ts";
 import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
@@ -166,7 +166,7 @@ function ask(
   const { command, input, sql } = callFields(content.name, content.input);
   const texts = [...reasons, command, input, sql].filter((text) => typeof text === "string");
   const description = texts.join("\n");
-  return { kind: "ask", question: { title, description, elements: skipOrAllow, grant } };
+  return { kind: "ask", question: { title, description, elements: allowButton, grant } };
 }
 
 /** Labels are the page's, in the language of each user. */

@@ -6,7 +6,7 @@ import { msPerWord, type Prompt, toolMs, writeFile } from "./script-writer.ts";
 import type { Script, TextStep } from "./steps.ts";
 
 /** The client adds the way out itself. */
-export const skipOrAllow: RequiredActionButton[] = [
+export const allowButton: RequiredActionButton[] = [
   {
     type: "button",
     id: "approve",
@@ -46,7 +46,7 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
       ask: {
         title: "Keep your question as a file?",
         description: "It would be written to answer.md.",
-        elements: skipOrAllow,
+        elements: allowButton,
       },
     }),
     say(outcome),

@@ -6,7 +6,7 @@ import { links } from "./links.ts";
 import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
 import { type MockTag, mockTagsOf } from "./mock-tags.ts";
 import { appScript, newApp } from "./new-app.ts";
-import { ordinaryScript, skipOrAllow } from "./ordinary-script.ts";
+import { allowButton, ordinaryScript } from "./ordinary-script.ts";
 import { playedScript } from "./played-steps.ts";
 import { sampleFiles } from "./sample-files.ts";
 import { editGuides } from "./sample-guides.ts";
@@ -126,7 +126,7 @@ const mockScripts = new Map<string, MockScript>(
         ask: {
           title: "Run this command?",
           description: "rm -r build",
-          elements: skipOrAllow,
+          elements: allowButton,
           timeoutMs,
         },
         ms: toolMs,

@@ -4,7 +4,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
 import { writeTeammate } from "../../rows/teammates.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool } from "./tool.ts";
 
 const agentId = z.string();
@@ -98,7 +98,7 @@ export const agent: Tool = {
 };
 
 /** Keys don't press it, so nobody deletes so much by mistake. */
-const skipOrDelete = skipOrAllow.map(
+const skipOrDelete = allowButton.map(
   (button): RequiredActionButton => ({ ...button, variant: "destructive" }),
 );
 
@@ -118,7 +118,7 @@ function ask(title: string, { name, description, enabled, instructions }: Change
     enabled !== undefined && `It would be switched ${enabled ? "on" : "off"}.`,
     instructions !== undefined && `\nIts instructions:\n${instructions || "(none)"}`,
   ];
-  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+  return { title, description: lines.filter(Boolean).join("\n"), elements: allowButton };
 }
 
 /** A member who deletes one has to type its name. This has to be as plain. */

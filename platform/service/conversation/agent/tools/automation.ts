@@ -4,7 +4,7 @@ import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { messageText } from "./message-text.ts";
 import {
   action,
@@ -113,7 +113,7 @@ function ask(title: string, input: Changes, call: CallContext): Question {
     times.length > 0 && `\nWhen:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
     input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
   ];
-  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+  return { title, description: lines.filter(Boolean).join("\n"), elements: allowButton };
 }
 
 function askForChange({ id, ...input }: Changes & { id: string }, call: CallContext) {
@@ -130,7 +130,7 @@ function askForRun({ id }: { id: string }, call: CallContext) {
   return {
     title: `Run the automation "${row.name}" now?`,
     description: `Another member has written it. In your name it asks:\n${automationPrompt(row.config)?.content}`,
-    elements: skipOrAllow,
+    elements: allowButton,
     grant: grantOf(row, call),
   };
 }

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { accessOf } from "../agent-access.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { action, type Question, type Tool, type ToolAction } from "./tool.ts";
 
 const tab = { browserTabId: z.string() };
@@ -119,5 +119,5 @@ export const browser: Tool = {
 };
 
 function ask(title: string, description: string): Question {
-  return { title, description, elements: skipOrAllow };
+  return { title, description, elements: allowButton };
 }

@@ -7,7 +7,7 @@ import {
   type PolicyDecision,
 } from "#shared/types/tool-policy.ts";
 import { Refusal } from "../../../refusal.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool } from "./tool.ts";
 
 interface NewRule {
@@ -116,7 +116,7 @@ export const safety: Tool = {
 };
 
 function ask(description: string): Question {
-  return { title: "Change what the AI may do?", description, elements: skipOrAllow };
+  return { title: "Change what the AI may do?", description, elements: allowButton };
 }
 
 /** In place of one for the same calls. Answers its id. */

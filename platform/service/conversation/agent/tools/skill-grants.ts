@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { skillText } from "../../../drive/skill-rows.ts";
 import type { FilePlace } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import type { CallContext } from "./tool.ts";
 
 /** Nobody reads more before they allow it. */
@@ -39,7 +39,7 @@ export function requireSkillGrant(
   call.requireGrant({
     title: "Change the skills of this space?",
     description: `The agents of all members follow them. ${text}`,
-    elements: skipOrAllow,
+    elements: allowButton,
     // What was changed since is asked for anew.
     grant: `skill ${JSON.stringify([call.toolCallId, text])}`,
   });

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
 import { hungUp } from "../../../computers/terminals/terminal-session.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
@@ -199,7 +199,7 @@ function secretVariables(
   call.requireGrant({
     title: `Let a command use ${found.map(({ title }) => title).join(" and ")}?`,
     description: `It would find the value in its environment:\n${command}`,
-    elements: skipOrAllow,
+    elements: allowButton,
     grant: `secret ${JSON.stringify([command, place.computerId, place.container_drive_item_id, place.cwd, found, secrets])}`,
   });
   return Object.fromEntries(

@@ -5,7 +5,7 @@ import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import { WebhookAddresses, webhooksPath } from "../../../apps/webhooks/webhook-addresses.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
 import { Refusal } from "../../../refusal.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
 import type { CallContext } from "./tool.ts";
 
@@ -71,7 +71,7 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
     call.requireGrant({
       title: "Allow an address of your own network?",
       description: `${place} is no public site, but this machine or its network.`,
-      elements: skipOrAllow,
+      elements: allowButton,
       grant: `network ${place}`,
     });
   }

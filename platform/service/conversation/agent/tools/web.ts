@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
-import { skipOrAllow } from "../ordinary-script.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { readPage } from "./page-text.ts";
 import { secretName } from "./secret.ts";
 import { type CallContext, singleTool } from "./tool.ts";
@@ -69,7 +69,7 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
     call.requireGrant({
       title: `Send the secret ${title}?`,
       description: `It would go to ${origin}${origin.startsWith("http:") ? ", unencrypted" : ""}.`,
-      elements: skipOrAllow,
+      elements: allowButton,
       grant: `secret ${JSON.stringify([id, field, origin])}`,
     });
   }
