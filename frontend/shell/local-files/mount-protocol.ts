@@ -1,9 +1,12 @@
 import { realpath } from "node:fs/promises";
 import { extname, isAbsolute, relative, resolve, sep } from "node:path";
-import { closedPolicy, isClosedHost, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { filePolicy, fileTypeAt, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import { documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { Shell } from "../shell.ts";
+import { shellPageUrl } from "../windows/loading/shell-page-url.ts";
 import { fileResponse } from "./file-response.ts";
 
 const MIME_BY_EXT: Record<string, string> = {
@@ -19,6 +22,7 @@ const MIME_BY_EXT: Record<string, string> = {
   ".jpeg": "image/jpeg",
   ".gif": "image/gif",
   ".webp": "image/webp",
+  ".avif": "image/avif",
   ".ico": "image/x-icon",
   ".woff": "font/woff",
   ".woff2": "font/woff2",
@@ -28,14 +32,23 @@ const MIME_BY_EXT: Record<string, string> = {
 };
 
 /** Folders of this device as read-only websites, each under an origin of its own. */
-export function registerMountProtocol({ host, mountRoots }: Shell) {
+export function registerMountProtocol({ environment, host, mountRoots }: Shell) {
+  const pageOrigins = [new URL(toPageUrl(shellPageUrl(environment))).origin];
   host.sessions.default.handleScheme("tovane-mount", async ({ url, headers, isDocument }) => {
-    const { host: name, pathname } = new URL(url);
+    const { host: name, pathname, searchParams } = new URL(url);
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (headers.has("Service-Worker")) return refusal(403, "forbidden");
     const root = mountRoots.getMountRoot(openHostOf(name));
-    const response = await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
-    if (isClosedHost(name)) response.headers.set("Content-Security-Policy", closedPolicy);
+    const response =
+      isDocument && searchParams.has("stored")
+        ? new Response(storingPage, { headers: { "Content-Type": "text/html" } })
+        : await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
+    // Also when there is no such file: a frame without a policy would read for those of the same origin.
+    const type = response.headers.get("Content-Type") ?? "";
+    const policy = filePolicy(name, pageOrigins, isDocument ? type : null);
+    response.headers.set("Content-Security-Policy", policy);
+    response.headers.set("Content-Type", fileTypeAt(name, type));
+    response.headers.set("X-Content-Type-Options", "nosniff");
     return response;
   });
 }
@@ -100,7 +113,9 @@ export function resolveMountPath(root: string, requestPath: string): string | nu
 }
 
 export function mimeForPath(path: string): string {
-  return MIME_BY_EXT[extname(path).toLowerCase()] ?? "application/octet-stream";
+  // Browsers add an ending to the scripts of a page that they save.
+  const extension = extname(path.replace(/\.download$/, "")).toLowerCase();
+  return MIME_BY_EXT[extension] ?? "application/octet-stream";
 }
 
 /** With the script by which the frame around it learns its height. */
