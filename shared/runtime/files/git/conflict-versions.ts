@@ -60,7 +60,7 @@ export function versionsOf(file: ChangedFile | undefined): Solution[] {
 }
 
 async function textOf(file: Blob): Promise<string | null> {
-  const { decodeText } = await import("../open-file/content/decode-text.ts");
+  const { decodeText } = await import("../../../sync/decode-text.ts");
   const decoded = decodeText(new Uint8Array(await file.arrayBuffer()));
   return decoded.kind === "text" ? decoded.text.replaceAll(/\r\n?/g, "\n") : null;
 }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { readTextBody } from "../../../sync/decode-text.ts";
 import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
 import { toError } from "../../../to-error.ts";
 import { isTextFilePath, mediaTypeFromPath } from "../../../types/file-types.ts";
@@ -6,7 +7,6 @@ import { fsContentPath } from "../../../url/api-path.ts";
 import type { DriveFileTarget } from "../../../url/deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
-import { readTextBody } from "../open-file/content/decode-text.ts";
 import { fileLoadErrorText } from "../open-file/content/file-errors.ts";
 import { closedFileUrl } from "../open-file/content/read-file.ts";
 import type { FilePreview, FormField } from "./file-previews.ts";

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { type DecodedText, decodeText, readTextBody } from "../../../../sync/decode-text.ts";
 import { toError } from "../../../../to-error.ts";
 import { mediaKindFromPath, mediaTypeFromPath } from "../../../../types/file-types.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
@@ -7,7 +8,6 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { errorText, readBody } from "../../../ground/api/responses.ts";
 import { createFileHostTokenMinter, resolveFileHostUrl } from "../../file-host.ts";
-import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
 import { FileRefusedError } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
 
