@@ -1,4 +1,5 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
@@ -70,8 +71,9 @@ export class Conversation {
   async write(model: KnownModel, answers: readonly AnswerItems[]): Promise<WrittenQuestion> {
     const { message, parts } = this.around;
     const { service } = parts;
-    const system = systemPrompt(service, message);
-    const now = situation(service, message);
+    // Instructions and skills were pasted, too, and titles are those of pages.
+    const system = asSeen(systemPrompt(service, message));
+    const now = asSeen(situation(service, message));
     const room = (model.contextWindow ?? contextWindow) * charsPerToken;
     const tools = fitting(offeredTools(this.around).map(definitionOf), room / 2);
     const left = room - system.length - sizeOf(tools) - now.length;
