@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnFailure } from "#shared/types/chat.ts";
@@ -12,7 +13,6 @@ import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
-import { needsTime } from "./changed-automation.ts";
 import { failureOfRun, isAtFault } from "./run-failure.ts";
 import type { RunNotes } from "./run-notes.ts";
 import { tellOfRun } from "./tell-of-run.ts";
@@ -108,7 +108,7 @@ export class AutomationRuns implements MessageFollower {
 
   private followChange(id: string, before: SqlRow | null, after: SqlRow) {
     const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
-    const isMoved = !before || scheduleColumns.some(changes) || isOff(before) !== isOff(after);
+    const isMoved = !before || scheduleColumns.some(changes) || isOn(before) !== isOn(after);
     const isElsewhere = before !== null && placeColumns.some(changes);
     const isRewritten = isElsewhere || changes("config");
     if (isMoved || isRewritten) this.notes.write(id, { is_cut_off: 0 });
@@ -161,7 +161,7 @@ export class AutomationRuns implements MessageFollower {
     if (!id) return;
     this.notes.write(id, { message_id: null });
     const row = this.parts.rows.read("automations", id);
-    if (row && !isOff(row) && needsTime(row, this.parts.clock.now())) {
+    if (row && isOn(row) && needsTime(row, this.parts.clock.now())) {
       this.parts.rows.write("automations", id, { enabled: 0 });
     }
     this.tellOfQuestion(id);
@@ -270,7 +270,7 @@ export class AutomationRuns implements MessageFollower {
     const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     const isOutage = failure?.isOutage === true;
-    const isTriedAgain = isOutage && !isOff(row);
+    const isTriedAgain = isOutage && isOn(row);
     if (isOnce && !failure) return rows.write("automations", id, null);
     const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
     const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
@@ -296,7 +296,7 @@ export class AutomationRuns implements MessageFollower {
   /** A time that has passed counts only when it is new: its automation has come late. */
   private nextRunOf(row: SqlRow, isNewTime: boolean): number | null {
     const now = this.parts.clock.now();
-    if (isOff(row) || (needsTime(row, now) && !isNewTime)) return null;
+    if (!isOn(row) || (needsTime(row, now) && !isNewTime)) return null;
     if (row.schedule_kind === "once") return row.run_at as number | null;
     return nextRunTime(String(row.schedule ?? ""), now, row.schedule_timezone as string | null);
   }
@@ -310,8 +310,4 @@ function taskOf({ config }: SqlRow): string {
 
 function isHeld({ pause_kind }: SqlRow): boolean {
   return pause_kind === "question";
-}
-
-function isOff(row: SqlRow): boolean {
-  return row.enabled !== 1 || (Boolean(row.paused_at) && !isHeld(row));
 }
