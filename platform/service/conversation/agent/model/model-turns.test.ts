@@ -432,6 +432,51 @@ test.each([
   expect(toolsOf(-1).length === toolsOf(1).length).toBe(!limit);
 });
 
+test.each([
+  ["a list", [{ error: { code: 400, message: "No such voice.", status: "INVALID_ARGUMENT" } }]],
+  ["the inner part alone", { object: "error", message: "No such voice.", code: 400 }],
+  ["a text", { error: "No such voice." }],
+  ["something else", { detail: "No such voice." }],
+])("a refusal is read where an endpoint sends %s", async (_, body) => {
+  endpoint.answers.push({ refusalBody: { status: 400, body } });
+  const [failure] = (await ask("Hello")).all("stream_error");
+  expect(failure?.text).toMatch(/No such voice\..*Try again, or choose another model\.$/);
+});
+
+test("an account that takes few tokens a minute gets shorter questions", async () => {
+  const message =
+    "Request too large for model `x` on tokens per minute (TPM): Limit 8000, Requested 14031.";
+  endpoint.answers.push({ refusal: { status: 413, message } }, { text: "Hello." });
+  await ask("Hello");
+  expect(thread.transcript.at(-1)).toBe("1 assistant: Hello.");
+  const [first, second] = endpoint.requests.map((asked) => JSON.stringify(asked).length);
+  expect(second).toBeLessThan(Math.min(24_000, first ?? 0));
+});
+
+test("another model gets the calls of an earlier one by ids that each takes, and nothing of its maker", async () => {
+  const call = { name: "fs", input: { action: "list" } };
+  endpoint.answers.push({ calls: [call], shape: "signed" }, { text: "None." }, { text: "Hm." });
+  await ask("Which files are there?");
+  await (await thread.post("Are you sure?", { modelId: "large" })).read();
+  const [own, foreign] = [1, 2].map((place) => {
+    const { messages = [] } = endpoint.requests[place] ?? {};
+    const { tool_calls: [told] = [] } = messages.find((message) => message.tool_calls) ?? {};
+    const answered = messages.find(({ role }) => role === "tool")?.tool_call_id;
+    return { ...told, isAnswered: answered === told?.id };
+  });
+  expect(own).toMatchObject({
+    id: expect.stringMatching("^call_"),
+    extra_content: expect.anything(),
+    isAnswered: true,
+  });
+  expect(foreign).toEqual({
+    id: expect.stringMatching(/^[a-z0-9]{9}$/),
+    type: "function",
+    function: own?.function,
+    isAnswered: true,
+  });
+});
+
 test("a question that never fits leaves the next one all tools", async () => {
   const refusal = { status: 400, message: "The prompt is too long." };
   endpoint.answers.push(...Array.from({ length: 20 }, () => ({ refusal })));
