@@ -25,16 +25,25 @@ export const closedPolicy = [
   "form-action 'self'",
 ].join("; ");
 
-/** With which a file host sends a file. Where a frame shows it, `shownAs` is its type. */
-export function filePolicy(host: string, pageOrigins: readonly string[], shownAs: string | null) {
-  const framed = `frame-ancestors 'self' ${pageOrigins.join(" ")}`;
-  if (!isClosedHost(host)) return framed;
-  // The document of another frame would read what this one has gone on to.
-  const isOnlyRead = shownAs && !shownAs.includes("html");
-  return `${closedPolicy}; ${framed}${isOnlyRead ? "; sandbox" : ""}`;
-}
-
-/** A module can import JSON, and some browsers take that for a script. */
-export function fileTypeAt(host: string, type: string): string {
-  return isClosedHost(host) && /json/.test(type) ? "text/plain; charset=utf-8" : type;
+/**
+ * Completes each answer of a file host, also one that says that there is no such file: in a frame without a policy, the
+ * document of another one could do as it likes. `isShown` where a frame asks for it.
+ */
+export function applyPolicy(
+  { headers }: Response,
+  host: string,
+  pageOrigins: readonly string[],
+  isShown: boolean,
+) {
+  const policies = [`frame-ancestors 'self' ${pageOrigins.join(" ")}`];
+  if (isClosedHost(host)) {
+    const type = headers.get("Content-Type") ?? "";
+    policies.unshift(closedPolicy);
+    // The document of another frame would read what this one has gone on to.
+    if (isShown && !type.includes("html")) policies.push("sandbox");
+    // A module can import JSON, and some browsers take that for a script.
+    if (type.includes("json")) headers.set("Content-Type", "text/plain; charset=utf-8");
+  }
+  headers.set("Content-Security-Policy", policies.join("; "));
+  headers.set("X-Content-Type-Options", "nosniff");
 }

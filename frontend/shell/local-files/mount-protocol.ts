@@ -1,35 +1,14 @@
 import { realpath } from "node:fs/promises";
-import { extname, isAbsolute, relative, resolve, sep } from "node:path";
-import { filePolicy, fileTypeAt, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { isAbsolute, relative, resolve, sep } from "node:path";
+import { applyPolicy, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import { documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
+import { mimeForPath } from "#shared/types/file-types.ts";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { Shell } from "../shell.ts";
 import { shellPageUrl } from "../windows/loading/shell-page-url.ts";
 import { fileResponse } from "./file-response.ts";
-
-const MIME_BY_EXT: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".htm": "text/html; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".json": "application/json; charset=utf-8",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".avif": "image/avif",
-  ".ico": "image/x-icon",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".txt": "text/plain; charset=utf-8",
-  ".map": "application/json; charset=utf-8",
-  ".wasm": "application/wasm",
-};
 
 /** Folders of this device as read-only websites, each under an origin of its own. */
 export function registerMountProtocol({ environment, host, mountRoots }: Shell) {
@@ -43,12 +22,7 @@ export function registerMountProtocol({ environment, host, mountRoots }: Shell) 
       isDocument && searchParams.has("stored")
         ? new Response(storingPage, { headers: { "Content-Type": "text/html" } })
         : await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
-    // Also when there is no such file: a frame without a policy would read for those of the same origin.
-    const type = response.headers.get("Content-Type") ?? "";
-    const policy = filePolicy(name, pageOrigins, isDocument ? type : null);
-    response.headers.set("Content-Security-Policy", policy);
-    response.headers.set("Content-Type", fileTypeAt(name, type));
-    response.headers.set("X-Content-Type-Options", "nosniff");
+    applyPolicy(response, name, pageOrigins, isDocument);
     return response;
   });
 }
@@ -97,7 +71,8 @@ export async function buildMountResponse(
   );
   if (!realRoot || !realPath) return refusal(404, "not found");
   if (!isWithin(realRoot, realPath)) return refusal(403, "forbidden");
-  const type = mimeForPath(path);
+  // Browsers add an ending to the scripts of a page that they save.
+  const type = mimeForPath(path.replace(/\.download$/, ""));
   const response = await fileResponse(realPath, rangeHeader, {
     "Content-Type": type,
     "Referrer-Policy": "no-referrer",
@@ -110,12 +85,6 @@ export function resolveMountPath(root: string, requestPath: string): string | nu
   const path = decodeURIComponent(requestPath).replace(/^\/+/, "");
   const resolved = resolve(root, path || "index.html");
   return isWithin(root, resolved) ? resolved : null;
-}
-
-export function mimeForPath(path: string): string {
-  // Browsers add an ending to the scripts of a page that they save.
-  const extension = extname(path.replace(/\.download$/, "")).toLowerCase();
-  return MIME_BY_EXT[extension] ?? "application/octet-stream";
 }
 
 /** With the script by which the frame around it learns its height. */

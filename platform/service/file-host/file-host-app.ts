@@ -1,5 +1,5 @@
 import { Hono, type MiddlewareHandler } from "hono";
-import { filePolicy, fileTypeAt } from "#shared/file-host-bridge/closed-hosts.ts";
+import { applyPolicy } from "#shared/file-host-bridge/closed-hosts.ts";
 import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
 import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
@@ -48,16 +48,11 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   });
 }
 
-/** Also for what says that there is no such file. A frame without a policy would read for those of the same origin. */
 function withPolicy({ pageOrigins }: ServiceSettings): MiddlewareHandler {
   return async (c, next) => {
     await next();
-    const { headers } = c.res;
     const name = fileHostName(c.req.header("Host")) ?? "";
-    const type = headers.get("Content-Type");
-    const isShown = c.req.header("Sec-Fetch-Dest") === "iframe";
-    headers.set("Content-Security-Policy", filePolicy(name, pageOrigins, isShown ? type : null));
-    if (type) headers.set("Content-Type", fileTypeAt(name, type));
+    applyPolicy(c.res, name, pageOrigins, c.req.header("Sec-Fetch-Dest") === "iframe");
   };
 }
 
