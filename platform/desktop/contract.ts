@@ -994,7 +994,7 @@ export interface MenuItem {
  * one that has gone, hears that the user has cancelled.
  */
 export interface Dialogs {
-  /** For its own dialogs, and those by which web pages ask; they are in English before. */
+  /** For its own dialogs, those by which web pages ask, and the keys in menus; they are in English before. */
   setTexts(texts: DialogTexts): void;
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
@@ -1003,6 +1003,8 @@ export interface Dialogs {
 }
 
 export interface DialogTexts {
+  /** The key, as menus name it. */
+  ctrl: string;
   ok: string;
   cancel: string;
   dontAskAgain: string;
