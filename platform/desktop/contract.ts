@@ -261,9 +261,9 @@ export interface Window extends Emitter<WindowEvents> {
    * The chord that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
    * so until the promise is settled, for a second at most.
    */
-  holdKeys(until: Promise<unknown>): void;
+  holdKeysInDisplay(until: Promise<unknown>): void;
   /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */
-  keepKeys(): void;
+  keepKeysInHostPage(): void;
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;

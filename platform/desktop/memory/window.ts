@@ -42,9 +42,9 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   async typeAgain() {}
 
-  holdKeys() {}
+  holdKeysInDisplay() {}
 
-  keepKeys() {}
+  keepKeysInHostPage() {}
 
   isDestroyed() {
     return this.isGone;
