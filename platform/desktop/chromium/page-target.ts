@@ -292,13 +292,14 @@ export class PageTarget {
     const { devTools } = await this.host.browser;
     await Promise.all([
       this.watchDocuments(session),
-      followForeignFrames(devTools, session, (frame, id) => {
+      // A page that has closed by then refuses in its answer, which nobody needs any more.
+      followForeignFrames(devTools, session, async (frame, id) => {
         frame.on("Runtime.bindingCalled", ({ name, payload }) => {
           if (name === agentBinding) reports.receive(JSON.parse(payload), id);
         });
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
-        return Promise.all([this.watchDocuments(frame), this.page.meetForeignFrame(id)]);
+        await Promise.all([this.page.meetForeignFrame(id), this.watchDocuments(frame)]);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),
       ...scripts.map(([source, worldName]) =>
