@@ -34,7 +34,7 @@ const pages: Record<string, string> = {
     </script>`,
   "/inner": `<p>From next door</p><button onclick="this.textContent = 'Pressed'">Inner</button>`,
   "/shown": `<style>input { -webkit-text-security: none !important }</style>
-    <input autocomplete="current-password">`,
+    <input name="password" value="hunter2secret">`,
   "/next": "<title>Next</title><p>The next page</p>",
   "/long": `<title>Long</title>${"<p>A row of <a href='#'>some</a> length</p>".repeat(3000)}`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
