@@ -281,7 +281,8 @@ test("a page that stands still can be left", async () => {
   const names = { browserTabId, sessionId: "s", profileId: "p", operationId: "o" };
   const script = "for (;;);";
   void engine.page.runScript({ ...names, navigationGeneration: 0 }, { script, world: "page" });
-  expect(await run("nav", { url: `${address}/next` })).toMatchObject({ isError: false });
+  const url = `${new URL(address).host}/next`;
+  expect(await run("nav", { url })).toMatchObject({ isError: false });
   expect((await run("snapshot")).content).toContain("The next page");
 });
 
