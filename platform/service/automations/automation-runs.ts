@@ -36,6 +36,7 @@ const placeColumns = ["agent_id", "user_id"];
 
 /** Who does it by hand then would have it done twice. */
 const goesOn = "It goes on by itself once a model answers.";
+const goesOnSoon = "It is tried again in ten minutes.";
 
 const notPaused = { paused_at: null, pause_kind: null };
 
@@ -79,9 +80,11 @@ export class AutomationRuns implements MessageFollower {
     const id = this.notes.ofMessage(message.id);
     const row = id && this.parts.rows.read("automations", id);
     if (!row) return;
-    const isKnown = end.error?.isOutage && this.notes.read(id).is_cut_off;
+    const isCutOff = () => this.notes.read(id).is_cut_off === 1;
+    const wasCutOff = isCutOff();
     if (end.outcome) this.finish(id, failureOfRun(end), message.threadId);
     const after = this.parts.rows.read("automations", id) ?? row;
+    const isKnown = end.error && wasCutOff && isCutOff();
     if (!isKnown) tellOfRun(this.parts, after, message, end, reply);
     this.awaitNext();
   }
@@ -270,14 +273,19 @@ export class AutomationRuns implements MessageFollower {
     const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     const isOutage = failure?.isOutage === true;
-    const isTriedAgain = isOutage && isOn(row);
     if (isOnce && !failure) return rows.write("automations", id, null);
     const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
-    const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
+    // A one-off has no next time that could make up for it.
+    const isRepeated = isOnce && failure?.code === "model_unavailable" && failures < maxFailures;
+    const isCutOff = isOutage || isRepeated;
+    const isTriedAgain = isCutOff && isOn(row);
+    const isGivenUp = isOnce ? !isCutOff : failures >= maxFailures;
     const changes = {
       ...notPaused,
       last_run_at: clock.now(),
-      last_error: failure && (isTriedAgain ? `${failure.text} ${goesOn}` : failure.text),
+      last_error:
+        failure &&
+        (isTriedAgain ? `${failure.text} ${isOutage ? goesOn : goesOnSoon}` : failure.text),
       consecutive_failures: failures,
       ...(threadId && { thread_id: threadId }),
       ...(isGivenUp && { paused_at: clock.now(), pause_kind: "failures" }),
@@ -288,8 +296,8 @@ export class AutomationRuns implements MessageFollower {
       due_at: isTriedAgain ? Math.min(next ?? Infinity, clock.now() + retryMs) : next,
       // The user can have a failed one tried again, in the conversation.
       message_id: failure ? message_id : null,
-      last_id: isOutage ? last_id : message_id,
-      is_cut_off: Number(isOutage),
+      last_id: isCutOff ? last_id : message_id,
+      is_cut_off: Number(isCutOff),
     });
   }
 

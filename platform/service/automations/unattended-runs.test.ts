@@ -137,6 +137,26 @@ test("one-offs that have met no model are tried again, each in its place", async
   ]);
 });
 
+test("a one-off that a model has failed has two more tries, of which its user is not told", async () => {
+  const told = await followNotifications();
+  const run_at = anna.service.clock.time + minuteMs;
+  const { row } = await add("Hello", { schedule_kind: "once", schedule: "", run_at });
+  const refused = { refusal: { status: 404, message: "No such model." } };
+  anna.endpoint.answers.push(refused, refused, refused);
+  for (let count = 0; count < 30; count++) {
+    anna.service.clock.advance(minuteMs);
+    await rest();
+  }
+  expect(row()).toMatchObject({ consecutive_failures: 3, pause_kind: "failures" });
+  expect(main.transcript).toHaveLength(2);
+  await vi.waitFor(() => {
+    expect(told()).toEqual([
+      expect.stringMatching(/No such model.*It is tried again in ten minutes\.$/),
+      expect.stringMatching(/No such model.*MODEL_URL and start the service again\.$/),
+    ]);
+  });
+});
+
 test("a run that was cut off goes on after a restart, and knows what time it is by then", async () => {
   const { clock } = anna.service;
   const prompt = 'secret {"action": "list"}';

@@ -8,6 +8,7 @@ import type {
   StoredTextContent,
   StreamRequestBody,
 } from "#shared/types/chat.ts";
+import { asSeen } from "../../ai-safety/in-plain-sight.ts";
 import { scriptsModel } from "../../models/played-models.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -71,7 +72,7 @@ export class MessageRows {
       order: Number(row.global_message_order),
       turnOrder: Number(row.turn_order),
       createdAt: Number(row.created_at),
-      text: this.textOf(id),
+      text: asSeen(this.textOf(id)),
       files: parsed(fileRefs, row.files) ?? [],
       get modelId() {
         return answeringModel();
@@ -85,7 +86,8 @@ export class MessageRows {
 
   /** What was written in a message, or a reply, of this thread. Null for any other. */
   textIn({ threadId }: OwnedThread, id: string): string | null {
-    return this.parts.rows.read("messages", id)?.thread_id === threadId ? this.textOf(id) : null;
+    const isThere = this.parts.rows.read("messages", id)?.thread_id === threadId;
+    return isThere ? asSeen(this.textOf(id)) : null;
   }
 
   /** A user message that a request names. Null when there is none; one of another thread is refused. */

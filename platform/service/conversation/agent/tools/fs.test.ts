@@ -89,6 +89,22 @@ test("a picture of the drive is shown to the model", async () => {
   expect(asked).toContain(`data:image/png;base64,${picture}`);
 });
 
+test("as many large pictures go with a question as endpoints take, and smaller ones alone where one refuses", async () => {
+  const files = [];
+  for (const size of [1, 5, 5, 6]) {
+    files.push(await attach("photo.jpg", Buffer.alloc(size * 1_000_000).toString("base64")));
+  }
+  const refusal = { status: 413, message: "Request Entity Too Large" };
+  anna.endpoint.answers.push({ refusal }, { text: "I see one." });
+  await (await anna.thread.post("What is there?", { files })).read();
+  const shown = anna.endpoint.requests.slice(-2).map(({ messages }) => {
+    const [, ...urls] = JSON.stringify(messages).split(";base64,");
+    const sizes = urls.map((url) => Math.round((url.indexOf('"') * 3) / 4 / 1_000_000));
+    return sizes.filter(Boolean);
+  });
+  expect(shown).toEqual([[1, 5, 5], [1]]);
+});
+
 test("lines and entries are counted as people do", async () => {
   await put("log.txt", "one\ntwo\nthree\n");
   expect(await fs("read", { path: "log.txt", fromEnd: true, limit: 1 })).toBe(
