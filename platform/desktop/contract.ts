@@ -300,7 +300,6 @@ export interface Window extends Emitter<WindowEvents> {
   setPieces(pieces: WindowPiece[]): void;
 
   // Remembered
-  setOpacity(opacity: number): void;
   setIgnoreMouse(on: boolean, options?: { forward: boolean }): void;
   setAlwaysOnTop(on: boolean, level?: string): void;
   setFocusable(on: boolean): void;
@@ -477,8 +476,7 @@ export interface WebContents extends Emitter<PageEvents> {
   /** Writes the page into one file. */
   savePage(path: string): Promise<void>;
 
-  // Remembered: there are no spelling suggestions, nothing is captured from outside, nothing goes blank
-  replaceMisspelling(word: string): void;
+  // Remembered: nothing is captured from outside, nothing goes blank
   isBeingCaptured(): boolean;
   invalidate(): void;
 }
@@ -767,7 +765,6 @@ export interface Session {
 
   // Remembered
   extensions: { id: string }[];
-  onServiceWorkerStatus(listener: (worker: { scope: string; status: string }) => void): void;
 }
 
 /** Of a document that is open already, all is told that has been. */

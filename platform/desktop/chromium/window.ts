@@ -306,7 +306,6 @@ export class ChromiumWindow implements Window {
     this.#do((window) => window.setPieces(placed));
   }
 
-  setOpacity() {}
   setIgnoreMouse() {}
   setAlwaysOnTop() {}
   setFocusable() {}

@@ -161,7 +161,6 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   moveTop() {}
   setPieces() {}
-  setOpacity() {}
   setIgnoreMouse() {}
   setAlwaysOnTop() {}
   setFocusable() {}
