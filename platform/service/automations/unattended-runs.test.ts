@@ -62,7 +62,8 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const request = { url, secrets: [{ name: "Shop", header: "Authorization" }] };
-  const prompt = `http_request ${JSON.stringify(request)}`;
+  // What is copied from a page may end with signs that nobody sees.
+  const prompt = `http_request ${JSON.stringify(request)}\u200b\u200b\u200b`;
   const { id, patch } = await add(prompt);
 
   expect(await run()).toBe("awaiting_action");
