@@ -24,6 +24,9 @@ export interface GitOptions {
   signal?: AbortSignal;
 }
 
+/** Runs git in one folder. Answers whatever git says; its `exitCode` tells of a failure. */
+export type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
+
 /** For what a remote sends or gets. A large repository takes its time on a slow line; a silent one is given up sooner. */
 export const transferTimeoutMs = 4 * 3_600_000;
 

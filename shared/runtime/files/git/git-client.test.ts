@@ -63,8 +63,10 @@ function clientOf(row: object = { checkout_path: checkout }) {
 test("changed files have their names as they are, a renamed one its new name", async () => {
   write("old.txt", "a text that is long enough to be found again\n");
   write("gone.txt", "");
+  write("password.txt", "secret");
   commit("Begin");
   git("mv", "old.txt", "new name.txt");
+  git("rm", "--quiet", "--cached", "password.txt");
   rmSync(join(checkout, "gone.txt"));
   write("my notes é.txt", "");
   write("a\nb", "");
@@ -77,6 +79,7 @@ test("changed files have their names as they are, a renamed one its new name", a
     { status: "D", path: "gone.txt" },
     { status: "??", path: "my notes é.txt" },
     { status: "R", path: "new name.txt" },
+    { status: "D", path: "password.txt" },
   ]);
 });
 

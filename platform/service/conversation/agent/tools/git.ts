@@ -65,8 +65,12 @@ export const git: Tool = {
       run: async ({ itemId }, call) => JSON.stringify(await ask("POST", itemId, "pull", call)),
     }),
     commit: action({
-      about: "commits changed files, or all of them but submodules, which have to be named",
-      input: { itemId, message: z.string().trim().min(1), files: z.array(z.string()).optional() },
+      about: "commits what has changed, but for new versions of submodules, which have to be named",
+      input: {
+        itemId,
+        message: z.string().trim().min(1),
+        files: z.array(z.string()).optional().describe("Files, folders or submodules"),
+      },
       async run({ itemId, ...commit }, call) {
         await ask("POST", itemId, "commit", call, commit);
         return "Committed";
