@@ -56,7 +56,7 @@ export class GitStore {
     private readonly runtime: AppRuntime,
     private readonly api: GitApi = new GitApi(runtime.api.rpc),
   ) {
-    this.client = new GitClient(runtime);
+    this.client = new GitClient(runtime, api);
     this.commit = new CommitDialogState(runtime, this);
     this.changes = new RepositoryChanges(runtime, this);
     this.switches = new BranchSwitches(runtime, api, this);
