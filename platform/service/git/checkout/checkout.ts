@@ -93,10 +93,9 @@ export class Checkout {
   /** Settles what is pushed, so that a later change of the checkout need not wait for the remote. */
   async preparePush(): Promise<() => Promise<void>> {
     const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
-    const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
-    const upstream = branch && (await this.git(["for-each-ref", format, branch])).stdout.trim();
     // A new branch gets its upstream by this.
-    const [remote, ref] = upstream ? upstream.split(" ") : [await this.mainRemote(), branch];
+    const upstream = branch && (await this.upstreamOf(branch));
+    const { remote, ref } = upstream || { remote: await this.mainRemote(), ref: branch };
     // Without a branch or a remote git tells what is missing.
     const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
     const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
@@ -246,6 +245,13 @@ export class Checkout {
     const { stdout } = await this.git(statusArgs);
     const operation = this.operation();
     const status = parseStatus(stdout, operation);
+    const { branch, upstream } = status;
+    // Each look asks this, so the usual name takes no process.
+    const isOther = branch && upstream && upstream.replace(/^[^/]*\//, "") !== branch;
+    if (isOther && !(await this.upstreamOf(`refs/heads/${branch}`))) {
+      status.upstream = null;
+      status.distance = null;
+    }
     const open = status.files.filter(isConflicted);
     const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
@@ -299,6 +305,20 @@ export class Checkout {
     // It puts one's own commits on those of others, so git calls the others "ours".
     const { ours, theirs } = conflict.versions;
     return { path, versions: { ours: theirs, theirs: ours } };
+  }
+
+  /**
+   * Where a branch is pushed to. Git makes "origin/main" the upstream of one that begins there, but only a pull goes by
+   * that: nothing of it shall land on everybody's branch. Whoever wants that has git's own setting.
+   */
+  private async upstreamOf(branch: string): Promise<{ remote: string; ref: string } | null> {
+    const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
+    const { stdout } = await this.git(["for-each-ref", format, branch]);
+    const [remote = "", ref = ""] = stdout.trim().split(" ");
+    if (ref === branch) return { remote, ref };
+    const setting = ref && (await this.run(["config", "push.default"])).stdout.trim();
+    // The second is its older name.
+    return setting === "upstream" || setting === "tracking" ? { remote, ref } : null;
   }
 
   /** Where a new branch goes. */

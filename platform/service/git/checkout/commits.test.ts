@@ -105,11 +105,12 @@ test("a commit of a part leaves the rest as it was staged", async () => {
 
 test("a folder stands for the files in it, and a submodule for itself", async () => {
   run(
-    "echo > dir/3; rm dir/1; echo > dir.txt; git -C left checkout -q HEAD~1; git clone -q left dir/new",
+    `echo > dir/3; rm dir/1; echo > dir.txt; rm docs; mkdir docs; echo > docs/1
+    git -C left checkout -q HEAD~1; git clone -q left dir/new`,
   );
-  await commit(["./dir/"]);
+  await commit(["./dir/", "docs/"]);
   expect(outcome()).toEqual([
-    ["D dir/1", "A dir/3"],
+    ["D dir/1", "A dir/3", "D docs", "A docs/1"],
     [" M left", "?? dir.txt", "?? dir/new/"],
   ]);
   await commit(["left", join(folder, "dir/new")]);
@@ -140,7 +141,9 @@ test("a merge or a cherry-pick is committed as a whole, once its conflicts are s
     run(`git ${operation} other || true; git -C left checkout -q HEAD~1; echo > beside`);
     await expect(commit()).rejects.toThrow("There are still conflicts in a.txt.");
     run("echo both > a.txt");
-    await expect(commit(["a.txt"])).rejects.toThrow(`While a ${operation} is under way`);
+    await expect(commit(["a.txt"])).rejects.toThrow(
+      `A ${operation} can only be committed whole. Left out: new.`,
+    );
     expect(run("git status --short")).toBe("UU a.txt\n M left\nA  new\n?? beside\n");
     await commit(["a.txt", "new"]);
     const [, left] = outcome();

@@ -41,10 +41,12 @@ export class Commits {
     for (const name of names) {
       const path = relative(this.folder, resolve(this.folder, name));
       const file = changed.get(path);
-      const start = path && `${path}/`;
-      const here = file ? [file] : files.filter((one) => one.path.startsWith(start));
-      for (const one of here) found.add(one);
-      if (here.length === 0) unchanged.push(name);
+      if (file) found.add(file);
+      // One of a file's name may have taken its place.
+      const isFolder = !file || name.endsWith("/");
+      const inside = isFolder ? files.filter((one) => one.path.startsWith(path && `${path}/`)) : [];
+      for (const one of inside) found.add(one);
+      if (!file && inside.length === 0) unchanged.push(name);
     }
     // Git tells which it doesn't know, and which it ignores.
     if (unchanged.length > 0) await this.add("--dry-run", unchanged);
@@ -189,9 +191,8 @@ function refusePart(
   { operation }: CheckoutStatus,
 ) {
   const isChosen = new Set(chosen);
-  if (staged.every((change) => change.isSubmodule || isChosen.has(change))) return;
-  throw new Refusal(
-    409,
-    `While a ${operation} is under way, git commits no part of the changes. Commit all of them.`,
-  );
+  const rest = staged.filter((change) => !change.isSubmodule && !isChosen.has(change));
+  if (rest.length === 0) return;
+  const names = rest.map(({ path }) => path).join(", ");
+  throw new Refusal(409, `A ${operation} can only be committed whole. Left out: ${names}.`);
 }
