@@ -1,9 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { parseRecord } from "#shared/json.ts";
 import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
 import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { PostingAutomation, TurnFailure } from "#shared/types/chat.ts";
+import type { ChatConfig, PostingAutomation, TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { MessageFollower } from "../conversation/chat.ts";
 import type { Conversations } from "../conversation/conversations.ts";
@@ -11,6 +10,7 @@ import { ensureMainThread } from "../conversation/rows/main-thread.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import type { Reply } from "../conversation/turns/reply.ts";
 import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
@@ -273,7 +273,8 @@ export class AutomationRuns implements MessageFollower {
   /** The model may have been away for days, and who wants the news of today gets none from before. */
   private renew(messageId: string, automation: PostingAutomation) {
     const { rows } = this.parts;
-    const config = parseRecord(rows.read("messages", messageId)?.config);
+    const stored = rows.read("messages", messageId)?.config;
+    const config = parseJson(String(stored)) as ChatConfig | null;
     // One that its user has edited has words of their own.
     if (!config?.automation) return;
     rows.write("messages", messageId, { config: JSON.stringify({ ...config, automation }) });
