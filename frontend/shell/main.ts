@@ -67,7 +67,10 @@ async function main() {
   const { DEV_SERVER_PORT, SERVICE_DATA } = environment.variables;
   // Started by a link, the program does not run in the checkout.
   const serviceData = resolve(host.app.appPath, SERVICE_DATA || ".data");
-  const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
+  const pageServer = new PageServer(async () =>
+    // Its pages come from no server, and whose service it calls it does not know.
+    launch.isPackaged ? "own" : findPortOwner(Number(DEV_SERVER_PORT), serviceData),
+  );
   const bridgeScripts = readBridgeScripts(environment);
   const runDevice = deviceProgram(
     join(launch.isPackaged ? installedPath : dirname(resourcesPath), "computer.js"),

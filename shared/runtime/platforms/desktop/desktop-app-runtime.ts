@@ -180,6 +180,7 @@ export class DesktopAppRuntime extends PageRuntime {
       this.uncoverPanels(),
       pushContextMenuLabels(this.locale),
       this.reportFocus(),
+      this.doubtLostService(),
       installTabDragHandlers(this),
       bridge().window?.onDownload?.((report) => tellOfDownload(report, this.toast)) ?? null,
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
@@ -196,6 +197,15 @@ export class DesktopAppRuntime extends PageRuntime {
   private reportFocus(): Disposer | null {
     const { focus } = bridge();
     return focus ? new FocusReporter(this, focus).start() : null;
+  }
+
+  /** While the service is away, any user of this machine can take its port. */
+  private doubtLostService(): Disposer {
+    const isBack = async () => (await bridge().service?.isOwn().catch(() => false)) ?? true;
+    return reaction(
+      () => this.server.consecutiveFailures,
+      (failures) => failures > 0 && void this.auth.awaitService(isBack),
+    );
   }
 
   /** What floats in this page itself lies below the views of apps. The shell draws panels above them. */
