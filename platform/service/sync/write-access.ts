@@ -7,7 +7,7 @@ import { isShared, mayAccess } from "./row-access.ts";
 import type { RowWrite, SyncedRows } from "./synced-rows.ts";
 
 /** These change by routes that have rules of their own, such as that only an admin deletes a space. */
-const serviceColumns: Partial<Record<TableName, string[]>> = {
+const routedColumns: Partial<Record<TableName, string[]>> = {
   spaces: ["identifier", "deleted_at", "cleanup_attempts"],
 };
 
@@ -67,7 +67,7 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;
   // Its members would lose it, the automations and conversations that hang on it too.
   if (before && isShared(table) && changes("space_id")) return false;
-  if (serviceColumns[table]?.some(changes)) return false;
+  if (routedColumns[table]?.some(changes)) return false;
   if (table === "storages") {
     const others = Object.keys(after).filter((column) => !storageColumns.includes(column));
     if (before?.managed !== 0 || others.some(changes)) return false;

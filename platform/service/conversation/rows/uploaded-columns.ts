@@ -4,8 +4,8 @@ import { pickColumns } from "../../sync/synced-rows.ts";
 import type { RowUpload } from "../../sync/upload-rules.ts";
 import type { ChatRows } from "./chat-rows.ts";
 
-/** What only the service changes once a row is here. */
-const serviceColumns = {
+/** What stays as it is, whatever a client has written: only the service changes it once a row is here. */
+const keptColumns = {
   threads: [
     "space_id",
     "status",
@@ -40,7 +40,7 @@ export function amendUploadedRow(
 
 function amendThread(rows: ChatRows, { op, before }: RowUpload, after: SqlRow): Amended {
   if (!before) return rows.deletedThreads.find(after) ?? after;
-  const row = { ...after, ...pickColumns(before, serviceColumns.threads) };
+  const row = { ...after, ...pickColumns(before, keptColumns.threads) };
   if (op !== "PUT") return row;
   // The row as the client first wrote it, before all that has happened here since.
   return {
@@ -55,7 +55,7 @@ function amendMessage(rows: ChatRows, { id, before }: RowUpload, after: SqlRow):
   if (before?.role === "assistant") return "ignore";
   if (before) {
     const files = after.files ?? before.files ?? null;
-    return { ...after, ...pickColumns(before, serviceColumns.messages), files };
+    return { ...after, ...pickColumns(before, keptColumns.messages), files };
   }
   const threadId = String(after.thread_id);
   // An edit has replaced it, or its thread was deleted, while it was on its way.
@@ -76,7 +76,7 @@ function amendSegment(rows: ChatRows, { before }: RowUpload, after: SqlRow): Ame
     return isOrphan ? "ignore" : after;
   }
   if (message.role === "assistant" && message.segment_count !== null) return "ignore";
-  if (before) return { ...after, ...pickColumns(before, serviceColumns.segments) };
+  if (before) return { ...after, ...pickColumns(before, keptColumns.segments) };
   return {
     ...after,
     ...pickColumns(message, ["thread_id", "turn_order"]),
