@@ -201,7 +201,10 @@ export class DesktopAppRuntime extends PageRuntime {
 
   /** While the service is away, any user of this machine can take its port. */
   private doubtLostService(): Disposer {
-    const isBack = async () => (await bridge().service?.isOwn().catch(() => false)) ?? true;
+    const isBack = async () =>
+      (await bridge()
+        .service?.isOwn()
+        .catch(() => false)) ?? true;
     return reaction(
       () => this.server.consecutiveFailures,
       (failures) => failures > 0 && void this.auth.awaitService(isBack),
