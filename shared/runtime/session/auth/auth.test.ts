@@ -127,6 +127,25 @@ test("no token crosses a change of identity, in either direction", async () => {
   expect(auth.getAuthToken()).toBe("ben");
 });
 
+test("after a lost connection nobody gets a token before the service is back", async () => {
+  const { auth, fetch } = client(() => Response.json({ token: "api" }));
+  await auth.initToken();
+  const listener = vi.fn();
+  auth.subscribe(listener);
+  const answers = [false, false, true];
+  const isBack = vi.fn(async () => answers.shift() ?? true);
+  const waiting = auth.awaitService(isBack);
+  void auth.awaitService(isBack);
+  expect([auth.getAuthToken(), await auth.initTokenResult()]).toEqual([null, transientError]);
+  expect([await auth.refreshToken(), await auth.signOut("session")]).toEqual([null, undefined]);
+  expect(fetch).toHaveBeenCalledTimes(1);
+
+  await vi.advanceTimersByTimeAsync(2_000);
+  await waiting;
+  expect([isBack.mock.calls.length, listener.mock.calls.length > 0]).toEqual([3, true]);
+  expect(await auth.initTokenResult()).toEqual(granted("api"));
+});
+
 test.each([
   ["a token", () => Response.json({ token: "api" }), granted("api"), 1],
   ["401", () => Response.json({}, { status: 401 }), unauthenticated, 1],
