@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { reaction } from "mobx";
+import { compareStructural, reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
@@ -150,6 +150,16 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
+  /** While a line to the service stands, nobody else can have its port. */
+  override async isOwnService(): Promise<boolean> {
+    if (this.syncStatus.connected) return true;
+    return (
+      (await bridge()
+        .service?.isOwn()
+        .catch(() => false)) ?? true
+    );
+  }
+
   override async listTypedPages(userId?: string): Promise<string[]> {
     const losses = await bridge().quit?.listLosses(userId);
     return losses?.typedPages ?? [];
@@ -180,7 +190,7 @@ export class DesktopAppRuntime extends PageRuntime {
       this.uncoverPanels(),
       pushContextMenuLabels(this.locale),
       this.reportFocus(),
-      this.doubtLostService(),
+      this.followLosses(),
       installTabDragHandlers(this),
       bridge().window?.onDownload?.((report) => tellOfDownload(report, this.toast)) ?? null,
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
@@ -199,15 +209,17 @@ export class DesktopAppRuntime extends PageRuntime {
     return focus ? new FocusReporter(this, focus).start() : null;
   }
 
-  /** While the service is away, any user of this machine can take its port. */
-  private doubtLostService(): Disposer {
-    const isBack = async () =>
-      (await bridge()
-        .service?.isOwn()
-        .catch(() => false)) ?? true;
+  /** Once the service is found again, a line stands at once: while there is none, its port can be taken unseen. */
+  private followLosses(): Disposer {
+    const { auth, server, session, syncStatus } = this;
     return reaction(
-      () => this.server.consecutiveFailures,
-      (failures) => failures > 0 && void this.auth.awaitService(isBack),
+      () => [syncStatus.connected, server.consecutiveFailures] as const,
+      async ([isConnected, failures]) => {
+        if (isConnected && failures === 0) return;
+        await auth.awaitService(() => this.isOwnService());
+        if (session.user && syncStatus.isPausing) syncStatus.retryConnection();
+      },
+      { equals: compareStructural },
     );
   }
 

@@ -38,7 +38,7 @@ export class AuthManager {
   private cancelRetry: Disposer | null = null;
   private failures = 0;
   /** The newest answer, from the loss of a connection until the service is found again. */
-  protected isServiceBack: Promise<boolean> | null = null;
+  private isServiceBack: Promise<boolean> | null = null;
   /** Raised by each clear. */
   private generation = 0;
   private readonly listeners = new Listeners();

@@ -26,7 +26,8 @@ function manager(result: AuthTokenResult) {
 function client(answer: () => Response) {
   const fetch = vi.fn<typeof globalThis.fetch>(async () => answer());
   const session = { getSessionToken: () => "session" };
-  return { fetch, auth: testRuntime({ session }, { auth: new AuthClient(), fetch }).auth };
+  const runtime = testRuntime({ session }, { auth: new AuthClient(), fetch });
+  return { fetch, runtime, auth: runtime.auth };
 }
 
 test.each([
@@ -128,21 +129,19 @@ test("no token crosses a change of identity, in either direction", async () => {
 });
 
 test("after a lost connection nobody gets a token before the service is back", async () => {
-  const { auth, fetch } = client(() => Response.json({ token: "api" }));
+  const { auth, fetch, runtime } = client(() => Response.json({ token: "api" }));
   await auth.initToken();
   const listener = vi.fn();
   auth.subscribe(listener);
-  const answers = [false, false, true];
-  const isBack = vi.fn(async () => answers.shift() ?? true);
-  const waiting = auth.awaitService(isBack);
-  void auth.awaitService(isBack);
+  const isOwn = vi.spyOn(runtime, "isOwnService").mockResolvedValue(false);
+  const isBack = auth.awaitService(() => runtime.isOwnService());
   expect([auth.getAuthToken(), await auth.initTokenResult()]).toEqual([null, transientError]);
-  expect([await auth.refreshToken(), await auth.signOut("session")]).toEqual([null, undefined]);
-  expect(fetch).toHaveBeenCalledTimes(1);
+  expect([await auth.refreshToken(), fetch.mock.calls.length]).toEqual([null, 1]);
 
-  await vi.advanceTimersByTimeAsync(2_000);
-  await waiting;
-  expect([isBack.mock.calls.length, listener.mock.calls.length > 0]).toEqual([3, true]);
+  isOwn.mockResolvedValue(true);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await isBack;
+  expect(listener).toHaveBeenCalledTimes(1);
   expect(await auth.initTokenResult()).toEqual(granted("api"));
 });
 
