@@ -76,11 +76,6 @@ export class PlatformHooks extends StoreHolder {
     return [];
   }
 
-  /** Whether no other user of this machine answers in the service's place. */
-  async isOwnService(): Promise<boolean> {
-    return true;
-  }
-
   /** Runs after a sign-out. */
   afterLogOut() {}
 

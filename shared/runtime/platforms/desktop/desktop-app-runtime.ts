@@ -150,16 +150,6 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
-  /** While a line to the service stands, nobody else can have its port. */
-  override async isOwnService(): Promise<boolean> {
-    if (this.syncStatus.connected) return true;
-    return (
-      (await bridge()
-        .service?.isOwn()
-        .catch(() => false)) ?? true
-    );
-  }
-
   override async listTypedPages(userId?: string): Promise<string[]> {
     const losses = await bridge().quit?.listLosses(userId);
     return losses?.typedPages ?? [];
@@ -212,11 +202,15 @@ export class DesktopAppRuntime extends PageRuntime {
   /** Once the service is found again, a line stands at once: while there is none, its port can be taken unseen. */
   private followLosses(): Disposer {
     const { auth, server, session, syncStatus } = this;
+    const isBack = async () =>
+      (await bridge()
+        .service?.isOwn()
+        .catch(() => false)) ?? true;
     return reaction(
       () => [syncStatus.connected, server.consecutiveFailures] as const,
       async ([isConnected, failures]) => {
         if (isConnected && failures === 0) return;
-        await auth.awaitService(() => this.isOwnService());
+        await auth.awaitService(isBack);
         if (session.user && syncStatus.isPausing) syncStatus.retryConnection();
       },
       { equals: compareStructural },

@@ -80,7 +80,6 @@ export class AuthClient extends AuthManager {
   }
 
   private async send(path: string, sessionToken: string, init?: RequestInit): Promise<Response> {
-    if (!(await this.runtime.isOwnService())) throw new TypeError("Failed to fetch");
     return this.runtime.fetch(this.runtime.api.baseUrl + path, {
       headers: { Authorization: `Bearer ${sessionToken}` },
       credentials: "omit",

@@ -188,7 +188,7 @@ export class AuthManager {
 
   private async attempt(): Promise<AuthTokenResult> {
     if (!this.fetcher) return unauthenticated;
-    if (this.network.isOffline?.()) return transientError;
+    if (this.network.isOffline?.() || (await this.isServiceBack) === false) return transientError;
     try {
       return await this.fetcher();
     } catch {

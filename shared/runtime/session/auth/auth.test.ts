@@ -26,8 +26,7 @@ function manager(result: AuthTokenResult) {
 function client(answer: () => Response) {
   const fetch = vi.fn<typeof globalThis.fetch>(async () => answer());
   const session = { getSessionToken: () => "session" };
-  const runtime = testRuntime({ session }, { auth: new AuthClient(), fetch });
-  return { fetch, runtime, auth: runtime.auth };
+  return { fetch, auth: testRuntime({ session }, { auth: new AuthClient(), fetch }).auth };
 }
 
 test.each([
@@ -129,12 +128,12 @@ test("no token crosses a change of identity, in either direction", async () => {
 });
 
 test("after a lost connection nobody gets a token before the service is back", async () => {
-  const { auth, fetch, runtime } = client(() => Response.json({ token: "api" }));
+  const { auth, fetch } = client(() => Response.json({ token: "api" }));
   await auth.initToken();
   const listener = vi.fn();
   auth.subscribe(listener);
-  const isOwn = vi.spyOn(runtime, "isOwnService").mockResolvedValue(false);
-  const isBack = auth.awaitService(() => runtime.isOwnService());
+  const isOwn = vi.fn(async () => false);
+  const isBack = auth.awaitService(isOwn);
   expect([auth.getAuthToken(), await auth.initTokenResult()]).toEqual([null, transientError]);
   expect([await auth.refreshToken(), fetch.mock.calls.length]).toEqual([null, 1]);
 
