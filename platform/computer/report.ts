@@ -29,7 +29,6 @@ export function describeComputer(
     canHostRepos: clone,
     canHostAppWorkspace: true,
     git: { clone },
-    lifecycle: { canWake: false, canStop: false },
     terminals: { show: true, canCreate: true },
     browsers: { show: true, canConnect: true },
     ...(hasScreen && screen),

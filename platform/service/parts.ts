@@ -214,7 +214,16 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const vault = new Vault(database, dataFolder);
   const checkouts = new Checkouts({ ...basis, containers, rows, users, vault });
   const codeHost = new CodeHost(dataFolder, staged);
-  const clones = new Clones({ ...basis, checkouts, codeHost, containers, rows, staged, vault });
+  const clones = new Clones({
+    ...basis,
+    checkouts,
+    codeHost,
+    computerLifecycle,
+    containers,
+    rows,
+    staged,
+    vault,
+  });
   const cloudComputers = new CloudComputers({
     ...basis,
     computerLifecycle,

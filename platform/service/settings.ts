@@ -41,6 +41,8 @@ export interface ModelSettings {
   name: string | null;
   /** The model that writes dictations down. */
   transcriptionName: string | null;
+  /** How many tokens a model takes whose endpoint does not tell. */
+  contextWindow: number | null;
 }
 
 export type Environment = Record<string, string | undefined>;
@@ -90,6 +92,7 @@ function readModel(env: Environment): ModelSettings | null {
     key: key || null,
     name: name || null,
     transcriptionName: TRANSCRIPTION_MODEL || null,
+    contextWindow: readCount(env, "MODEL_CONTEXT") || null,
   };
 }
 

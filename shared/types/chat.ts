@@ -2,6 +2,17 @@
 
 export type MessageRole = "user" | "assistant" | "system";
 export type ThreadStatus = "idle" | "streaming" | "awaiting_action" | "waiting" | "error";
+
+/** Whether the agent is at work in a thread, also while it waits for its model. */
+export function isAtWork(status: unknown): boolean {
+  return status === "streaming" || status === "waiting";
+}
+
+/** Whether a turn is open in a thread, also one that waits for the user. */
+export function isTurnOpen(status: unknown): boolean {
+  return isAtWork(status) || status === "awaiting_action";
+}
+
 /** Whether the client wants a turn to run in a thread. */
 export type StreamIntent = "running" | "stopped";
 export type ThreadMode = "ask" | "work";
@@ -56,6 +67,15 @@ export interface ChatConfig {
   /** Some files of the message are not uploaded, so only the device that has them can send it. */
   lacksFiles?: boolean;
   seenMessages?: SeenMessages;
+  /** This is the prompt of an automation, and nothing that the user has just written. */
+  automation?: PostingAutomation;
+}
+
+export interface PostingAutomation {
+  id: string;
+  name: string;
+  /** The time that its prompt means. The run may come later, as when the machine has slept. */
+  dueAt: number;
 }
 
 /**

@@ -22,6 +22,8 @@ export interface ModelAnswer {
   errorAfter?: number;
   /** In place of an answer. */
   refusal?: { status: number; message: string; code?: string; headers?: Record<string, string> };
+  /** The same in a shape of its own. */
+  refusalBody?: { status: number; body: unknown };
   shape?: EndpointShape;
 }
 
@@ -92,6 +94,8 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     arrivals.emit("request", performance.now());
     const given = answers.shift() ?? answer(asked);
     if (given.refusal) return refuse(response, given.refusal);
+    const { refusalBody } = given;
+    if (refusalBody) return sendJson(response, refusalBody.status, refusalBody.body as object);
     open.add(response);
     response.once("close", () => open.delete(response));
     await stream(response, given);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { inPlainSight } from "./in-plain-sight.ts";
+import { asSeen, inPlainSight } from "./in-plain-sight.ts";
 
 const tags = (text: string) =>
   Array.from(text, (letter) => String.fromCodePoint(0xe0000 + letter.charCodeAt(0))).join("");
@@ -13,5 +13,5 @@ test.each([
 
 test.each(["# Tea\n\n- green\n\n\nنرم‌افزار  שלום\r\n", `❤️‍🔥 👩🏽‍🚀 🏴${tags("gbsct")}\u{e007f}`])(
   "%j stays as it is",
-  (text) => expect(inPlainSight(text)).toBe(text),
+  (text) => expect([inPlainSight(text), asSeen(text)]).toEqual([text, text]),
 );

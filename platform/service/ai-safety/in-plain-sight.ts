@@ -16,7 +16,7 @@ export function inPlainSight(text: string): string {
   const shown = text
     .replace(turning, (letter) => `[U+${codeOf(letter)}]`)
     .replace(unseen, (letters) =>
-      letters.startsWith("\u{1f3f4}") ? letters : `[hidden text: ${visible(letters)}]`,
+      isFlag(letters) ? letters : `[hidden text: ${visible(letters)}]`,
     )
     .replace(unseenCode, (letters) => `[${Array.from(letters).length} hidden characters]`);
   const lines: string[] = [];
@@ -35,6 +35,20 @@ export function inPlainSight(text: string): string {
   }
   endGap();
   return lines.join("\n");
+}
+
+/**
+ * A text as people read it, for a model that takes it as their word. Signs for the direction stay, which Arabic and Hebrew
+ * need.
+ */
+export function asSeen(text: string): string {
+  return text
+    .replace(unseen, (letters) => (isFlag(letters) ? letters : ""))
+    .replace(unseenCode, "");
+}
+
+function isFlag(letters: string): boolean {
+  return letters.startsWith("\u{1f3f4}");
 }
 
 function codeOf(letter: string): string {

@@ -2,7 +2,7 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { requireIdentity } from "../auth/require-identity.ts";
 import { refuseOutsiders, withinReach } from "../computers/reach.ts";
-import { computerIsOffline, refuseOffline } from "../computers/refusals.ts";
+import { computerIsOffline, wakeOrRefuse } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -17,16 +17,14 @@ const runsQuery = z.coerce.number().int().min(1).max(100).catch(10);
 
 /** Starts the preview of an app, and wakes its computer for that. */
 export function appStartRoute(parts: ServiceParts): Hono<ServiceEnv> {
-  const { appConfigs, appPreviews, computerLifecycle, settings } = parts;
+  const { appConfigs, appPreviews, settings } = parts;
   const member = requireMember(parts, undefined, appNotFound);
   const reach = withinReach(settings.computers);
   return new Hono<ServiceEnv>().post("/:spaceId/apps/:itemId/start", member, reach, async (c) => {
     const { spaceId, itemId } = c.req.param();
     const app = findApp(parts, itemId);
     if (app?.spaceId !== spaceId) throw new Refusal(404, appNotFound);
-    const computerId = app.computerId ?? "";
-    await computerLifecycle.wakeIfOff(computerId);
-    refuseOffline(parts, spaceId, computerId);
+    await wakeOrRefuse(parts, spaceId, app.computerId ?? "");
     // The files may have changed a moment ago.
     await appConfigs.read(itemId);
     appPreviews.run(app, findApp(parts, itemId)?.components ?? []);

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { computersAreOff } from "../computers/reach.ts";
+import { wakeOrRefuse } from "../computers/refusals.ts";
 import { appRepository } from "../git/code-host/code-host.ts";
 import { addRepositoryItem } from "../git/connecting/connect-repository.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -67,12 +68,10 @@ export class NewApps {
   }
 
   private async readyComputer(spaceId: string): Promise<string> {
-    const { cloudComputers, computerLifecycle, settings } = this.parts;
+    const { cloudComputers, settings } = this.parts;
     if (settings.computers === "off") throw new Refusal(403, computersAreOff);
     const computerId = cloudComputers.ensure(spaceId);
-    // A new one is still being prepared.
-    await computerLifecycle.run(computerId, async () => {});
-    await computerLifecycle.wakeIfOff(computerId);
+    await wakeOrRefuse(this.parts, spaceId, computerId);
     return computerId;
   }
 }

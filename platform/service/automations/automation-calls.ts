@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
+import { needsTime } from "#shared/schedules/automation-state.ts";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
@@ -12,7 +13,7 @@ import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
 import { Refusal } from "../refusal.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
-import { changedAutomation, needsTime } from "./changed-automation.ts";
+import { changedAutomation } from "./changed-automation.ts";
 import { failureOfRun } from "./run-failure.ts";
 
 const callInput = z.object({
@@ -151,7 +152,12 @@ export class AutomationCalls {
           agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
           automation_id: id,
         });
-        this.parts.post(this.message.userId, { ...request, threadId: runId });
+        const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };
+        this.parts.post(
+          this.message.userId,
+          { ...request, threadId: runId },
+          { automation: posting },
+        );
       }),
     );
 

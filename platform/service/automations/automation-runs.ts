@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import { nextRunTime } from "#shared/schedules/next-run.ts";
+import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
+import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
@@ -12,7 +13,6 @@ import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
-import { needsTime } from "./changed-automation.ts";
 import { failureOfRun, isAtFault } from "./run-failure.ts";
 import type { RunNotes } from "./run-notes.ts";
 import { tellOfRun } from "./tell-of-run.ts";
@@ -36,6 +36,7 @@ const placeColumns = ["agent_id", "user_id"];
 
 /** Who does it by hand then would have it done twice. */
 const goesOn = "It goes on by itself once a model answers.";
+const goesOnSoon = "It is tried again in ten minutes.";
 
 const notPaused = { paused_at: null, pause_kind: null };
 
@@ -79,9 +80,11 @@ export class AutomationRuns implements MessageFollower {
     const id = this.notes.ofMessage(message.id);
     const row = id && this.parts.rows.read("automations", id);
     if (!row) return;
-    const isKnown = end.error?.isOutage && this.notes.read(id).is_cut_off;
+    const isCutOff = () => this.notes.read(id).is_cut_off === 1;
+    const wasCutOff = isCutOff();
     if (end.outcome) this.finish(id, failureOfRun(end), message.threadId);
     const after = this.parts.rows.read("automations", id) ?? row;
+    const isKnown = end.error && wasCutOff && isCutOff();
     if (!isKnown) tellOfRun(this.parts, after, message, end, reply);
     this.awaitNext();
   }
@@ -108,7 +111,7 @@ export class AutomationRuns implements MessageFollower {
 
   private followChange(id: string, before: SqlRow | null, after: SqlRow) {
     const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
-    const isMoved = !before || scheduleColumns.some(changes) || isOff(before) !== isOff(after);
+    const isMoved = !before || scheduleColumns.some(changes) || isOn(before) !== isOn(after);
     const isElsewhere = before !== null && placeColumns.some(changes);
     const isRewritten = isElsewhere || changes("config");
     if (isMoved || isRewritten) this.notes.write(id, { is_cut_off: 0 });
@@ -161,7 +164,7 @@ export class AutomationRuns implements MessageFollower {
     if (!id) return;
     this.notes.write(id, { message_id: null });
     const row = this.parts.rows.read("automations", id);
-    if (row && !isOff(row) && needsTime(row, this.parts.clock.now())) {
+    if (row && isOn(row) && needsTime(row, this.parts.clock.now())) {
       this.parts.rows.write("automations", id, { enabled: 0 });
     }
     this.tellOfQuestion(id);
@@ -215,10 +218,11 @@ export class AutomationRuns implements MessageFollower {
     const { database } = this.parts;
     const id = String(row.id);
     const next = { due_at: this.nextRunOf(row, false) };
+    const dueAt = this.meantTimeOf(row);
     try {
       database.transaction(() => {
         this.notes.write(id, next);
-        this.run(row);
+        this.run(row, dueAt);
       });
     } catch (error) {
       // It must not be tried again at once, for ever.
@@ -229,7 +233,7 @@ export class AutomationRuns implements MessageFollower {
     }
   }
 
-  private run(row: SqlRow) {
+  private run(row: SqlRow, dueAt: number) {
     const { rows, spaces } = this.parts;
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
@@ -257,10 +261,19 @@ export class AutomationRuns implements MessageFollower {
       this.conversations?.post(
         userId,
         { ...request, threadId, spaceId, userMessageId },
-        { isPatient: true },
+        { isPatient: true, automation: { id, name: String(row.name ?? ""), dueAt } },
       ),
     );
     this.tellOfQuestion(id);
+  }
+
+  /** Of several times that have passed meanwhile, the last one. */
+  private meantTimeOf({ id, schedule, schedule_kind, schedule_timezone }: SqlRow): number {
+    const now = this.parts.clock.now();
+    const dueAt = this.notes.read(String(id)).due_at ?? now;
+    if (schedule_kind === "once") return dueAt;
+    const last = lastRunTime(String(schedule ?? ""), now, schedule_timezone as string | null);
+    return Math.max(dueAt, last ?? 0);
   }
 
   private finish(id: string, failure: TurnFailure | null, threadId?: string) {
@@ -270,14 +283,19 @@ export class AutomationRuns implements MessageFollower {
     const { message_id, last_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     const isOutage = failure?.isOutage === true;
-    const isTriedAgain = isOutage && !isOff(row);
     if (isOnce && !failure) return rows.write("automations", id, null);
     const failures = failure ? Number(row.consecutive_failures) + Number(isAtFault(failure)) : 0;
-    const isGivenUp = isOnce ? !isOutage : failures >= maxFailures;
+    // A one-off has no next time that could make up for it.
+    const isRepeated = isOnce && failure?.code === "model_unavailable" && failures < maxFailures;
+    const isCutOff = isOutage || isRepeated;
+    const isTriedAgain = isCutOff && isOn(row);
+    const isGivenUp = isOnce ? !isCutOff : failures >= maxFailures;
     const changes = {
       ...notPaused,
       last_run_at: clock.now(),
-      last_error: failure && (isTriedAgain ? `${failure.text} ${goesOn}` : failure.text),
+      last_error:
+        failure &&
+        (isTriedAgain ? `${failure.text} ${isOutage ? goesOn : goesOnSoon}` : failure.text),
       consecutive_failures: failures,
       ...(threadId && { thread_id: threadId }),
       ...(isGivenUp && { paused_at: clock.now(), pause_kind: "failures" }),
@@ -288,15 +306,15 @@ export class AutomationRuns implements MessageFollower {
       due_at: isTriedAgain ? Math.min(next ?? Infinity, clock.now() + retryMs) : next,
       // The user can have a failed one tried again, in the conversation.
       message_id: failure ? message_id : null,
-      last_id: isOutage ? last_id : message_id,
-      is_cut_off: Number(isOutage),
+      last_id: isCutOff ? last_id : message_id,
+      is_cut_off: Number(isCutOff),
     });
   }
 
   /** A time that has passed counts only when it is new: its automation has come late. */
   private nextRunOf(row: SqlRow, isNewTime: boolean): number | null {
     const now = this.parts.clock.now();
-    if (isOff(row) || (needsTime(row, now) && !isNewTime)) return null;
+    if (!isOn(row) || (needsTime(row, now) && !isNewTime)) return null;
     if (row.schedule_kind === "once") return row.run_at as number | null;
     return nextRunTime(String(row.schedule ?? ""), now, row.schedule_timezone as string | null);
   }
@@ -310,8 +328,4 @@ function taskOf({ config }: SqlRow): string {
 
 function isHeld({ pause_kind }: SqlRow): boolean {
   return pause_kind === "question";
-}
-
-function isOff(row: SqlRow): boolean {
-  return row.enabled !== 1 || (Boolean(row.paused_at) && !isHeld(row));
 }

@@ -1,3 +1,4 @@
+import { needsTime } from "#shared/schedules/automation-state.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 
 /** What a run does, and when. */
@@ -28,9 +29,4 @@ export function changedAutomation({ userId, before, after, now }: Change): SqlRo
   // Whoever changes one that has failed too often wants it to run again.
   const isRevived = row.pause_kind === "failures";
   return isRevived ? { ...row, consecutive_failures: 0, paused_at: null, pause_kind: null } : row;
-}
-
-/** Whether an automation can run again only at another time. */
-export function needsTime({ run_at, schedule_kind }: SqlRow, now: number): boolean {
-  return schedule_kind === "once" && Number(run_at) <= now;
 }

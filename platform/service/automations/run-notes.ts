@@ -12,7 +12,7 @@ export interface RunNote {
   grants: string | null;
   /** The message of the last run that is over. */
   last_id: string | null;
-  /** 1 when the last run has met no model. Its user has been told, and it goes on from there. */
+  /** 1 when the last run has met no model, or one that has failed a one-off. Its user has been told, and it goes on from there. */
   is_cut_off: number;
 }
 

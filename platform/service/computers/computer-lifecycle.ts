@@ -31,8 +31,9 @@ export class ComputerLifecycle {
 
   /** For who needs a computer now. Nobody can switch on a device from here. */
   async wakeIfOff(computerId: string, onWaking?: () => void): Promise<void> {
-    const { hostedComputers } = this.parts;
-    if (!hostedComputers.has(computerId) || hostedComputers.isOn(computerId)) return;
+    const { computers, hostedComputers } = this.parts;
+    const isCloud = computers.read(computerId)?.type === "vorn-sandbox";
+    if (!isCloud || hostedComputers.isOn(computerId)) return;
     onWaking?.();
     await this.wake(computerId);
   }

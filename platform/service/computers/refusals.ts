@@ -4,6 +4,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { forPeople } from "../spaces/require-member.ts";
+import { obstacleToCaller } from "./current-caller.ts";
 
 export const computerIsOffline = "The computer is offline.";
 const noSuchComputer = "There is no such computer in this space.";
@@ -28,6 +29,21 @@ export function refuseOutOfReach(
   const computer = computerOf(parts, spaceId, computerId);
   if (!computer) throw new Refusal(404, noSuchComputer);
   if (computer.connection_state === "offline") throw new Refusal(503, offline);
+}
+
+/** For who needs a computer now: as `refuseOutOfReach`, but the service first wakes one that it can start. */
+export async function wakeOrRefuse(
+  parts: Pick<ServiceParts, "computerLifecycle" | "rows">,
+  spaceId: string,
+  computerId: string,
+): Promise<void> {
+  const { computerLifecycle } = parts;
+  if (computerOf(parts, spaceId, computerId) && !obstacleToCaller()) {
+    // A new one is still being prepared.
+    await computerLifecycle.run(computerId, async () => {});
+    await computerLifecycle.wakeIfOff(computerId);
+  }
+  refuseOutOfReach(parts, spaceId, computerId);
 }
 
 /** Of the computer that a request names, which may be offline. */

@@ -1,7 +1,13 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 
-/** In tokens, of a model whose endpoint does not tell. A refusal teaches a smaller one. */
+/** In tokens, of a model of which neither its endpoint nor the settings tell. A refusal teaches a smaller one. */
 export const contextWindow = 64_000;
+
+/** No picture is larger. */
+export const maxPictureBytes = 8_000_000;
+
+/** What strict endpoints take, as they count the letters in which a picture is written. */
+export const strictPictureBytes = 3_500_000;
 
 /** What the service knows of a model: what the endpoint has told, and what it has learned by asking. */
 export interface KnownModel {
@@ -11,6 +17,7 @@ export interface KnownModel {
   /** How many tokens it takes and gives. */
   contextWindow: number | null;
   takesPictures: boolean;
+  maxPictureBytes: number;
   takesEffort: boolean;
 }
 
@@ -18,7 +25,10 @@ export interface KnownModel {
 const windowFields = ["context_length", "context_window", "max_model_len", "max_context_length"];
 
 /** From the list of an endpoint. What it does not tell may be tried. */
-export function knownModelOf(listed: JsonRecord & { id: string }): KnownModel {
+export function knownModelOf(
+  listed: JsonRecord & { id: string },
+  assumedWindow: number | null,
+): KnownModel {
   const { id, name, description, architecture, supported_parameters: parameters } = listed;
   const window = windowFields.map((field) => Number(listed[field])).find((length) => length > 0);
   const kinds = (architecture as JsonRecord | undefined)?.input_modalities;
@@ -26,8 +36,9 @@ export function knownModelOf(listed: JsonRecord & { id: string }): KnownModel {
     id,
     name: typeof name === "string" && name ? name : id,
     ...(typeof description === "string" && { description }),
-    contextWindow: window ?? null,
+    contextWindow: window ?? assumedWindow,
     takesPictures: !Array.isArray(kinds) || kinds.includes("image"),
+    maxPictureBytes,
     takesEffort:
       !Array.isArray(parameters) ||
       parameters.some((parameter) => /^reasoning/.test(String(parameter))),

@@ -8,23 +8,76 @@ interface EndpointError extends Error {
   code?: string | null;
   type?: string;
   headers?: Headers;
-  /** The endpoint's own words; also in the middle of a stream, which has no status. */
+  /** The endpoint's own words; also in the middle of a stream, which may have no status. */
   error?: unknown;
 }
+
+/** What it means that a question was not answered. All that follows from a failure goes by this. */
+export type FailureKind =
+  /** More tokens than the model takes, or than an account may send at once. */
+  | "too_long"
+  /** More bytes than the endpoint takes, mostly those of pictures. */
+  | "too_large"
+  /** The endpoint does not like how it was asked. */
+  | "refused"
+  | "unknown_model"
+  | "refused_key"
+  | "unpaid"
+  | "too_often"
+  | "unreachable"
+  /** Something else answers at that address. */
+  | "web_page"
+  /** It answers, and can't help anybody for now. */
+  | "away"
+  | "silent"
+  | "failed";
+
+/** These say nothing against the question: any other one would have failed too. */
+const outages: readonly FailureKind[] = [
+  "refused_key",
+  "unpaid",
+  "too_often",
+  "unreachable",
+  "web_page",
+  "away",
+];
+
+/** These pass by themselves. */
+const passing: readonly FailureKind[] = ["too_often", "unreachable", "away"];
 
 /** Of an endpoint that has taken a question and said nothing for too long. */
 export const silentCode = "silent";
 
 const usualPauseMs = 10_000;
 
-/** The endpoint did not like how it was asked. */
-export function isRefusedRequest(error: unknown): boolean {
-  return [400, 422].includes((error as EndpointError).status ?? 0);
+const kindsOfStatus: Record<number, FailureKind> = {
+  200: "web_page",
+  400: "refused",
+  401: "refused_key",
+  402: "unpaid",
+  403: "refused_key",
+  404: "unknown_model",
+  408: "away",
+  413: "too_large",
+  422: "refused",
+  429: "too_often",
+  500: "failed",
+};
+
+export function kindOf(error: unknown): FailureKind {
+  const { code, error: said, status, type } = error as EndpointError;
+  if (code === silentCode) return "silent";
+  if (isTooLong(error as EndpointError)) return "too_long";
+  if ([code, type].includes("insufficient_quota")) return "unpaid";
+  if (status === undefined) return said ? "failed" : "unreachable";
+  return kindsOfStatus[status] ?? (status > 500 ? "away" : "failed");
 }
 
-export function isTooLong(error: unknown): boolean {
-  const { code, message, status } = error as EndpointError;
-  if (!isRefusedRequest(error) && status !== 413) return false;
+function isTooLong({ code, message, status = 400 }: EndpointError): boolean {
+  // Accounts may send so many tokens a minute. A question that is longer by itself never gets through.
+  const [, limit, asked] = /\bLimit (\d+)\b.{0,80}\bRequested (\d+)/i.exec(message) ?? [];
+  if (limit && Number(asked) > Number(limit)) return true;
+  if (![400, 413, 422, 500].includes(status)) return false;
   return (
     code === "context_length_exceeded" ||
     /(context|prompt|input).{0,60}(too (long|large)|exceed|maximum)|exceeds?.{0,40}context|maximum context/i.test(
@@ -53,17 +106,19 @@ export function takesNoPictures(refusal: string): boolean {
   );
 }
 
-/** How many milliseconds later the endpoint may well take what it has not taken now, or null. */
-export function pauseAfter(error: unknown, { url }: ModelSettings): number | null {
-  const { status, code, headers, error: said } = error as EndpointError;
-  const isAway = status === undefined ? !said : [408, 429].includes(status) || status > 500;
-  if (!isAway || code === silentCode || isUnpaid(error) || isRefusedHere(error, url)) return null;
-  return Math.max(usualPauseMs, 1000 * Number(headers?.get("Retry-After")) || 0);
-}
-
-function isUnpaid(error: unknown): boolean {
-  const { status, code, type } = error as EndpointError;
-  return status === 402 || [code, type].includes("insufficient_quota");
+/**
+ * How many milliseconds later the endpoint may well take what it has not taken now, or null. Who has asked too often waits
+ * twice as long as `before`: providers count the questions that they refuse.
+ */
+export function pauseAfter(
+  error: unknown,
+  { url }: ModelSettings,
+  before: number | null,
+): number | null {
+  const kind = kindOf(error);
+  if (!passing.includes(kind) || isRefusedHere(error, url)) return null;
+  const usual = kind === "too_often" && before ? 2 * before : usualPauseMs;
+  return Math.max(usual, 1000 * Number((error as EndpointError).headers?.get("Retry-After")) || 0);
 }
 
 /** On this machine nobody listens there: somebody has to start the program. */
@@ -74,56 +129,45 @@ function isRefusedHere(error: unknown, url: string): boolean {
 
 /** One sentence that says what is wrong in the words of the endpoint, and one that says what to do. */
 export function failureOf(error: unknown, model: string, settings: ModelSettings): TurnFailure {
-  const { status, code, headers, message } = error as EndpointError;
-  const host = new URL(settings.url).host;
+  const kind = kindOf(error);
+  const text = textOf(kind, error as EndpointError, model, settings);
+  return { code: "model_unavailable", isOutage: outages.includes(kind), text };
+}
+
+function textOf(
+  kind: FailureKind,
+  { headers, message, status }: EndpointError,
+  model: string,
+  settings: ModelSettings,
+): string {
+  const { host } = new URL(settings.url);
   const isPage = /^(\d{3} )?\s*<(!doctype|html|head|body|\?xml)/i.test(message);
   const said = isPage
     ? `${host} has answered with the status ${status} (${STATUS_CODES[status ?? 0]}).`
     : wordsOf(message, settings);
-  const isOfQuestion = isTooLong(error) || isRefusedRequest(error) || status === 404;
-  const unavailable = (text: string) => ({
-    code: "model_unavailable",
-    isOutage: !isOfQuestion,
-    text,
-  });
-  if (code === silentCode) {
-    return unavailable(
-      `The model at ${host} has kept silent for 15 minutes. Try again, or choose another model.`,
-    );
+  switch (kind) {
+    case "silent":
+      return `The model at ${host} has kept silent for 15 minutes. Try again, or choose another model.`;
+    case "web_page":
+      return `${host} has answered with a web page. Check MODEL_URL and start the service again.`;
+    case "too_long":
+    case "too_large":
+      return `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`;
+    case "unpaid":
+      return `${said} Add credit to your account at ${host}, then try again.`;
+    case "refused_key":
+      return `${said} Start the service again with a MODEL_KEY that ${host} takes.`;
+    case "unknown_model":
+      return `${said} Choose another model than "${model}", or check MODEL_URL and start the service again.`;
+    case "too_often": {
+      const seconds = Number(headers?.get("Retry-After"));
+      return `${said} Try again ${seconds > 0 ? `in ${durationOf(seconds)}` : "in a while"}.`;
+    }
+    case "unreachable":
+      return `No model answers at ${host}. Start it there, or start the service with another MODEL_URL, then try again.`;
+    default:
+      return `${said} Try again, or choose another model.`;
   }
-  if (status === 200) {
-    return unavailable(
-      `${host} has answered with a web page. Check MODEL_URL and start the service again.`,
-    );
-  }
-  if (isTooLong(error)) {
-    return unavailable(
-      `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`,
-    );
-  }
-  if (isUnpaid(error)) {
-    return unavailable(`${said} Add credit to your account at ${host}, then try again.`);
-  }
-  if (status === 401 || status === 403) {
-    return unavailable(`${said} Start the service again with a MODEL_KEY that ${host} takes.`);
-  }
-  if (status === 404) {
-    return unavailable(
-      `${said} Choose another model than "${model}", or check MODEL_URL and start the service again.`,
-    );
-  }
-  if (status === 429) {
-    const seconds = Number(headers?.get("Retry-After"));
-    return unavailable(
-      `${said} Try again ${seconds > 0 ? `in ${durationOf(seconds)}` : "in a while"}.`,
-    );
-  }
-  if (status === undefined) {
-    return unavailable(
-      `No model answers at ${host}. Start it there, or start the service with another MODEL_URL, then try again.`,
-    );
-  }
-  return unavailable(`${said} Try again, or choose another model.`);
 }
 
 function durationOf(seconds: number): string {

@@ -1,6 +1,7 @@
 import type { OpenAI } from "openai";
 import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/completions";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ModelSettings } from "../settings.ts";
 import { type AnswerPiece, piecesOf } from "./answer-pieces.ts";
 import { silentCode } from "./model-failure.ts";
@@ -35,11 +36,12 @@ export class ModelLine {
     const thoughts = new WrittenThoughts();
     try {
       for await (const chunk of chunks) {
+        throwRefusal(chunk);
         for (const piece of piecesOf(chunk)) yield* thoughts.read(piece);
       }
       yield* thoughts.end();
     } catch (error) {
-      if (isOfEndpoint(error)) throw error;
+      if (isOfEndpoint(error)) throw withStatus(error);
       // What the system says of a socket does not tell whose it was.
       throw isSilence(error) ? Object.assign(brokenLine(), { code: silentCode }) : brokenLine();
     }
@@ -83,8 +85,24 @@ export class ModelLine {
   }
 }
 
+/** Some send an error in the place of an answer, where the library overlooks it. */
+function throwRefusal(chunk: object) {
+  const { code, message, object } = chunk as JsonRecord;
+  if (object !== "error") return;
+  throw Object.assign(new Error(String(message)), { status: undefined, code, error: chunk });
+}
+
+/** An error within a stream has its status in its `code`, if anywhere. */
+function withStatus(error: Error): Error {
+  const { code, status } = error as Error & { code?: unknown; status?: number };
+  const told = Number(code);
+  return status === undefined && told >= 400 && told < 600
+    ? Object.assign(error, { status: told })
+    : error;
+}
+
 /** Any other error is a fault of the service. */
-export function isOfEndpoint(error: unknown): boolean {
+export function isOfEndpoint(error: unknown): error is Error {
   return error instanceof Error && "status" in error;
 }
 
@@ -100,13 +118,31 @@ async function fetchPatiently(input: string | URL | Request, init?: RequestInit)
       body: withWholeLetters(init?.body),
       dispatcher: patientDispatcher(),
     } as RequestInit);
-    const wait = Number(response.headers.get("Retry-After"));
-    if (response.ok || !(wait > longestWaitSeconds)) return response;
-    return withoutRetry(response.body, response);
+    const { headers, status } = response;
+    if (status < 400) return response;
+    const body = inKnownShape(await response.text());
+    const wait = headers.get("Retry-After") ?? headers.get("Retry-After-Ms");
+    // Who has asked too often, and isn't told how long to wait, would only make it worse.
+    const isUntold = status === 429 && wait === null;
+    const isLong = Number(headers.get("Retry-After")) > longestWaitSeconds;
+    return isUntold || isLong ? withoutRetry(body, response) : new Response(body, response);
   } catch (error) {
     if (!isSilence(error)) throw error;
     return withoutRetry(JSON.stringify({ error: { code: silentCode } }), { status: 504 });
   }
+}
+
+/** The library reads an error only as `{"error": {"message": …}}`. Endpoints also send a list of these, the inner part alone, or a text. */
+function inKnownShape(body: string): string {
+  const [said] = [parseJson(body)].flat();
+  if (!isObject(said)) return body;
+  const error = said.error ?? said;
+  const inner = isObject(error) ? error : { message: error };
+  return JSON.stringify({ error: { ...inner, message: inner.message ?? body } });
+}
+
+function isObject(value: unknown): value is JsonRecord {
+  return typeof value === "object" && value !== null;
 }
 
 /** Where a long text is cut, half an emoji may be left. It is written as such, and strict endpoints refuse the question. */

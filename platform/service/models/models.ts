@@ -7,15 +7,8 @@ import type { Clock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
-import { contextWindow, type KnownModel, knownModelOf } from "./known-model.ts";
-import {
-  failureOf,
-  isRefusedRequest,
-  isTooLong,
-  namedLength,
-  pauseAfter,
-  takesNoPictures,
-} from "./model-failure.ts";
+import { contextWindow, type KnownModel, knownModelOf, strictPictureBytes } from "./known-model.ts";
+import { failureOf, kindOf, namedLength, pauseAfter, takesNoPictures } from "./model-failure.ts";
 import { brokenLine, isOfEndpoint, ModelLine } from "./model-line.ts";
 
 /** The user leaves the choice to whoever runs the service. */
@@ -84,11 +77,11 @@ export class Models {
     let guess = this.guesses.get(place);
     for (;;) {
       const model = { ...known, ...guess };
-      let written = "";
+      let written: WrittenQuestion = { messages: [], tools: [] };
       let effort: string | null = null;
       try {
-        const { messages, summary, tools } = await question.write(model);
-        written = JSON.stringify([messages, tools]);
+        written = await question.write(model);
+        const { messages, summary, tools } = written;
         if (summary) yield { kind: "summary", text: summary };
         effort = model.takesEffort ? question.effort : null;
         const request = {
@@ -148,8 +141,8 @@ export class Models {
   }
 
   /** How long to wait before the same question is asked again, in milliseconds. Null when that would not help. */
-  pauseAfter(error: unknown): number | null {
-    return isOfEndpoint(error) ? pauseAfter(error, this.settings) : null;
+  pauseAfter(error: unknown, before: number | null): number | null {
+    return isOfEndpoint(error) ? pauseAfter(error, this.settings, before) : null;
   }
 
   /** The same for a line that broke in the middle of an answer, and did so again and again. */
@@ -177,7 +170,7 @@ export class Models {
     const known = this.known.find((model) => model.id === id);
     if (known) return known;
     // An endpoint need not list what it has.
-    const model = knownModelOf({ id });
+    const model = knownModelOf({ id }, this.settings.contextWindow);
     this.known.push(model);
     return model;
   }
@@ -188,7 +181,10 @@ export class Models {
       this.hasAnswered = true;
       // What was learned of a model holds on.
       this.known = listed.map((model) => {
-        return this.known.find(({ id }) => id === model.id) ?? knownModelOf(model);
+        return (
+          this.known.find(({ id }) => id === model.id) ??
+          knownModelOf(model, this.settings.contextWindow)
+        );
       });
     } catch {
       this.listing = null;
@@ -207,25 +203,35 @@ interface Lesson {
 function lessonOf(
   error: unknown,
   model: KnownModel,
-  written: string,
+  { messages, tools }: WrittenQuestion,
   effort: string | null,
 ): Lesson | null {
-  if (isTooLong(error)) {
-    const assumed = model.contextWindow ?? contextWindow;
-    const named = namedLength(error);
-    if (named && named < assumed) return { traits: { contextWindow: named }, isSure: true };
-    // Four characters are a token, more or less. A summary has been too long when nothing was written yet.
-    const asked = Math.min(assumed, written.length / 4 || Number.POSITIVE_INFINITY);
-    if (asked < leastContextWindow) return null;
-    return { traits: { contextWindow: Math.floor(asked / 2) }, isSure: false };
-  }
-  if (!isRefusedRequest(error)) return null;
-  const { message } = error as Error;
-  if (effort && /effort|reasoning|think/i.test(message)) {
+  if (!isOfEndpoint(error)) return null;
+  const kind = kindOf(error);
+  if (!["too_long", "too_large", "refused"].includes(kind)) return null;
+  if (kind === "refused" && effort && /effort|reasoning|think/i.test(error.message)) {
     return { traits: { takesEffort: false }, isSure: true };
   }
-  if (model.takesPictures && written.includes('"image_url"')) {
-    return { traits: { takesPictures: false }, isSure: takesNoPictures(message) };
+  const pictures = messages.flatMap(picturesIn);
+  if (kind !== "too_long" && pictures.length > 0) {
+    const isSure = takesNoPictures(error.message);
+    const isLarge =
+      !isSure && pictures.some((picture) => picture.length > (4 / 3) * strictPictureBytes);
+    const traits = isLarge ? { maxPictureBytes: strictPictureBytes } : { takesPictures: false };
+    return { traits, isSure };
   }
-  return null;
+  if (kind === "refused") return null;
+  const assumed = model.contextWindow ?? contextWindow;
+  const named = kind === "too_long" ? namedLength(error) : null;
+  if (named && named < assumed) return { traits: { contextWindow: named }, isSure: true };
+  // Four characters are a token, more or less. A summary has been too long when nothing was written yet.
+  const texts = JSON.stringify([messages, tools]).length - pictures.join("").length;
+  const asked = messages.length > 0 ? Math.min(assumed, texts / 4) : assumed;
+  if (asked < leastContextWindow) return null;
+  return { traits: { contextWindow: Math.floor(asked / 2) }, isSure: false };
+}
+
+function picturesIn({ content }: ChatCompletionMessageParam): string[] {
+  if (!Array.isArray(content)) return [];
+  return content.flatMap((part) => (part.type === "image_url" ? [part.image_url.url] : []));
 }

@@ -1,7 +1,7 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
 import type { SecretParts } from "./remove-secrets.ts";
-import { patternOfSecret } from "./secret-forms.ts";
+import { formsOfSecret, markForms } from "./secret-forms.ts";
 import { Secrets } from "./secrets.ts";
 
 /** What a model reads in place of a value. */
@@ -41,17 +41,17 @@ interface SecretUser {
 /** The secrets that agents use by their names. No model learns a value, wherever that turns up later. */
 export class AgentSecrets {
   /** By space. Also those that the vault has no more, or another value for. */
-  private readonly patterns = new Map<string, Map<string, RegExp | null>>();
+  private readonly forms = new Map<string, Map<string, string[]>>();
 
   /** Commands run as the user of the service, so they can find its key for the model. */
-  private readonly modelKey: RegExp | null;
+  private readonly modelKey: string[];
 
   constructor(
     private readonly parts: SecretParts,
     modelKey: string | null = null,
   ) {
     const isSecret = modelKey && modelKey.length >= minKeyLength;
-    this.modelKey = isSecret ? patternOfSecret(modelKey) : null;
+    this.modelKey = isSecret ? formsOfSecret(modelKey) : [];
   }
 
   /** All that agents can use. Connected accounts keep their credentials. */
@@ -99,8 +99,8 @@ export class AgentSecrets {
 
   /** Takes the used values, and the key for the model, out of all texts in there. */
   blot<Value>(spaceId: string, value: Value): Value {
-    const patterns = this.patternsIn(spaceId);
-    return patterns.length > 0 ? (blotted(value, patterns) as Value) : value;
+    const forms = this.formsIn(spaceId);
+    return forms.length > 0 ? (blotted(value, forms) as Value) : value;
   }
 
   private isOpen(secretId: unknown, field: unknown, value: unknown): boolean {
@@ -110,24 +110,24 @@ export class AgentSecrets {
     return fields.some(({ key, type }) => key === field && openTypes.includes(type));
   }
 
-  private patternsIn(spaceId: string): RegExp[] {
-    if (!this.patterns.has(spaceId)) {
-      this.patterns.set(spaceId, new Map());
+  private formsIn(spaceId: string): string[] {
+    if (!this.forms.has(spaceId)) {
+      this.forms.set(spaceId, new Map());
       const sql = "SELECT secret_id, field FROM agent_secrets WHERE space_id = ?";
       for (const { secret_id, field } of this.parts.database.all(sql, [spaceId])) {
         const value = this.parts.vault.read(String(secret_id))?.[String(field)];
         if (!this.isOpen(secret_id, field, value)) this.note(spaceId, value);
       }
     }
-    const used = this.patterns.get(spaceId)?.values() ?? [];
-    return [this.modelKey, ...used].flatMap((pattern) => pattern ?? []);
+    const used = this.forms.get(spaceId)?.values() ?? [];
+    return [this.modelKey, ...used].flat();
   }
 
   private note(spaceId: string, value: unknown) {
-    this.patternsIn(spaceId);
-    const known = this.patterns.get(spaceId);
+    this.formsIn(spaceId);
+    const known = this.forms.get(spaceId);
     if (typeof value !== "string" || !value || known?.has(value)) return;
-    known?.set(value, patternOfSecret(value));
+    known?.set(value, formsOfSecret(value));
   }
 }
 
@@ -135,13 +135,11 @@ function titleOf({ name, place }: KnownSecret, field?: string): string {
   return `"${field ? `${name} (${field})` : name}"${place && ` in ${place}`}`;
 }
 
-function blotted(value: unknown, patterns: RegExp[]): unknown {
-  if (typeof value === "string") {
-    return patterns.reduce((text, pattern) => text.replace(pattern, secretMark), value);
-  }
-  if (Array.isArray(value)) return value.map((item) => blotted(item, patterns));
+function blotted(value: unknown, forms: string[]): unknown {
+  if (typeof value === "string") return markForms(value, forms, secretMark);
+  if (Array.isArray(value)) return value.map((item) => blotted(item, forms));
   if (value === null || typeof value !== "object") return value;
   return Object.fromEntries(
-    Object.entries(value).map(([key, item]) => [key, blotted(item, patterns)]),
+    Object.entries(value).map(([key, item]) => [key, blotted(item, forms)]),
   );
 }

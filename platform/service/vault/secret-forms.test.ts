@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import { patternOfSecret } from "./secret-forms.ts";
+import { formsOfSecret, markForms } from "./secret-forms.ts";
 
 const value = "pa$$/wörd+42 end";
+const without = (secret: string, text: string, mark = "") =>
+  markForms(text, formsOfSecret(secret), mark);
 const base64 = (text: string) => Buffer.from(text).toString("base64");
 
 test.each([
@@ -17,16 +19,42 @@ test.each([
   Buffer.from(value).toString("hex"),
   `${value.slice(0, 6)}\n${value.slice(6)}`,
 ])("a secret is found in %j", (text) => {
-  const left = text.replace(patternOfSecret(value) as RegExp, "");
+  const left = without(value, text);
   for (const form of [value, encodeURIComponent(value)]) expect(left).not.toContain(form);
   // Nothing but what stands around it, and the letters that it shares with that.
   expect(left).not.toBe(text);
   expect(Buffer.from(left, "base64").toString()).not.toContain("wörd");
 });
 
+test("of a long value in broken lines nothing is left", () => {
+  const long = Array.from({ length: 6000 }, (_, index) =>
+    String.fromCharCode(33 + (index % 94) * 7),
+  ).join("");
+  for (const text of [long, encodeURIComponent(long), base64(long)]) {
+    expect(without(long, text.replace(/.{76}/g, "$&\n"))).toMatch(/^\S?=*$/);
+  }
+});
+
 test("each line of a key is found, and no ordinary text", () => {
   const key = "-----BEGIN KEY-----\nMIIEvQIBADANBg\nkqhkiG9w0BAQ\n-----END KEY-----";
-  const pattern = patternOfSecret(key) as RegExp;
-  expect("see kqhkiG9w0BAQ here".replace(pattern, "…")).toBe("see … here");
-  expect("a key for the door".replace(pattern, "…")).toBe("a key for the door");
+  expect(without(key, "see kqhkiG9w0BAQ here", "…")).toBe("see … here");
+  expect(without(key, "a key for the door", "…")).toBe("a key for the door");
+});
+
+test("the lines that many files have are no secrets, unless they have a password", () => {
+  const open = `-----BEGIN KEY-----
+[default]
+PORT=8080
+apiVersion: v1
+users:
+    password:
+"debug": true,
+      },`;
+  const secret = `DB_PASSWORD=sunshine
+pin: 4711
+HOST=db-7.example.com
+"id": "a81f"`;
+  expect(without(`${open}\n${secret}`, `${secret}\n#\n${open}`, "…")).toBe(
+    `…\n…\n…\n…\n#\n${open}`,
+  );
 });

@@ -1,10 +1,16 @@
 /** Shorter pieces stand in ordinary texts by chance. */
 const minPiece = 6;
 
-/** Finds a value in a text, also as base64, in an address or in JSON, and where a program has broken the lines. */
-export function patternOfSecret(value: string): RegExp | null {
-  // Of a key of several lines each is a secret.
-  const pieces = [value, ...value.split(/\r?\n/).filter((line) => line.length >= minPiece)];
+/** Such as "[default]", and the first line of a key. */
+const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
+/** A name with nothing, a plain word or a short number, as in "users:", "DEBUG=true" and "apiVersion: v1". */
+const plainLine = /^([^=:]+)[=:][\s"'[{]*(\p{L}*|v?\d{1,5})[\s"'\]},;]*$/u;
+const nameOfSecret = /pass|pwd|pin|secret|key|token|auth|cred/i;
+
+/** How a value may stand in a text: plainly, as base64, in an address or in JSON. None has white space. */
+export function formsOfSecret(value: string): string[] {
+  const lines = value.split("\n").map((line) => line.trim());
+  const pieces = lines.length > 1 ? [value, ...lines.filter(isSecretLine)] : [value];
   const forms = pieces.flatMap((piece) => [
     piece,
     JSON.stringify(piece).slice(1, -1),
@@ -14,11 +20,33 @@ export function patternOfSecret(value: string): RegExp | null {
     ...(piece.length >= minPiece ? base64Forms(piece) : []),
     ...(piece.length >= minPiece ? [Buffer.from(piece).toString("hex")] : []),
   ]);
-  const patterns = [...new Set(forms)]
-    .filter((form) => form.trim())
-    .sort((a, b) => b.length - a.length)
-    .map((form) => [...form.trim()].map(patternOfLetter).join("\\s*"));
-  return patterns.length > 0 ? new RegExp(patterns.join("|"), "gu") : null;
+  return [...new Set(forms.map(withoutSpace))].filter(Boolean);
+}
+
+/** Puts a mark in the place of each form that a text has, also where a program has broken its lines. */
+export function markForms(text: string, forms: readonly string[], mark: string): string {
+  const letters = withoutSpace(text);
+  const places = forms.flatMap((form) => placesOf(form, letters)).sort((a, b) => a.start - b.start);
+  if (places.length === 0) return text;
+  const indexes: number[] = [];
+  for (let index = 0; index < text.length; index++) {
+    if (/\S/.test(text.charAt(index))) indexes.push(index);
+  }
+  let marked = "";
+  let end = 0;
+  for (const place of places) {
+    const start = indexes[place.start] ?? 0;
+    if (start >= end) marked += text.slice(end, start) + mark;
+    end = Math.max(end, (indexes[place.end - 1] ?? 0) + 1);
+  }
+  return marked + text.slice(end);
+}
+
+/** Of a key of several lines each is a secret, but for those that stand in many a file. */
+function isSecretLine(line: string): boolean {
+  if (line.length < minPiece || heading.test(line)) return false;
+  const [isPlain, name = "", word] = plainLine.exec(line) ?? [];
+  return !isPlain || (word !== "" && nameOfSecret.test(name));
 }
 
 /** Three letters become four signs, so it looks different behind one letter, or two: as in "user:password". */
@@ -33,6 +61,16 @@ function base64Forms(value: string): string[] {
   });
 }
 
-function patternOfLetter(letter: string): string {
-  return /\s/.test(letter) ? "\\s" : letter.replace(/[\\^$.*+?()[\]{}|/]/, "\\$&");
+function withoutSpace(text: string): string {
+  return text.replace(/\s+/g, "");
+}
+
+function placesOf(form: string, letters: string): { start: number; end: number }[] {
+  const places = [];
+  for (let start = letters.indexOf(form); start >= 0; ) {
+    const end = start + form.length;
+    places.push({ start, end });
+    start = letters.indexOf(form, end);
+  }
+  return places;
 }

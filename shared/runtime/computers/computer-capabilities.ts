@@ -124,11 +124,6 @@ export function canHostAppWorkspace(config: unknown): boolean {
   return parseComputerCapabilities(config)?.canHostAppWorkspace ?? false;
 }
 
-/** Whether a computer with this `config` can be started from here. */
-export function canWakeComputer(config: unknown): boolean {
-  return parseComputerCapabilities(config)?.lifecycle.canWake === true;
-}
-
 /** `base` with what `given` has of it, also in the records of both. */
 export function overlaid<Part extends object>(base: Part, given: unknown): Part {
   const merged: Record<string, unknown> = { ...base, ...recordOf(given) };

@@ -15,6 +15,11 @@ export function displayStateOf(
   return isUpdating ? "updating" : "online";
 }
 
+/** Whether the service can start a computer of this kind. The program there does not know. */
+export function canWakeComputer(kind: string | null | undefined): boolean {
+  return lifecycleCapabilitiesFor(kind).canWake;
+}
+
 /** What the service does with computers of a kind, whatever their own record says. */
 export function lifecycleCapabilitiesFor(kind: string | null | undefined) {
   const isCloud = kind === "vorn-sandbox";

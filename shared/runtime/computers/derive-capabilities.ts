@@ -1,4 +1,5 @@
 import { type ComputerCapabilities, noCapabilities, overlaid } from "./computer-capabilities.ts";
+import { lifecycleCapabilitiesFor } from "./computer-states.ts";
 
 interface Feature {
   available: boolean;
@@ -31,7 +32,6 @@ export function deriveComputerCapabilities(
   const hasFiles = report.fs?.available === true;
   const hasTerminal = report.terminal?.available === true;
   const clone = report.git?.clone ?? (runsProcesses && hasFiles && isMachine);
-  const isCloud = kind === "vorn-sandbox";
   const desktop = overlaid(noCapabilities.desktop, report.desktop);
   const { physical } = desktop.input;
   return {
@@ -39,7 +39,7 @@ export function deriveComputerCapabilities(
     canHostRepos: clone,
     canHostAppWorkspace: runsProcesses && isMachine,
     git: { clone },
-    lifecycle: { canWake: isCloud, canStop: isCloud },
+    lifecycle: lifecycleCapabilitiesFor(kind),
     terminals: { show: hasTerminal, canCreate: hasTerminal && isMachine },
     browsers: { show: report.browser?.available === true, canConnect: isMachine },
     desktop: { ...desktop, canEnable: isMachine },

@@ -59,6 +59,14 @@ journey(
     // A terminal answers this, and the system shows what comes in.
     await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
     await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);
+    await page.locator(".xterm-helper-textarea").evaluate((element) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/plain", "echo pasted\x1b[201~\x1a as typed\n");
+      element.dispatchEvent(new ClipboardEvent("paste", { clipboardData }));
+    });
+    // It waits for Enter.
+    await expect.poll(() => screenOf(page)).toMatch(/echo pasted\S* as typed\s*$/);
+    await page.keyboard.press("Control+c");
     await page.keyboard.type("cat /dev/null /etc/hostname");
     await openSettings(page);
     await page.keyboard.press("Escape");

@@ -33,6 +33,9 @@ const linesFont = `@font-face {
   size-adjust: 112%;
 }`;
 
+/** A shell runs nothing that stands between them. */
+const pasteMarks = ["\x1b[200~", "\x1b[201~"] as const;
+
 // As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
 const sheet = new CSSStyleSheet();
 sheet.replaceSync(emulatorStyle + cursorStyle + linesFont);
@@ -162,7 +165,7 @@ export class Emulator implements TerminalScreen {
       this.queue.hurry();
     });
     terminal.onData((data) => {
-      if (isByUser) listen(data);
+      if (isByUser) listen(withoutKeys(data));
       isByUser = false;
     });
     // A pointer beyond column 95 has bytes that are no text in this old form.
@@ -238,6 +241,14 @@ export class Emulator implements TerminalScreen {
     }
     this.renderer = null;
   }
+}
+
+/** What a page has put on the clipboard may hold the end mark, or Control+Z: the rest would run as if it was typed. */
+function withoutKeys(data: string): string {
+  const [start, end] = pasteMarks;
+  if (!data.startsWith(start)) return data;
+  const text = data.slice(start.length, -end.length);
+  return start + text.replace(/(?![\t\r])\p{Cc}/gu, "") + end;
 }
 
 function hasGraphicsCard(): boolean {

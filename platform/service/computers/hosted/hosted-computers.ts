@@ -4,6 +4,7 @@ import type { KeptProgram } from "../../kept-program.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import type { ComputerLine } from "../computer-line.ts";
+import { computersAreOff } from "../reach.ts";
 import { computerProgram } from "./computer-program.ts";
 import { officeId } from "./office.ts";
 
@@ -93,7 +94,8 @@ export class HostedComputers {
 
   /** Settles once it is online. One that does not get there is switched off again. */
   async switchOn(computerId: string): Promise<void> {
-    const { computers, connectedComputers } = this.parts;
+    const { computers, connectedComputers, settings } = this.parts;
+    if (settings.computers === "off") throw new Refusal(403, computersAreOff);
     // It may have been deleted while this had to wait.
     if (!computers.read(computerId)) throw new Refusal(404, "This computer is no longer there.");
     this.note(computerId, true);

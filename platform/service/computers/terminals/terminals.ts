@@ -147,8 +147,7 @@ export class Terminals implements SessionKeeper {
       const hasStarted = rows.read("terminal_sessions", id) !== null;
       return connectedComputers.waitFor(computerId, hasStarted ? returnMs : 0);
     }
-    const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
-    if (isCloud) await computerLifecycle.wakeIfOff(computerId, onWaking).catch(() => {});
+    await computerLifecycle.wakeIfOff(computerId, onWaking).catch(() => {});
     return hostedComputers.reach(computerId);
   }
 

@@ -3,7 +3,7 @@ import { basename, join } from "node:path";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
-import { refuseOutOfReach } from "../../computers/refusals.ts";
+import { wakeOrRefuse } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import {
@@ -30,6 +30,7 @@ type Parts = Pick<
   | "checkouts"
   | "clock"
   | "codeHost"
+  | "computerLifecycle"
   | "containers"
   | "database"
   | "dataFolder"
@@ -105,7 +106,7 @@ export class Clones {
   async clone(item: SqlRow, computerId: string): Promise<CheckoutPlace> {
     const { checkouts, clock, containers, rows, staged } = this.parts;
     const [itemId, spaceId] = [String(item.id), String(item.space_id)];
-    refuseOutOfReach(this.parts, spaceId, computerId);
+    await wakeOrRefuse(this.parts, spaceId, computerId);
     // Members can write this column too.
     const { url } = parseRemoteAddress(String(item.repo_url));
     const disk = containers.computerFolder(computerId, spaceId);

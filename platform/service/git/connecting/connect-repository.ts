@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { refuseOutOfReach } from "../../computers/refusals.ts";
+import { wakeOrRefuse } from "../../computers/refusals.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
 import { refuseLongName } from "../../long-names.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -36,7 +36,7 @@ export async function connectRepository(
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   refuseLongName(path);
   const { url, login } = parseRemoteAddress(repoUrl);
-  refuseOutOfReach(parts, spaceId, checkoutComputerId);
+  await wakeOrRefuse(parts, spaceId, checkoutComputerId);
   const chosenId = authMode === "credential" && credentialId ? credentialId : null;
   if (chosenId && !users.byId(userId)) {
     throw new Refusal(403, "Credentials are chosen by people, not by computers.");

@@ -146,6 +146,16 @@ test("what can't be cloned is refused with the reason, and leaves nothing", asyn
   expect(service.select("SELECT 1 FROM drive_items WHERE type = 'mount'")).toEqual([]);
 });
 
+test("a cloud computer that was stopped is woken for a repository", async () => {
+  const { computerId } = (await call("POST computers/create", { type: "vorn-sandbox" })).body;
+  await call(`POST computers/${computerId}/stop`);
+  const options = { checkoutComputerId: computerId };
+  const { body } = await connect(addressOf("acme/website"), options);
+  expect(await cloned(body.id)).toMatchObject({ branch: "main", sync_error: null });
+  const sql = "SELECT connection_state FROM computers WHERE id = ?";
+  expect(service.select(sql, [computerId])).toEqual([{ connection_state: "online" }]);
+});
+
 test("a token opens a private repository, and lies nowhere but in the vault", async () => {
   const save = async (token: string) =>
     (await call("POST git/credentials/pat", { name: "Notes", token })).body.id;

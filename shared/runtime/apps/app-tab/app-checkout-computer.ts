@@ -2,7 +2,8 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
 import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { canHostAppWorkspace, canWakeComputer } from "../../computers/computer-capabilities.ts";
+import { canHostAppWorkspace } from "../../computers/computer-capabilities.ts";
+import { canWakeComputer } from "../../computers/computer-states.ts";
 import type { ComputerRow } from "../../computers/list/computer-settings-store.ts";
 import { DriveApi } from "../../ground/api/drive-api.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
@@ -78,7 +79,7 @@ export class AppCheckoutComputer {
     if (this.cloneError !== null) {
       return anotherComputer(t`Install failed`, this.cloneError, true);
     }
-    if (state !== "offline" || canWakeComputer(computer.config)) return null;
+    if (state !== "offline" || canWakeComputer(computer.type)) return null;
     return {
       kind: "simple",
       title: t`Computer is offline`,

@@ -123,7 +123,7 @@ test("an app whose rows have gone is not started for that", () => {
 test("an app that waits for its stopped computer wakes it, but not for a page that is open", async () => {
   const computerSettings = {
     isRead: true,
-    rowsById: new Map([["c", { id: "c", config: { lifecycle: { canWake: true } } } as never]]),
+    rowsById: new Map([["c", { id: "c", type: "vorn-sandbox" } as never]]),
     displayState: () => "stopped" as const,
   };
   const fakes = { computerSettings };

@@ -9,7 +9,11 @@ import {
   parseComputerCapabilities,
 } from "../computer-capabilities.ts";
 import { displayStateLabel } from "../computer-state-label.ts";
-import { type ComputerDisplayState, lifecycleCapabilitiesFor } from "../computer-states.ts";
+import {
+  type ComputerDisplayState,
+  canWakeComputer,
+  lifecycleCapabilitiesFor,
+} from "../computer-states.ts";
 import type { ListedComputer } from "../list/listed-computer.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import type { SetupRow } from "../setup/setup-row.ts";
@@ -172,7 +176,7 @@ export class ComputerCard {
   // What can be done with it.
 
   get canWake(): boolean {
-    return lifecycleCapabilitiesFor(this.type).canWake;
+    return canWakeComputer(this.type);
   }
 
   get canStop(): boolean {

@@ -7,11 +7,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { namesById, SpaceRows } from "../../ground/sync/space-rows.ts";
-import {
-  type ComputerDisplayState,
-  displayStateOf,
-  lifecycleCapabilitiesFor,
-} from "../computer-states.ts";
+import { type ComputerDisplayState, canWakeComputer, displayStateOf } from "../computer-states.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";
 import { ListedComputer } from "./listed-computer.ts";
@@ -166,7 +162,7 @@ export class ComputerSettingsStore implements RuntimeModule {
   }
 
   canWake(computerId: string): boolean {
-    return lifecycleCapabilitiesFor(this.rowsById.get(computerId)?.type).canWake;
+    return canWakeComputer(this.rowsById.get(computerId)?.type);
   }
 
   /** For who waits for something on it. Settles once it is up, or can't be woken: a toast tells why. */

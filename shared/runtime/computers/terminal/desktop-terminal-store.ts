@@ -6,7 +6,7 @@ import { toError } from "../../../to-error.ts";
 import type { TerminalTabConfig } from "../../../types/tab-config.ts";
 import type { TerminalSessionSpec } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { lifecycleCapabilitiesFor } from "../computer-states.ts";
+import { canWakeComputer } from "../computer-states.ts";
 import type { DesktopComputer } from "../device/desktop-computer.ts";
 import type { ComputerRow } from "../list/computer-settings-store.ts";
 import { openDeviceShell } from "./device-shell.ts";
@@ -124,7 +124,7 @@ export class DesktopTerminalStore extends TerminalStore {
   private isOffered({ id, config, connection_state, lifecycle_operation, type }: ComputerRow) {
     if (lifecycle_operation === "unlinked") return false;
     const isDevice = id === this.runtime.computer.deviceComputerId;
-    const canWake = lifecycleCapabilitiesFor(type).canWake;
+    const canWake = canWakeComputer(type);
     const isReachable = isDevice ? this.isHere(id) : connection_state === "online" || canWake;
     const { show } = recordOf(parseRecord(config)?.terminals);
     const isShown = typeof show === "boolean" ? show : type === "vorn-sandbox" || type === "device";

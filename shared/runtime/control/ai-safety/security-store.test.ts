@@ -73,6 +73,14 @@ test("a stored rule takes the place of the built-in one until it is removed, and
   await until(() => ruleNamed(policies, rule.label).policy === "ask");
   await policies.setPolicy(rule, "block");
   await until(() => ruleNamed(policies, rule.label).policy === "block");
+
+  // With other conditions it is another rule, and the built-in one is back.
+  const blocking = ruleNamed(policies, rule.label);
+  await policies.applyConditions(blocking, [on("action", "delete"), on("path", "/plans")]);
+  await until(() => ruleNamed(policies, rule.label).policy === "ask");
+  await policies.setPolicy(ruleNamed(policies, rule.label), "allow");
+  await until(() => ruleNamed(policies, rule.label).policy === "allow");
+  expect(policies.rules.find(({ id }) => id === blocking.id)?.policy).toBe("block");
 });
 
 test("a built-in rule that gives way to another one shows what holds", async () => {

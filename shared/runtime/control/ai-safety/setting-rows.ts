@@ -18,8 +18,12 @@ export class SettingRows {
     const key = `${space.currentSpaceId}|${thing}`;
     const known = rowId ?? this.inserted.get(key);
     if (known) {
-      const { rowsAffected } = await db.update(this.table, changes, "id = ?", [known]);
-      // Somebody may have deleted it meanwhile.
+      // What this page has inserted may stand for something else by now, as a rule does with other conditions.
+      const where = { id: known, ...(!rowId && identity) };
+      const terms = Object.keys(where).map((column) => `${column} IS ?`);
+      const values = Object.values(where);
+      const { rowsAffected } = await db.update(this.table, changes, terms.join(" AND "), values);
+      // Or somebody has deleted it.
       if (rowsAffected > 0) return;
     }
     const id = crypto.randomUUID();

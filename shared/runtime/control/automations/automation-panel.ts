@@ -1,5 +1,6 @@
 import { action, computed, observable, when } from "mobx";
 import { grouped } from "../../../grouped.ts";
+import { needsTime } from "../../../schedules/automation-state.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -85,8 +86,8 @@ export class AutomationPanel {
   }
 
   /** Also has one go on that was paused for its failures. */
-  async enable({ id, needsTime, row }: ListedAutomation): Promise<void> {
-    if (row && needsTime) this.editor.openRevival(row);
+  async enable({ id, row }: ListedAutomation): Promise<void> {
+    if (row && needsTime(row, Date.now())) this.editor.openRevival(row);
     else await this.change(id, { enabled: 1 });
   }
 

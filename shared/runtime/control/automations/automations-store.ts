@@ -1,3 +1,4 @@
+import { isOn } from "../../../schedules/automation-state.ts";
 import { selectAutomations } from "../../../sync/queries/agents.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
@@ -44,9 +45,7 @@ export class AutomationsStore implements RuntimeModule {
 
   /** How many run as this user, and stop when they leave the space. */
   countOf(userId: string): number {
-    const isRunning = ({ enabled, pause_kind }: AutomationRow) =>
-      enabled === 1 && pause_kind !== "failures";
-    return this.rows.filter((row) => row.user_id === userId && isRunning(row)).length;
+    return this.rows.filter((row) => row.user_id === userId && isOn(row)).length;
   }
 
   get automationNameMap(): ReadonlyMap<string, string> {

@@ -49,7 +49,7 @@ test.each<[Partial<AutomationRow>, boolean]>([
   [{ pause_kind: "question" }, true],
   [{ ...once, pause_kind: "question" }, true],
   [{ ...once, run_at: now + 60_000 }, true],
-  [{ ...once }, false],
+  [{ ...once }, true],
   [{ pause_kind: "failures" }, false],
   [{ enabled: 0 }, false],
 ])("of %j it is %j that it goes on by itself", (values, isEnabled) => {

@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { formatRelativeAge } from "../../../locale/relative-age.ts";
+import { isOn } from "../../../schedules/automation-state.ts";
 import { nextRunTime } from "../../../schedules/next-run.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
@@ -52,14 +53,7 @@ export class ListedAutomation {
 
   /** Whether it goes on without anybody's doing. */
   get isEnabled(): boolean {
-    const { enabled, pause_kind } = this.row ?? {};
-    return enabled === 1 && pause_kind !== "failures" && !this.needsTime;
-  }
-
-  /** A one-off whose time has passed runs at another one only. */
-  get needsTime(): boolean {
-    const { pause_kind, run_at, schedule_kind } = this.row ?? {};
-    return schedule_kind === "once" && pause_kind !== "question" && Number(run_at) <= Date.now();
+    return isOn(this.row ?? {});
   }
 
   /** Its run waits for an answer of this user. */
@@ -107,7 +101,7 @@ export class ListedAutomation {
         other: "Paused after # failures",
       });
     }
-    if (schedule_kind === "once" || this.isAbandoned) return null;
+    if (schedule_kind === "once" || !this.isEnabled || this.isAbandoned) return null;
     const time = nextRunTime(schedule ?? "", now, this.row?.schedule_timezone);
     return time === null ? null : nextRunLabel(time, now);
   }

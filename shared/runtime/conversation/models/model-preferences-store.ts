@@ -19,6 +19,7 @@ import {
 } from "./model-catalog.ts";
 import {
   AUTO_MODEL_ID,
+  AUTO_MODEL_PROVIDER,
   DEFAULT_MODEL_ID,
   isAutoModelId,
   modelDisplayInfo,
@@ -203,6 +204,8 @@ export class ModelPreferencesStore implements RuntimeModule {
   }
 
   private dropUnknownDefault() {
+    // What the service has by itself says nothing: its endpoint may not be up yet.
+    if (this.models.every(({ provider }) => provider === AUTO_MODEL_PROVIDER)) return;
     const stored = this.runtime.userPreferences.defaultModelId;
     // What stands in its place need not be offered either, and is written once.
     if (stored && stored !== DEFAULT_MODEL_ID && !this.modelForId(stored)) {

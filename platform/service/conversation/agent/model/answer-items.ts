@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { Database } from "../../../database.ts";
 
@@ -26,6 +27,16 @@ export interface AnswerItems {
   items: AnswerItem[];
 }
 
+/** A call for a model that has not written it: strict ones take only ids of nine letters and digits. */
+export function foreignCall(id: string, name: string, input: string): WrittenCall {
+  return {
+    kind: "call",
+    id: createHash("sha256").update(id).digest("hex").slice(0, 9),
+    name,
+    input,
+  };
+}
+
 /** Keeps the calls of answers, so that those which wait outlast a question and a restart. */
 export class AnswerRows {
   constructor(private readonly database: Database) {}
@@ -35,6 +46,16 @@ export class AnswerRows {
     return this.database.all(sql, [replyId]).map(({ order, items }) => {
       return { order: Number(order), items: JSON.parse(String(items)) };
     });
+  }
+
+  /** The same for another model than the one that has written the reply. */
+  foreign(replyId: string): AnswerItems[] {
+    return this.of(replyId).map(({ order, items }) => ({
+      order,
+      items: items.map((item) =>
+        item.kind === "call" ? foreignCall(item.id, item.name, item.input) : item,
+      ),
+    }));
   }
 
   save(replyId: string, { order, items }: AnswerItems): void {

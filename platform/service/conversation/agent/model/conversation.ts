@@ -1,4 +1,6 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import type { PostingAutomation } from "#shared/types/chat.ts";
+import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
@@ -70,8 +72,9 @@ export class Conversation {
   async write(model: KnownModel, answers: readonly AnswerItems[]): Promise<WrittenQuestion> {
     const { message, parts } = this.around;
     const { service } = parts;
-    const system = systemPrompt(service, message);
-    const now = situation(service, message);
+    // Instructions and skills were pasted, too, and titles are those of pages.
+    const system = asSeen(systemPrompt(service, message));
+    const now = asSeen(situation(service, message));
     const room = (model.contextWindow ?? contextWindow) * charsPerToken;
     const tools = fitting(offeredTools(this.around).map(definitionOf), room / 2);
     const left = room - system.length - sizeOf(tools) - now.length;
@@ -82,7 +85,7 @@ export class Conversation {
     if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
 
     const { messages, summary } = await this.told(model, [asked, ...own], room, free);
-    const shown = showPictures(messages, service, message.spaceId, model.takesPictures);
+    const shown = showPictures(messages, service, message.spaceId, model);
     return {
       messages: [{ role: "system", content: system }, ...withLastWords(shown, now)],
       tools,
@@ -190,28 +193,37 @@ export class Conversation {
     const { message, parts } = this.around;
     const answerRows = new AnswerRows(parts.service.database);
     const found = parts.service.database.all(
-      `SELECT id, role, turn_order FROM messages
+      `SELECT id, model_id, role, turn_order FROM messages
        WHERE thread_id = ? AND turn_order > ? AND turn_order < ?
        ORDER BY turn_order, global_message_order`,
       [message.threadId, before, behind],
     );
     const turns = new Map<unknown, EarlierTurn>();
-    for (const { id, role, turn_order } of found) {
+    for (const { id, model_id, role, turn_order } of found) {
       const lastId = String(id);
       const turn = turns.get(turn_order) ?? { lastId, messages: [] };
       turns.set(turn_order, turn);
       turn.lastId = lastId;
       if (role === "assistant") {
         const segments = parts.rows.replies.segmentsOf(lastId);
-        turn.messages.push(...replyMessages(segments, answerRows.of(lastId)));
+        const isOwn = model_id === message.modelId;
+        const answers = isOwn ? answerRows.of(lastId) : answerRows.foreign(lastId);
+        turn.messages.push(...replyMessages(segments, answers));
       } else {
         const asked = parts.rows.messages.userMessage(lastId);
-        if (asked)
-          turn.messages.push({ role: "user", content: userContent(asked, room * longShare) });
+        if (!asked) continue;
+        const content = userContent(asked, room * longShare);
+        if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
+        turn.messages.push({ role: "user", content });
       }
     }
     return [...turns.values()];
   }
+}
+
+/** Who answers such a prompt writes to its automation, which reads none of that. */
+function postedBy({ id, name }: PostingAutomation): string {
+  return `(The automation ${JSON.stringify(name)}, ${id}, has posted this. Its later runs don't know what is said here: what shall last for them has to go into the automation itself.)`;
 }
 
 function messagesOf(turns: readonly EarlierTurn[]): Message[] {

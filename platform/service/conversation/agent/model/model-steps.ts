@@ -143,6 +143,7 @@ export class ModelSteps implements StepSource {
     const write = (model: KnownModel) => conversation.write(model, answers);
     let words: AnswerReading["lastWords"] = null;
     let awaySince: number | null = null;
+    let pause: number | null = null;
     for (let breaks = 0; ; ) {
       const reading = new AnswerReading(reply, words);
       const pieces = new Arrivals(models.ask({ threadId, modelId, effort, write }, around.signal));
@@ -151,6 +152,7 @@ export class ModelSteps implements StepSource {
         for (const piece of pieces.take()) reading.add(piece);
         if (awaySince === null || !reading.hasBegun) continue;
         awaySince = null;
+        pause = null;
         this.setStatus("streaming");
       }
       const { endReason } = reading;
@@ -169,7 +171,7 @@ export class ModelSteps implements StepSource {
       if (!reading.hasBegun && (pieces.error || breaks === 0)) {
         const now = around.parts.service.clock.now();
         awaySince ??= now;
-        const pause = this.mayBeAway ? models.pauseAfter(pieces.error) : null;
+        pause = this.mayBeAway ? models.pauseAfter(pieces.error, pause) : null;
         if (pause === null || now + pause >= awaySince + patienceMs) {
           return this.fail(models.failureOf(pieces.error, modelId));
         }

@@ -2,6 +2,7 @@ import type {
   ChatCompletionContentPart,
   ChatCompletionMessageParam,
 } from "openai/resources/chat/completions";
+import type { KnownModel } from "../../../models/known-model.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 
@@ -9,8 +10,9 @@ export type Content = ChatCompletionContentPart[];
 
 /** What endpoints take. */
 const pictureName = /\.(png|jpe?g|gif|webp)$/i;
-export const maxPictureBytes = 8_000_000;
 const maxShown = 8;
+/** Of all that go with one question. */
+const maxShownBytes = 15_000_000;
 /** So many go at once: whatever follows a change is read anew by the endpoint, at full price. */
 const hiddenAtOnce = 4;
 
@@ -30,7 +32,7 @@ export function showPictures(
   messages: readonly ChatCompletionMessageParam[],
   { clock, database }: ServiceParts,
   spaceId: string,
-  takesPictures: boolean,
+  { maxPictureBytes, takesPictures }: KnownModel,
 ): ChatCompletionMessageParam[] {
   const files = new ThreadFiles(database, clock);
   const count = messages.flatMap(({ content }) =>
@@ -38,14 +40,17 @@ export function showPictures(
   ).length;
   const hidden = Math.ceil(Math.max(0, count - maxShown) / hiddenAtOnce) * hiddenAtOnce;
   let left = takesPictures ? count - hidden : 0;
+  let leftBytes = maxShownBytes;
   const show = (part: ChatCompletionContentPart): ChatCompletionContentPart => {
     if (part.type !== "image_url") return part;
     const path = part.image_url.url.slice(scheme.length);
     const file = left > 0 ? files.read(spaceId, path) : null;
-    if (!file || file.content.length > maxPictureBytes) {
+    const size = file?.content.length ?? 0;
+    if (!file || size > Math.min(maxPictureBytes, leftBytes)) {
       return { type: "text", text: `(The picture ${path} is not shown to you.)` };
     }
     left--;
+    leftBytes -= size;
     const data = Buffer.from(file.content).toString("base64");
     return { type: "image_url", image_url: { url: `data:${file.mimeType};base64,${data}` } };
   };

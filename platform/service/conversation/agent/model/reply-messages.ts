@@ -4,7 +4,7 @@ import type {
 } from "openai/resources/chat/completions";
 import type { ToolOutput } from "#shared/types/chat.ts";
 import type { Segment, ToolCall } from "../../turns/reply.ts";
-import type { AnswerItems, WrittenCall } from "./answer-items.ts";
+import { type AnswerItems, foreignCall, type WrittenCall } from "./answer-items.ts";
 import { type Content, pictureMark } from "./pictures.ts";
 
 const notRun = "This has not run: the turn ended before.";
@@ -28,7 +28,7 @@ export function replyMessages(
     if (segment.type !== "tool_call") continue;
     const answer = answers.find((known) => known.order === order);
     // Calls of scripts, and those that a broken line has left, belong to no answer.
-    const items = answer?.items ?? [foreignCall(segment)];
+    const items = answer?.items ?? [foreignCall(segment.id, segment.content.name, "{}")];
     const calls = items.flatMap((item, place) => {
       if (item.kind !== "call") return [];
       const called = segments[order + place];
@@ -59,11 +59,6 @@ function asWritten(
 ): ChatCompletionMessageFunctionToolCall {
   const written = called ? JSON.stringify(called.content.input) : input;
   return { ...extra, id, type: "function", function: { name, arguments: written } };
-}
-
-/** Some endpoints take only ids of nine letters and digits. */
-function foreignCall({ id, content }: ToolCall): WrittenCall {
-  return { kind: "call", id: id.replaceAll("-", "").slice(-9), name: content.name, input: "{}" };
 }
 
 function outcomeOf(call: ToolCall | null): string {

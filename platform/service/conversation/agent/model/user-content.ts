@@ -1,3 +1,4 @@
+import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
 import { isUpload } from "../../../thread-files/thread-files.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
 import { withoutMiddle } from "../tools/tool-results.ts";
@@ -17,7 +18,8 @@ export function userContent({ files, id, isNotice, text }: UserMessage, maxChars
       'The tool "fs" reads the texts among them. Others, such as a PDF, it copies to where programs can read them.',
     );
   }
-  const attached = lines.length > 0 ? `\n\n<attached>\n${lines.join("\n")}\n</attached>` : "";
+  const attached =
+    lines.length > 0 ? `\n\n<attached>\n${asSeen(lines.join("\n"))}\n</attached>` : "";
   return [
     { type: "text", text: told + attached },
     ...files.flatMap(({ path }) => pictureMark(path)),

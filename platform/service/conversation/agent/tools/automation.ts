@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isOn } from "#shared/schedules/automation-state.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
@@ -84,10 +85,11 @@ export const automation: Tool = {
         const found = service.database.all(
           "SELECT * FROM automations WHERE space_id = ? ORDER BY name LIMIT 200",
           [message.spaceId],
-        );
-        const lines = found.map(({ id, name, schedule, run_at, enabled }) => {
+        ) as SqlRow[];
+        const lines = found.map((row) => {
+          const { id, name, schedule, run_at } = row;
           const time = schedule || new Date(Number(run_at)).toISOString();
-          return `${name} (${id}): ${time}${enabled === 0 ? ", off" : ""}`;
+          return `${name} (${id}): ${time}${isOn(row) ? "" : ", off"}`;
         });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
       },

@@ -81,12 +81,40 @@ test("what is attached gets into the drive, also by a name that only reads the s
   expect(await fs("glob", { pattern: "Büro/*" })).toContain("new.txt");
 });
 
+test("a table in an older encoding is read, and stays as it is", async () => {
+  const table = Buffer.from("Name;Amount\nM\xfcller;12 \x80\n", "latin1").toString("base64");
+  const { path: source_path } = await attach("bank.csv", table);
+  await fs("copy", { source_path, target_path: "bank.csv" });
+  const read = await fs("read", { path: "bank.csv" });
+  expect(read).toMatch(/^Name;Amount\nMüller;12 €\n\n\[.* Only a program/);
+  const edits = [{ find: "12", replace: "13" }];
+  expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
+  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);
+  expect(await fs("read", { path: "bank.csv" })).toBe(read);
+});
+
 test("a picture of the drive is shown to the model", async () => {
   const { path } = await attach("chart.png", picture);
   await fs("copy", { source_path: path, target_path: "chart.png" });
   expect(await fs("read", { path: "chart.png" })).toBe("The picture chart.png");
   const asked = JSON.stringify(anna.endpoint.requests.at(-1)?.messages);
   expect(asked).toContain(`data:image/png;base64,${picture}`);
+});
+
+test("as many large pictures go with a question as endpoints take, and smaller ones alone where one refuses", async () => {
+  const files = [];
+  for (const size of [1, 5, 5, 6]) {
+    files.push(await attach("photo.jpg", Buffer.alloc(size * 1_000_000).toString("base64")));
+  }
+  const refusal = { status: 413, message: "Request Entity Too Large" };
+  anna.endpoint.answers.push({ refusal }, { text: "I see one." });
+  await (await anna.thread.post("What is there?", { files })).read();
+  const shown = anna.endpoint.requests.slice(-2).map(({ messages }) => {
+    const [, ...urls] = JSON.stringify(messages).split(";base64,");
+    const sizes = urls.map((url) => Math.round((url.indexOf('"') * 3) / 4 / 1_000_000));
+    return sizes.filter(Boolean);
+  });
+  expect(shown).toEqual([[1, 5, 5], [1]]);
 });
 
 test("lines and entries are counted as people do", async () => {

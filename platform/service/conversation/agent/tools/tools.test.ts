@@ -290,6 +290,22 @@ test("an automation that the agent has made runs at its time, with the model", a
   expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");
 });
 
+test("an automation that failures have paused is told as off", async () => {
+  const { clock } = anna.service;
+  const run_at = new Date(clock.time + 60_000).toISOString();
+  await anna.allow("automation", {
+    action: "create",
+    name: "Tea",
+    run_at,
+    config: { prompt: "x" },
+  });
+  const list = () => anna.ask("automation", { action: "list" });
+  expect(await list()).not.toMatch(/, off$/);
+  anna.endpoint.answers.push({ endReason: "content_filter" });
+  clock.advance(60_000);
+  await expect.poll(list).toMatch(/, off$/);
+});
+
 test("conversations are found by the beginnings of words, and by Japanese ones", async () => {
   await (await anna.thread.post("Two invoices: 三月の請求書です")).read();
   const search = (query: string) => anna.ask("space_search", { action: "messages", query });

@@ -1,20 +1,23 @@
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { Places } from "#platform/computer/places.ts";
+import { describeComputer } from "#platform/computer/report.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import type { OnRows } from "../../../ground/db/query.ts";
 import { testAuth, testRuntime } from "../../../testing.ts";
 import { type ConnectRepoStore, openConnectRepo } from "./connect-repo-store.ts";
 
-const canClone = JSON.stringify({ git: { clone: true } });
-const canWake = JSON.stringify({ git: { clone: true }, lifecycle: { canWake: true } });
+const { config } = describeComputer(new Places("/"), {}, { PATH: process.env.PATH ?? "" }, "1");
+const device = { type: "device", config };
+const cloud = { type: "vorn-sandbox", config };
 
 const computers: Record<string, SqlRow> = {
-  office: { id: "office", label: "Office", config: canClone, connection_state: "online" },
-  laptop: { id: "laptop", label: "Laptop", config: canClone, connection_state: "online" },
-  asleep: { id: "asleep", label: "Asleep", config: canWake, connection_state: "offline" },
-  off: { id: "off", label: "Alma", config: canClone, connection_state: "offline" },
+  office: { ...device, id: "office", label: "Office", connection_state: "online" },
+  laptop: { ...device, id: "laptop", label: "Laptop", connection_state: "online" },
+  asleep: { ...cloud, id: "asleep", label: "Asleep", connection_state: "offline" },
+  off: { ...device, id: "off", label: "Alma", connection_state: "offline" },
   phone: { id: "phone", label: "Phone", config: "{}", connection_state: "online" },
-  gone: { id: "gone", label: "Gone", config: canClone, lifecycle_operation: "unlinked" },
+  gone: { ...device, id: "gone", label: "Gone", lifecycle_operation: "unlinked" },
 };
 
 const row = (id: string, service: string, more: SqlRow = {}): SqlRow => ({
