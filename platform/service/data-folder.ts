@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
-import { attempt } from "#shared/attempt.ts";
 import { flushFolderLater } from "#shared/device/flushed-files.ts";
 import { isServed } from "#shared/device/is-served.ts";
 import { Database } from "./database.ts";
@@ -41,10 +40,12 @@ export async function openDataFolder(folder: string): Promise<Database> {
 
 /** The data folder itself may be open to other users of the machine, if it was made by hand or by systemd. */
 function closeToOthers(folder: string) {
-  attempt(() => {
+  try {
     mkdirSync(folder, { recursive: true });
     chmodSync(folder, 0o700);
-  });
+  } catch {
+    // It may lie on a disk that is away, or knows no permissions.
+  }
 }
 
 /**
