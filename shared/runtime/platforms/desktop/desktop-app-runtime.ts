@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { compareStructural, reaction } from "mobx";
+import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
@@ -199,7 +199,7 @@ export class DesktopAppRuntime extends PageRuntime {
     return focus ? new FocusReporter(this, focus).start() : null;
   }
 
-  /** Once the service is found again, a line stands at once: while there is none, its port can be taken unseen. */
+  /** Each try that fails is a new loss: while no line to the service stands, its port can be taken at any time. */
   private followLosses(): Disposer {
     const { auth, server, session, syncStatus } = this;
     const isBack = async () =>
@@ -207,13 +207,12 @@ export class DesktopAppRuntime extends PageRuntime {
         .service?.isOwn()
         .catch(() => false)) ?? true;
     return reaction(
-      () => [syncStatus.connected, server.consecutiveFailures] as const,
-      async ([isConnected, failures]) => {
+      () => [syncStatus.connected, syncStatus.downloadError, server.consecutiveFailures] as const,
+      async ([isConnected, _, failures]) => {
         if (isConnected && failures === 0) return;
-        await auth.awaitService(isBack);
-        if (session.user && syncStatus.isPausing) syncStatus.retryConnection();
+        const isFound = await auth.awaitService(isBack);
+        if (isFound && session.user && syncStatus.isPausing) syncStatus.retryConnection();
       },
-      { equals: compareStructural },
     );
   }
 

@@ -61,18 +61,22 @@ export class AuthManager {
 
   /**
    * A connection was lost, and by now somebody else may listen in the service's place. Until `isBack` says that it is
-   * the service, nobody gets a token.
+   * the service, nobody gets a token. Answers true once that is back, and false if it was not away, or is awaited already.
    */
-  async awaitService(isBack: () => Promise<boolean>): Promise<void> {
-    if (this.isServiceBack) return;
+  async awaitService(isBack: () => Promise<boolean>): Promise<boolean> {
+    if (this.isServiceBack) return false;
+    let wasAway = false;
     this.isServiceBack = isBack();
     while (!(await this.isServiceBack)) {
+      wasAway = true;
       await new Promise((resolve) => setTimeout(resolve, absencePauseMs));
       this.isServiceBack = isBack();
     }
     this.isServiceBack = null;
+    if (!wasAway) return false;
     this.listeners.send();
     this.retryNow();
+    return true;
   }
 
   /** Null also when the held token is about to end. */
