@@ -13,7 +13,7 @@ import { Device, type DeviceOptions } from "./device.ts";
 import { InstalledDevice } from "./installed-device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 import { StarterLine } from "./lines/starter-line.ts";
-import { linkedFolder, linkMachine } from "./link-machine.ts";
+import { linkedFolder, linkedServiceOwner, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
 import { withUserPath } from "./shells/user-path.ts";
 import { leave, StartEntry } from "./start-entry.ts";
@@ -116,11 +116,11 @@ function startLinkedComputer(url: string, computerId: string) {
   });
   // Whoever pastes a new command wants this program replaced.
   entry.follow(leave);
-  const onRefused = async () => {
+  const onRemoved = async () => {
     await entry.remove();
     process.exit(0);
   };
-  const service = new ServiceLine(computer, { onRefused });
+  const service = new ServiceLine(computer, linkedServiceOwner(computerId), { onRemoved });
   const token = process.env[computerTokenVariable] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
-import { get, type IncomingMessage } from "node:http";
+import { Agent, get, type IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -57,11 +57,27 @@ export async function findPortOwner(port: number, dataFolder: string): Promise<P
   );
 }
 
-async function findOwner(host: string, port: number, dataFolder: string): Promise<PortOwner> {
+/** Settles once the own server at this port may have ended, and the port be somebody else's. */
+export async function untilServerEnds(port: number, dataFolder: string): Promise<void> {
+  const agent = new Agent({ keepAlive: true });
+  const owner = await findOwner("127.0.0.1", port, dataFolder, agent);
+  // What has proved to be the server also ends the connection: nobody can hold that in its place.
+  const lines = { ...agent.sockets, ...agent.freeSockets };
+  const [line] = Object.values(lines).flatMap((sockets) => sockets ?? []);
+  if (owner === "own" && line) await new Promise((resolve) => line.once("close", resolve));
+  agent.destroy();
+}
+
+async function findOwner(
+  host: string,
+  port: number,
+  dataFolder: string,
+  agent?: Agent,
+): Promise<PortOwner> {
   const challenge = randomBytes(32).toString("hex");
   try {
     const signal = AbortSignal.timeout(patienceMs);
-    const request = get({ host, port, path: proofPath + challenge, signal });
+    const request = get({ host, port, path: proofPath + challenge, signal, agent });
     const [response] = (await once(request, "response")) as [IncomingMessage];
     const proof = await text(response);
     const address = { localAddress: host, localPort: port };

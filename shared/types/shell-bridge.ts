@@ -61,6 +61,8 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
     getMachineToken(): Promise<string | null>;
   };
   daemon?: { getStatus(): Promise<DaemonStatus> };
+  /** Whether the user's own service answers at its port, and not another user of this machine. */
+  service?: { isOwn(): Promise<boolean> };
   auth?: AuthBridge;
   focus?: FocusBridge;
   quit?: QuitBridge;

@@ -59,6 +59,7 @@ test("a wipe waits 5 s for the service, and goes on with a database that is stil
   const script = vi.spyOn(host.answers, "script").mockRejectedValueOnce(new Error("open"));
 
   const wiping = accounts.removeAndWipe("anna");
+  await settle();
   expect(fetch.mock.calls).toMatchObject([
     ["http://localhost:4000/auth/sign-out", { headers: { Authorization: "Bearer secret" } }],
   ]);

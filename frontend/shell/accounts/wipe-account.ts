@@ -46,7 +46,8 @@ function userPartition(env: string, userId: string): string {
 }
 
 /** No other service knows the tokens. */
-async function signOut({ environment, clock }: Shell, token: string) {
+async function signOut({ environment, clock, pageServer }: Shell, token: string) {
+  if (!(await pageServer.isOwn())) return;
   const waiting = new AbortController();
   const cancel = clock.after(signOutTimeoutMs, () => waiting.abort());
   await fetch(`${serviceUrl(environment)}/auth/sign-out`, {

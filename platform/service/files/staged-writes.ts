@@ -178,7 +178,7 @@ export class StagedWrites {
       removeTreeNow(elsewhere);
     }
     removeTreeNow(this.folder);
-    mkdirSync(this.folder);
+    mkdirSync(this.folder, 0o700);
   }
 
   private discardNow(place: string) {
