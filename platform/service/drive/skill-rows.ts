@@ -43,7 +43,7 @@ export class SkillRows {
     const found = this.skillsAt(place, null).find(({ file_path }) => file_path === place.path);
     const skill = found ?? this.newSkillAt(place);
     if (!skill) return;
-    const fieldNamed = fieldsIn(content);
+    const fieldNamed = fieldsIn(withWholeValues(skillText(content) ?? ""));
     // The file keeps what is longer.
     const values: SqlRow = {
       description: fieldNamed("description").slice(0, maxDescriptionLength),
@@ -158,13 +158,28 @@ export function skillText(content: Uint8Array): string | null {
   return content.includes(0) ? null : new TextDecoder().decode(content);
 }
 
-function fieldsIn(content: Uint8Array): (key: string) => string {
-  const { fields } = parseFrontmatter(skillText(content) ?? "");
+function fieldsIn(text: string): (key: string) => string {
+  const { fields } = parseFrontmatter(text);
   return (key) => fields.find((field) => field.key === key)?.value ?? "";
 }
 
+/** YAML lets a value go on in indented lines, or begin there behind a sign such as ">-". This has it behind its key. */
+function withWholeValues(text: string): string {
+  const areKeysIndented = /^---\r?\n[ \t]/.test(text);
+  if (areKeysIndented) return text;
+  return text
+    .replace(/\r/g, "")
+    .replace(/\n\s*\n/g, "\n")
+    .replace(/\n[ \t]+(?=\S)/g, " ")
+    .replace(/^([\w-]+: *)[>|][-+\d]* /gm, "$1");
+}
+
 function isAlwaysActive(content: Uint8Array): boolean {
-  return fieldsIn(content)(activationKey).trim().toLowerCase() === "true";
+  return (
+    fieldsIn(skillText(content) ?? "")(activationKey)
+      .trim()
+      .toLowerCase() === "true"
+  );
 }
 
 /** Some disks ignore letter case. */
