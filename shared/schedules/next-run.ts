@@ -6,11 +6,27 @@ export function nextRunTime(
   now: number,
   timezone?: string | null,
 ): number | null {
+  return timeOf(expression, timezone, (schedule) => schedule.nextRun(new Date(now)));
+}
+
+/** The same for the last time that has passed. */
+export function lastRunTime(
+  expression: string,
+  now: number,
+  timezone?: string | null,
+): number | null {
+  return timeOf(expression, timezone, (schedule) => schedule.previousRuns(1, new Date(now))[0]);
+}
+
+function timeOf(
+  expression: string,
+  timezone: string | null | undefined,
+  pick: (schedule: Cron) => Date | null | undefined,
+): number | null {
   // The library also reads dates, "@daily", and seconds as a sixth field.
   if (expression.trim().split(/\s+/).length !== 5) return null;
   try {
-    const schedule = new Cron(expression, { timezone: timezone || undefined });
-    return schedule.nextRun(new Date(now))?.getTime() ?? null;
+    return pick(new Cron(expression, { timezone: timezone || undefined }))?.getTime() ?? null;
   } catch {
     return null;
   }

@@ -56,6 +56,15 @@ export interface ChatConfig {
   /** Some files of the message are not uploaded, so only the device that has them can send it. */
   lacksFiles?: boolean;
   seenMessages?: SeenMessages;
+  /** This is the prompt of an automation, and nothing that the user has just written. */
+  automation?: PostingAutomation;
+}
+
+export interface PostingAutomation {
+  id: string;
+  name: string;
+  /** The time that its prompt means. The run may come later, as when the machine has slept. */
+  dueAt: number;
 }
 
 /**

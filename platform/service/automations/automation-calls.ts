@@ -152,7 +152,12 @@ export class AutomationCalls {
           agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
           automation_id: id,
         });
-        this.parts.post(this.message.userId, { ...request, threadId: runId });
+        const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };
+        this.parts.post(
+          this.message.userId,
+          { ...request, threadId: runId },
+          { automation: posting },
+        );
       }),
     );
 

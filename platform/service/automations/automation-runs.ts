@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
-import { nextRunTime } from "#shared/schedules/next-run.ts";
+import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
@@ -218,10 +218,11 @@ export class AutomationRuns implements MessageFollower {
     const { database } = this.parts;
     const id = String(row.id);
     const next = { due_at: this.nextRunOf(row, false) };
+    const dueAt = this.meantTimeOf(row);
     try {
       database.transaction(() => {
         this.notes.write(id, next);
-        this.run(row);
+        this.run(row, dueAt);
       });
     } catch (error) {
       // It must not be tried again at once, for ever.
@@ -232,7 +233,7 @@ export class AutomationRuns implements MessageFollower {
     }
   }
 
-  private run(row: SqlRow) {
+  private run(row: SqlRow, dueAt: number) {
     const { rows, spaces } = this.parts;
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
@@ -260,10 +261,19 @@ export class AutomationRuns implements MessageFollower {
       this.conversations?.post(
         userId,
         { ...request, threadId, spaceId, userMessageId },
-        { isPatient: true },
+        { isPatient: true, automation: { id, name: String(row.name ?? ""), dueAt } },
       ),
     );
     this.tellOfQuestion(id);
+  }
+
+  /** Of several times that have passed meanwhile, the last one. */
+  private meantTimeOf({ id, schedule, schedule_kind, schedule_timezone }: SqlRow): number {
+    const now = this.parts.clock.now();
+    const dueAt = this.notes.read(String(id)).due_at ?? now;
+    if (schedule_kind === "once") return dueAt;
+    const last = lastRunTime(String(schedule ?? ""), now, schedule_timezone as string | null);
+    return Math.max(dueAt, last ?? 0);
   }
 
   private finish(id: string, failure: TurnFailure | null, threadId?: string) {

@@ -207,11 +207,39 @@ test("a run is told of the one before it, and of nothing else that was said", as
   const asked = anna.endpoint.requests.map(({ messages }) =>
     messages.filter(({ role }) => role === "user").map(textOf),
   );
+  // Who answers a report talks to no later run, and its reader has to know that.
+  const posted = expect.stringMatching(
+    /^Good morning\n\n\(The automation "Check", \S+, has posted/,
+  );
   expect(asked.slice(1)).toEqual([
     ["Good morning"],
-    ["Between us: I love tea.", "Good morning", "And coffee."],
-    ["Good morning", "Good morning"],
+    ["Between us: I love tea.", posted, "And coffee."],
+    [posted, "Good morning"],
   ]);
+});
+
+test("a run that begins hours later is told what time it was meant for", async () => {
+  const { clock } = anna.service;
+  await add("Enter today's receipts", { schedule: "0 23 * * *" });
+  const due = new Date(clock.time);
+  due.setUTCHours(23, 0, 0, 0);
+  const hasBegun = anna.endpoint.nextRequest();
+  clock.sleep(due.getTime() + 9 * 60 * minuteMs - clock.time);
+  clock.advance(minuteMs);
+  await hasBegun;
+  await rest();
+  const told = JSON.stringify(anna.endpoint.requests.at(-1)?.messages.at(-1)?.content);
+  const date = due.toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
+  expect(told).toContain(`This was due on ${date} at 11:00`);
+});
+
+test("a message that was written offline is sent though an automation has run since", async () => {
+  const writtenAt = anna.service.clock.time - 2 * 60 * minuteMs;
+  await add("Good morning");
+  await run();
+  const seenMessages = { order: 0, ids: [] };
+  const line = await main.post("Hello?", { writtenAt, seenMessages });
+  expect((await line.read()).text).toBe("You have written: Hello?");
 });
 
 test("a run writes no file anew that only the conversation around it has read", async () => {

@@ -49,8 +49,8 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     changes,
     search,
     // What is asked there is for the user to answer.
-    post: (userId, message, senderAgentId) =>
-      conversations.post(userId, message, { senderAgentId, isPatient: true }),
+    post: (userId, message, sender) =>
+      conversations.post(userId, message, { ...sender, isPatient: true }),
     stop: (userId, threadId) => conversations.stop(userId, threadId),
     questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,
     runEnd: (threadId) => recorder.nextEnd(threadId),

@@ -6,7 +6,7 @@ import type {
   StreamRequestBody,
 } from "#shared/types/chat.ts";
 import { Refusal } from "../refusal.ts";
-import { noSuchMessage, type UserMessage } from "./rows/message-rows.ts";
+import { noSuchMessage, type Sender, type UserMessage } from "./rows/message-rows.ts";
 import type { OwnedThread } from "./rows/thread-rows.ts";
 import type { Reading } from "./stream/event-line.ts";
 import type { Cursor } from "./stream/event-log.ts";
@@ -27,7 +27,7 @@ export class Conversations {
   post(
     userId: string,
     post: StreamRequestBody,
-    { isPatient = false, senderAgentId }: { isPatient?: boolean; senderAgentId?: string } = {},
+    { isPatient = false, ...sender }: Sender & { isPatient?: boolean } = {},
   ): StreamAnswer {
     const { database, ledger, queue, rows } = this.parts;
     return database.transaction(() => {
@@ -35,7 +35,7 @@ export class Conversations {
       const editedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
       const replacedIds = editedId ? [...(post.truncateFromEarlierIds ?? []), editedId] : [];
       const named = replacedIds.map((id) => rows.messages.namedIn(thread, id));
-      const message = this.messageOf(thread, post, senderAgentId);
+      const message = this.messageOf(thread, post, sender);
       if (!message) return "over";
       if (replacedIds.includes(message.id))
         throw new Refusal(400, "A message can't replace itself.");
@@ -134,14 +134,14 @@ export class Conversations {
   private messageOf(
     thread: OwnedThread,
     post: StreamRequestBody,
-    senderAgentId?: string,
+    sender: Sender,
   ): UserMessage | null {
     const { messages, synced } = this.parts.rows;
     const id = post.rerunMessageId ?? post.userMessageId ?? randomUUID();
     const stored = messages.namedIn(thread, id);
     if (post.rerunMessageId && !stored) throw noSuchMessage();
     if (!stored && synced.hasKnown("messages", id)) return null;
-    messages.storePosted(thread, id, post, senderAgentId);
+    messages.storePosted(thread, id, post, sender);
     return messages.userMessage(id);
   }
 

@@ -33,7 +33,7 @@ import { addSampleSecrets } from "../../vault/sample-secrets.ts";
 import { addSampleExtensions, removeExtensions } from "../../web-store/sample-extensions.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
-import type { UserMessage } from "../rows/message-rows.ts";
+import type { Sender, UserMessage } from "../rows/message-rows.ts";
 import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
 import type { ToolCall } from "../turns/reply.ts";
 import type { RunEnd } from "../turns/turn-recorder.ts";
@@ -51,7 +51,7 @@ export interface SurroundingParts {
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
   /** Posts a message as its user would, or under the name of an agent. */
-  post(userId: string, message: StreamRequestBody, senderAgentId?: string): void;
+  post(userId: string, message: StreamRequestBody, sender: Sender): void;
   /** What the agent asks in a thread. */
   questionIn(threadId: string): RequiredAction | undefined;
   /** Settles when the agent has answered in a thread, or asks there. */
@@ -163,7 +163,7 @@ export class Surroundings {
     const { post, rows, service } = this.parts;
     const { spaceId, threadId: ownId, userId } = this.message;
     const agentId = rows.threads.read(ownId)?.agent_id ?? service.spaces.assistantOf(spaceId);
-    post(userId, { threadId, content }, String(agentId));
+    post(userId, { threadId, content }, { senderAgentId: String(agentId) });
   }
 
   /** A file that was there before the turn; without content, one that was not. */

@@ -4,6 +4,7 @@ import { deriveSegmentId } from "#shared/sync/segment-id.ts";
 import type {
   ChatConfig,
   ChatFileRef,
+  PostingAutomation,
   SeenMessages,
   StoredTextContent,
   StreamRequestBody,
@@ -28,10 +29,18 @@ export interface UserMessage extends OwnedThread {
   readonly modelId: string;
   effort: string | null;
   seenMessages?: SeenMessages;
+  /** Has posted it, with the prompt that its user has once written. */
+  automation?: PostingAutomation;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
   /** The service has written it, for something that the agent wanted to hear of. */
   isNotice: boolean;
+}
+
+/** Who has posted a message in the name of its user, if not the user. */
+export interface Sender {
+  senderAgentId?: string | null;
+  automation?: PostingAutomation;
 }
 
 /** The tables whose rows go with their message. */
@@ -44,8 +53,17 @@ export const partsOfMessage = [
 ] as const;
 
 const chosenEffort = z.object({ effort: z.string().nullish() });
-const writtenConfig = z.object({ seenMessages });
+const writtenConfig = z.object({
+  seenMessages: seenMessages.optional().catch(undefined),
+  automation: z
+    .object({ id: z.string(), name: z.string(), dueAt: z.number() })
+    .optional()
+    .catch(undefined),
+});
 const textContent = z.object({ text: z.string() });
+
+/** For a message. Clients write the column, so it may hold anything. */
+const isOwnWord = `CASE WHEN json_valid(config) THEN json_type(config, '$.automation') END IS NULL`;
 
 export function noSuchMessage(): Refusal {
   return new Refusal(404, "There is no such message.");
@@ -78,7 +96,7 @@ export class MessageRows {
         return answeringModel();
       },
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
-      seenMessages: parsed(writtenConfig, row.config)?.seenMessages,
+      ...parsed(writtenConfig, row.config),
       isReady: !row.send_status || row.send_status === "ready",
       isNotice,
     };
@@ -117,7 +135,7 @@ export class MessageRows {
     return older ? this.userMessage(older.id as string) : null;
   }
 
-  /** The first request of a thread, or what its user has written last. */
+  /** The first request of a thread, or what its user has written last. No prompt of an automation is either. */
   firstAsked(threadId: string): UserMessage | null {
     return this.askedAtEnd(threadId, "ASC");
   }
@@ -140,7 +158,7 @@ export class MessageRows {
     return this.parts.database.all(
       `SELECT id, global_message_order AS "order" FROM messages
        WHERE thread_id = ? AND role = 'user' AND sender_agent_id IS NULL
-         AND created_at > ? AND seen_at IS NOT NULL`,
+         AND created_at > ? AND seen_at IS NOT NULL AND ${isOwnWord}`,
       [threadId, time],
     ) as { id: string; order: number }[];
   }
@@ -163,7 +181,7 @@ export class MessageRows {
     thread: OwnedThread,
     id: string,
     post: StreamRequestBody,
-    senderAgentId: string | null = null,
+    { automation, senderAgentId = null }: Sender = {},
   ): void {
     const { clock, rows } = this.parts;
     const owner = { thread_id: thread.threadId, space_id: thread.spaceId, user_id: thread.userId };
@@ -177,7 +195,7 @@ export class MessageRows {
         role: "user",
         sender_agent_id: senderAgentId,
         model_id: post.modelId ?? null,
-        config: JSON.stringify(configOf(post)),
+        config: JSON.stringify({ ...configOf(post), automation }),
         files,
         agent_context_snapshot: JSON.stringify(post.agentContextSnapshot) ?? null,
         sender_computer_id: post.deviceComputerId ?? null,
@@ -264,7 +282,7 @@ export class MessageRows {
 
   private askedAtEnd(threadId: string, direction: "ASC" | "DESC"): UserMessage | null {
     const [found] = this.parts.database.all(
-      `SELECT id FROM messages WHERE thread_id = ? AND turn_order IS NOT NULL AND role = 'user'
+      `SELECT id FROM messages WHERE thread_id = ? AND turn_order IS NOT NULL AND role = 'user' AND ${isOwnWord}
        ORDER BY turn_order ${direction} LIMIT 1`,
       [threadId],
     );

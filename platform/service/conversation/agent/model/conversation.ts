@@ -1,4 +1,5 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import type { PostingAutomation } from "#shared/types/chat.ts";
 import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
@@ -210,12 +211,19 @@ export class Conversation {
         turn.messages.push(...replyMessages(segments, answers));
       } else {
         const asked = parts.rows.messages.userMessage(lastId);
-        if (asked)
-          turn.messages.push({ role: "user", content: userContent(asked, room * longShare) });
+        if (!asked) continue;
+        const content = userContent(asked, room * longShare);
+        if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
+        turn.messages.push({ role: "user", content });
       }
     }
     return [...turns.values()];
   }
+}
+
+/** Who answers such a prompt writes to its automation, which reads none of that. */
+function postedBy({ id, name }: PostingAutomation): string {
+  return `(The automation ${JSON.stringify(name)}, ${id}, has posted this. Its later runs don't know what is said here: what shall last for them has to go into the automation itself.)`;
 }
 
 function messagesOf(turns: readonly EarlierTurn[]): Message[] {

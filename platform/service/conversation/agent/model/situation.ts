@@ -32,6 +32,9 @@ const toldOfTab = [
 
 const maxUndone = 50;
 
+/** A run that begins so much later than it was due is told what time its prompt means. */
+const lateAfterMs = 5 * 60_000;
+
 /** What holds at this moment: the time, the plan, the tabs that are open, and what the user has undone. */
 export function situation(parts: ServiceParts, message: UserMessage): string {
   const row = parts.rows.read("messages", message.id);
@@ -48,9 +51,15 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const thread = parts.rows.read("threads", message.threadId) ?? {};
   const offline = usableComputers(parts, message).filter(({ state }) => state === "offline");
   const obstacle = obstacleToCaller();
+  const zone = timeZoneOf(parts, message);
+  const now = parts.clock.now();
+  const time = timeIn(zone, now);
+  const { dueAt = now } = message.automation ?? {};
   const lines = [
     `This conversation is called "${thread.title}".`,
-    `It is ${timeIn(timeZoneOf(parts, message), parts.clock.now())}.`,
+    `It is ${time.text} (${time.zone}).`,
+    dueAt < now - lateAfterMs &&
+      `This was due on ${timeIn(zone, dueAt).text}. "Today", "this month" and the like mean that time.`,
     offline.length > 0 &&
       `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
@@ -74,14 +83,14 @@ function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): 
 }
 
 /** Without a known zone in that of this machine, by which schedules go too. */
-function timeIn(timeZone: string | undefined, time: number): string {
+function timeIn(timeZone: string | undefined, time: number): { text: string; zone: string } {
   const written = (zone?: string) => {
     const format = new Intl.DateTimeFormat("en-US", {
       dateStyle: "full",
       timeStyle: "short",
       timeZone: zone,
     });
-    return `${format.format(time)} (${format.resolvedOptions().timeZone})`;
+    return { text: format.format(time), zone: format.resolvedOptions().timeZone };
   };
   try {
     return written(timeZone);

@@ -301,7 +301,7 @@ test("an automation that failures have paused is told as off", async () => {
   });
   const list = () => anna.ask("automation", { action: "list" });
   expect(await list()).not.toMatch(/, off$/);
-  anna.endpoint.answers.push({ refusal: { status: 400, message: "I don't like tea." } });
+  anna.endpoint.answers.push({ endReason: "content_filter" });
   clock.advance(60_000);
   await expect.poll(list).toMatch(/, off$/);
 });

@@ -32,7 +32,9 @@ export function buildChatConfig(
   return notification ? { ...config, notification } : config;
 }
 
-/** The messages come in the order of their thread. */
+/** The messages come in the order of their thread. What an automation has posted says nothing of what its user wants to write with. */
 export function lastUserMessageConfig(messages: readonly ThreadMessage[]): ChatConfig | null {
-  return messages.findLast(({ role, config }) => role === "user" && config)?.config ?? null;
+  const isOwn = ({ role, config }: ThreadMessage) =>
+    role === "user" && config && !config.automation;
+  return messages.findLast(isOwn)?.config ?? null;
 }
