@@ -48,6 +48,8 @@ interface EarlierTurn {
   /** The last of its messages. */
   lastId: string;
   messages: Message[];
+  /** Its user has written there, and not only an automation. */
+  hasOwnWords: boolean;
 }
 
 interface Summary {
@@ -100,11 +102,18 @@ export class Conversation {
    */
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
-    const run = PromptedRun.of(parts.service, message);
-    if (run) return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
-
     const known = this.knownSummary();
     const turns = this.turnsBehind(known, room);
+    const run = PromptedRun.of(parts.service, message);
+    if (run) {
+      // Runs alone would drive out of reach what was agreed before them.
+      const summed = turns.slice(0, -maxKeptTurns);
+      if (turns.length > maxEarlierTurns && summed.some(({ hasOwnWords }) => hasOwnWords)) {
+        await this.sumUp(summed, model, room, free);
+      }
+      return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
+    }
+
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
     const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
     if (!isTooLong || turns.length === 0) return { messages };
@@ -113,8 +122,17 @@ export class Conversation {
     const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
     while (kept.length > 0 && isLong()) kept = kept.slice(1);
     const summed = turns.slice(0, turns.length - kept.length);
-    const request = summaryRequest(known?.text, messagesOf(summed), free / 2, room * briefShare);
-    const summary = await this.models.complete(model, request, this.around.signal);
+    const summary = await this.sumUp(summed, model, room, free);
+    const opening = this.opening(this.knownSummary(), room);
+    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+  }
+
+  /** Has these turns replaced by a summary, which also stands for the last one. */
+  private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
+    const { message, parts, signal } = this.around;
+    const before = this.knownSummary()?.text;
+    const request = summaryRequest(before, messagesOf(summed), free, room * briefShare);
+    const summary = await this.models.complete(model, request, signal);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
       parts.rows.threads.update(message.threadId, {
@@ -123,8 +141,7 @@ export class Conversation {
       });
     }
     this.forgetTexts();
-    const opening = this.opening(this.knownSummary(), room);
-    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+    return summary;
   }
 
   private fit(before: Message[], turn: Message[], free: number): Message[] {
@@ -161,7 +178,9 @@ export class Conversation {
     const { messages } = parts.rows;
     const textOf = (id = "") =>
       withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
-    const request = textOf(messages.firstAsked(message.threadId)?.id);
+    const first = messages.firstAsked(message.threadId);
+    const isSummed = first && first.turnOrder <= summary.turnOrder;
+    const request = isSummed ? textOf(first.id) : "(Only automations have written here.)";
     const said = textOf(summary.lastId);
     const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
@@ -201,7 +220,7 @@ export class Conversation {
     const turns = new Map<unknown, EarlierTurn>();
     for (const { id, model_id, role, turn_order } of found) {
       const lastId = String(id);
-      const turn = turns.get(turn_order) ?? { lastId, messages: [] };
+      const turn = turns.get(turn_order) ?? { lastId, messages: [], hasOwnWords: false };
       turns.set(turn_order, turn);
       turn.lastId = lastId;
       if (role === "assistant") {
@@ -215,6 +234,7 @@ export class Conversation {
         const content = userContent(asked, room * longShare);
         if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
         turn.messages.push({ role: "user", content });
+        turn.hasOwnWords ||= !asked.automation && !asked.isNotice;
       }
     }
     return [...turns.values()];
