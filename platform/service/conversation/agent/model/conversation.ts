@@ -132,7 +132,9 @@ export class Conversation {
     const { message, parts, signal } = this.around;
     const before = this.knownSummary()?.text;
     const request = summaryRequest(before, messagesOf(summed), free, room * briefShare);
-    const summary = await this.models.complete(model, request, signal);
+    const written = await this.models.complete(model, request, signal);
+    // Some models repeat all that they were told, and each question would have it summed up anew.
+    const summary = written.slice(0, free / 2);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
       parts.rows.threads.update(message.threadId, {

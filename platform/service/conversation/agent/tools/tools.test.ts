@@ -314,3 +314,14 @@ test("conversations are found by the beginnings of words, and by Japanese ones",
   }
   expect(await search("求請")).toBe("Nothing was found.");
 });
+
+test("a message is found by words in its middle, and told with its time and the answer to it", async () => {
+  const talk = "x".repeat(500);
+  await (await anna.thread.post(`${talk} Which offer of Müller do we take? ${talk}`)).read();
+  const found = await anna.ask("space_search", { action: "messages", query: "muller offer" });
+  expect(found).toMatch(/, 2026 at \d+:\d+ .M: …x+ Which offer of Müller do we take\? x+… \(/);
+  const [, messageId] = /\(message (\S+) in the thread \S+\)$/.exec(found) ?? [];
+  expect(await anna.ask("space_search", { action: "message", messageId })).toMatch(
+    /user, .*: x+ Which .*\n\nassistant, .*, 2026 at .*: You have written: x+ Which/s,
+  );
+});
