@@ -15,7 +15,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const signal = new AbortController().signal;
 const x = (length: number) => "x".repeat(length);
 
-test.each<[string, string, [number, string][]]>([
+test.each<[string, string | Buffer, [number, string][]]>([
   [
     "any letter case",
     "one\r\nÄb äb\r\n\nan äB",
@@ -35,6 +35,8 @@ test.each<[string, string, [number, string][]]>([
   ["the middle of a long line", `${x(900)}äb${x(900)}`, [[1, `${x(249)}äb${x(249)}`]]],
   ["its end", `${x(900)}äb`, [[1, `${x(498)}äb`]]],
   ["nothing in what is no text", "\0äb", []],
+  ["what older programs write", Buffer.from("1\näb", "latin1"), [[2, "äb"]]],
+  ["what has two bytes a letter", Buffer.from("\uFEFFäb", "utf16le"), [[1, "äb"]]],
 ])("finds %s", async (_, text, lines) => {
   writeFileSync(join(folder, "a.txt"), text);
   const found = await searchFolder(folder, { query: "äb", limit: 2, signal });

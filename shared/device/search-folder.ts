@@ -1,6 +1,6 @@
-import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { decodeText } from "../sync/decode-text.ts";
 import { searchPattern } from "../sync/find-occurrences.ts";
 import type { FoundLine } from "../types/content-search.ts";
 import { keptFolder } from "./disk-paths.ts";
@@ -79,8 +79,8 @@ async function readText(file: string): Promise<string | null> {
   const size = (await stat(file).catch(() => null))?.size ?? 0;
   if (size === 0 || size > maxSearchedBytes) return null;
   const content = await readFile(file).catch(() => null);
-  const isText = content && !content.includes(0) && isUtf8(content);
-  return isText ? new TextDecoder().decode(content) : null;
+  const decoded = content && decodeText(content);
+  return decoded?.kind === "text" ? decoded.text : null;
 }
 
 function snippetAround(text: string, at: number, length: number): string {

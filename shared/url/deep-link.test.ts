@@ -57,6 +57,16 @@ test("a file's link names its place, its kind and its lines", () => {
 });
 
 test.each([
+  ["photo.BMP", "image"],
+  ["song.opus", "audio"],
+  ["page.htm", "html"],
+  ["notes.txt", "download"],
+  ["a.constructor", "download"],
+])("the card of %s is one for its kind", (path, previewType) => {
+  expect(parseLinkTarget(`tovane://file/c/${path}`)).toMatchObject({ previewType });
+});
+
+test.each([
   ["#l10-20", { line: 10, endLine: 20 }],
   ["#L20-L10", { line: 20 }],
   ["?line=3&endLine=4", { line: 3, endLine: 4 }],

@@ -1,4 +1,6 @@
 import { attempt } from "../attempt.ts";
+import { ownValue } from "../json.ts";
+import { type MediaKind, mediaKindFromPath } from "../types/file-types.ts";
 import type { DesktopFocusTarget } from "../types/tab-config.ts";
 import { DEEP_LINK_PREFIX, type TabLinkField } from "./build-deep-link.ts";
 import { extractAppId, isTovaneHost, parseUrl, withScheme } from "./own-addresses.ts";
@@ -67,16 +69,15 @@ export type LinkTarget =
   | { type: "deep-link"; route: DeepLinkRoute }
   | { type: "external"; url: string };
 
-const previewExtensions = {
-  html: ["html", "htm"],
-  image: ["png", "jpg", "jpeg", "svg", "gif", "webp"],
-  video: ["mp4", "webm", "mov", "m4v"],
-  audio: ["mp3", "wav", "m4a", "aac", "ogg", "flac"],
-  markdown: ["md"],
-  data: ["json", "csv"],
-};
+const textPreviews = {
+  html: "html",
+  htm: "html",
+  md: "markdown",
+  json: "data",
+  csv: "data",
+} as const;
 
-export type PreviewType = keyof typeof previewExtensions | "download";
+export type PreviewType = (typeof textPreviews)[keyof typeof textPreviews] | MediaKind | "download";
 
 /** What any text leads to, also an address that was typed without its scheme. */
 export function parseLinkTarget(text: string): LinkTarget {
@@ -209,8 +210,7 @@ export function parseDesktopFocusTarget(query: URLSearchParams): DesktopFocusTar
 }
 
 export function previewTypeForExtension(extension: string): PreviewType {
-  const found = Object.entries(previewExtensions).find(([, known]) => known.includes(extension));
-  return (found?.[0] as PreviewType | undefined) ?? "download";
+  return ownValue(textPreviews, extension) ?? mediaKindFromPath(`.${extension}`) ?? "download";
 }
 
 export function searchParam(fullUrl: string, key: string): string | undefined {

@@ -1,17 +1,5 @@
-import { extname } from "node:path";
 import { ownValue } from "#shared/json.ts";
-
-/** The type of a stored picture is known by the ending of its file alone. */
-const typesByExtension = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".webp": "image/webp",
-  ".avif": "image/avif",
-  ".gif": "image/gif",
-  ".svg": "image/svg+xml",
-  ".ico": "image/x-icon",
-};
+import { extensionOf, IMAGE_MIME_BY_EXTENSION } from "#shared/types/file-types.ts";
 
 /** Without parameters, such as a charset. */
 export function mediaTypeOf(contentType: string): string {
@@ -24,13 +12,13 @@ export function isWindowsIcon(contentType: string): boolean {
 
 /** Undefined for a file that is no picture we know. */
 export function typeOfFile(path: string): string | undefined {
-  return ownValue(typesByExtension, extname(path).toLowerCase());
+  return ownValue(IMAGE_MIME_BY_EXTENSION, extensionOf(path));
 }
 
 /** Empty for what is no picture we know. */
 export function extensionFor(contentType: string): string {
   if (isWindowsIcon(contentType)) return ".ico";
   const type = mediaTypeOf(contentType);
-  const known = Object.entries(typesByExtension).find(([, ofExtension]) => ofExtension === type);
-  return known?.[0] ?? "";
+  const known = Object.entries(IMAGE_MIME_BY_EXTENSION).find(([, known]) => known === type);
+  return known ? `.${known[0]}` : "";
 }

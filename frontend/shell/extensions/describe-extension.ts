@@ -1,18 +1,9 @@
-import { extname } from "node:path";
 import { listOf, parseRecord, recordOf, textOf } from "#shared/json.ts";
 import type { ExtensionDescription } from "#shared/types/extensions.ts";
+import { typeOfFile } from "../assets/picture-types.ts";
 
 /** A larger one would be in the row of every device. */
 const maxIconBytes = 50_000;
-
-const ICON_CONTENT_TYPES: Record<string, string> = {
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".svg": "image/svg+xml",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-};
 
 /** The files of an extension, by their paths in it. */
 export type ReadExtensionFile = (path: string) => Uint8Array | null;
@@ -84,7 +75,7 @@ function iconDataUrl({ icons }: Record<string, unknown>, readFile: ReadExtension
     const path = textOf(icon) ?? "";
     const bytes = path && readFile(path);
     if (!bytes || bytes.length > maxIconBytes) continue;
-    const type = ICON_CONTENT_TYPES[extname(path).toLowerCase()] ?? "image/png";
+    const type = typeOfFile(path) ?? "image/png";
     return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
   }
   return null;

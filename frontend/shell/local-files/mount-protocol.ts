@@ -1,31 +1,11 @@
 import { realpath } from "node:fs/promises";
-import { extname, isAbsolute, relative, resolve, sep } from "node:path";
+import { isAbsolute, relative, resolve, sep } from "node:path";
 import { closedPolicy, isClosedHost, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import { documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import { mimeForPath } from "#shared/types/file-types.ts";
 import type { Shell } from "../shell.ts";
 import { fileResponse } from "./file-response.ts";
-
-const MIME_BY_EXT: Record<string, string> = {
-  ".html": "text/html; charset=utf-8",
-  ".htm": "text/html; charset=utf-8",
-  ".css": "text/css; charset=utf-8",
-  ".js": "text/javascript; charset=utf-8",
-  ".mjs": "text/javascript; charset=utf-8",
-  ".json": "application/json; charset=utf-8",
-  ".svg": "image/svg+xml",
-  ".png": "image/png",
-  ".jpg": "image/jpeg",
-  ".jpeg": "image/jpeg",
-  ".gif": "image/gif",
-  ".webp": "image/webp",
-  ".ico": "image/x-icon",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".txt": "text/plain; charset=utf-8",
-  ".map": "application/json; charset=utf-8",
-  ".wasm": "application/wasm",
-};
 
 /** Folders of this device as read-only websites, each under an origin of its own. */
 export function registerMountProtocol({ host, mountRoots }: Shell) {
@@ -97,10 +77,6 @@ export function resolveMountPath(root: string, requestPath: string): string | nu
   const path = decodeURIComponent(requestPath).replace(/^\/+/, "");
   const resolved = resolve(root, path || "index.html");
   return isWithin(root, resolved) ? resolved : null;
-}
-
-export function mimeForPath(path: string): string {
-  return MIME_BY_EXT[extname(path).toLowerCase()] ?? "application/octet-stream";
 }
 
 /** With the script by which the frame around it learns its height. */

@@ -5,16 +5,9 @@ import {
   programKeyMessage,
   programKeys,
 } from "#shared/types/app-preview.ts";
+import { mimeForPath } from "#shared/types/file-types.ts";
 import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
-
-const types: Record<string, string> = {
-  css: "text/css; charset=utf-8",
-  html: "text/html; charset=utf-8",
-  js: "text/javascript; charset=utf-8",
-  svg: "image/svg+xml",
-  txt: "text/plain; charset=utf-8",
-};
 
 const errorStyle = `<style>
   :root { color-scheme: light dark; background: Canvas; }
@@ -118,8 +111,8 @@ function previewScript(buildId: string): string {
 }
 
 function fileNamed(name: string, content: string | Uint8Array): PreviewFile {
-  const type = types[name.slice(name.lastIndexOf(".") + 1)] ?? "application/octet-stream";
-  return { status: 200, type, data: Buffer.from(content).toString("base64") };
+  const data = Buffer.from(content).toString("base64");
+  return { status: 200, type: mimeForPath(name), data };
 }
 
 function escaped(text: string): string {

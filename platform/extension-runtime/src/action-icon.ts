@@ -1,6 +1,5 @@
-import { extname } from "node:path";
+import { typeOfPath } from "../../../shared/types/file-types.ts";
 import { toPageUrl } from "../../../shared/url/scheme-url.ts";
-import { fileTypes } from "./extension-files.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
@@ -23,5 +22,5 @@ export async function iconUrlOf(
   const file = href.startsWith(baseUrl) ? decodeURIComponent(pathname) : "";
   const content = await readPackaged(source.folder, file).catch(() => null);
   if (!content) throw new Error("Failed to set icon: the file can't be read.");
-  return `data:${fileTypes[extname(file).toLowerCase()]};base64,${content.toString("base64")}`;
+  return `data:${typeOfPath(file)};base64,${content.toString("base64")}`;
 }

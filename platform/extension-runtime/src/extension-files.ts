@@ -1,39 +1,12 @@
 import { readFile } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { join } from "node:path";
+import { typeOfPath } from "../../../shared/types/file-types.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { SchemeRequest } from "../../desktop/contract.ts";
 import { localizeStyle } from "./manifest.ts";
 import { readPackaged } from "./packaged-file.ts";
 import { backgroundHost, type ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
-
-export const fileTypes: Record<string, string> = {
-  ".css": "text/css",
-  ".gif": "image/gif",
-  ".htm": "text/html",
-  ".html": "text/html",
-  ".ico": "image/x-icon",
-  ".jpeg": "image/jpeg",
-  ".jpg": "image/jpeg",
-  ".js": "text/javascript",
-  ".json": "application/json",
-  ".mjs": "text/javascript",
-  ".mp3": "audio/mpeg",
-  ".mp4": "video/mp4",
-  ".ogg": "audio/ogg",
-  ".pdf": "application/pdf",
-  ".png": "image/png",
-  ".svg": "image/svg+xml",
-  ".ttf": "font/ttf",
-  ".txt": "text/plain",
-  ".wasm": "application/wasm",
-  ".wav": "audio/wav",
-  ".webm": "video/webm",
-  ".webp": "image/webp",
-  ".woff": "font/woff",
-  ".woff2": "font/woff2",
-  ".xml": "text/xml",
-};
 
 /** Below it lie the runtime's own scripts. */
 const runtimePath = "/_runtime/";
@@ -61,28 +34,28 @@ export async function serveExtension(
   if (!isOpened && !mayShow(extension, url, askerUrl)) return missing();
   if (pathname.startsWith(runtimePath)) {
     const name = pathname.slice(runtimePath.length);
-    return answer(await ownFile(extension, name), extname(name), extension);
+    return answer(await ownFile(extension, name), name, extension);
   }
   if (searchParams.has("runtime-worker")) {
-    return answer(workerStart(extension, pathname), ".js", extension);
+    return answer(workerStart(extension, pathname), "worker.js", extension);
   }
   const name = decodeURIComponent(pathname);
   const content = await readPackaged(extension.source.folder, name).catch(() => null);
   if (!content) return missing();
-  const type = extname(name).toLowerCase();
-  if (type === ".css") return answer(localizeStyle(content.toString(), extension), type, extension);
-  if (!isDocument || !fileTypes[type]?.startsWith("text/html"))
-    return answer(content, type, extension);
-  return answer(withApi(content.toString()), type, extension);
+  const type = typeOfPath(name);
+  if (type === "text/css")
+    return answer(localizeStyle(content.toString(), extension), name, extension);
+  if (!isDocument || type !== "text/html") return answer(content, name, extension);
+  return answer(withApi(content.toString()), name, extension);
 }
 
 const missing = () => new Response(null, { status: 404 });
 
-function answer(content: string | Buffer, type: string, { source }: RunningExtension) {
+function answer(content: string | Buffer, name: string, { source }: RunningExtension) {
   const policy = source.manifest.content_security_policy?.extension_pages ?? usualPolicy;
   return new Response(content as BodyInit, {
     headers: {
-      "Content-Type": fileTypes[type] ?? "application/octet-stream",
+      "Content-Type": typeOfPath(name) ?? "application/octet-stream",
       "Content-Security-Policy": policy,
       "Access-Control-Allow-Origin": "*",
       "Cross-Origin-Resource-Policy": "cross-origin",

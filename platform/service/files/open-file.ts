@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { getMimeType, mimes } from "hono/utils/mime";
+import { MEDIA_MIME_BY_EXTENSION } from "#shared/types/file-types.ts";
 import { Refusal } from "../refusal.ts";
 import type { StoredFile } from "../stored-file.ts";
 import { fileNotFound } from "./not-found.ts";
@@ -21,15 +22,9 @@ const plainText = "text/plain; charset=utf-8";
 /** An agent's ".ts" is source code, not a video. */
 const mimeTypes = {
   ...mimes,
-  flac: "audio/flac",
-  m4a: "audio/mp4",
-  m4v: "video/x-m4v",
+  ...MEDIA_MIME_BY_EXTENSION,
   md: "text/markdown; charset=utf-8",
-  mov: "video/quicktime",
-  ogg: "audio/ogg",
-  opus: "audio/ogg",
   ts: plainText,
-  wav: "audio/wav",
 };
 
 /** So much of a file without a known ending tells whether it is text. */

@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
+import { extensionOf } from "../../types/file-types.ts";
 import type { ChatFileType, PendingFile } from "./thread-files.ts";
 
-export const setOf = (words: string) => new Set(words.split(/\s+/));
+const setOf = (words: string) => new Set(words.split(/\s+/));
 
 const codeExtensions = setOf(`js ts jsx tsx py rb go rs java c cpp h hpp cs php swift kt scala sh
   bash zsh sql html css scss less vue svelte yml yaml toml ini conf xml`);
@@ -34,11 +35,6 @@ const extensionsByLabel = {
   YAML: "yml",
   Shell: "sh",
 };
-
-/** In lower case; empty for a name without a dot. */
-export function extensionOf(name: string): string {
-  return /\.([^.]*)$/.exec(name)?.[1]?.toLowerCase() ?? "";
-}
 
 /** The kind of an attachment. Common pictures are known by their type alone. */
 export function fileKindFromMime(mimeType: string, name: string): ChatFileType {

@@ -1,9 +1,6 @@
 import { t } from "@lingui/core/macro";
-import {
-  extensionOf,
-  fileKindFromMime,
-  needsImageConversion,
-} from "#shared/runtime/files/file-kinds.ts";
+import { fileKindFromMime, needsImageConversion } from "#shared/runtime/files/file-kinds.ts";
+import { extensionOf } from "#shared/types/file-types.ts";
 import { preparePicture } from "./picture-workers.ts";
 import type { Size } from "./scale-picture.ts";
 

@@ -4,7 +4,7 @@ import { resolveFileLocation } from "#shared/runtime/files/open-file/content/loc
 import { resolveFilePreviewSrc } from "#shared/runtime/files/open-file/content/preview-src.ts";
 import { readMedia } from "#shared/runtime/files/open-file/content/read-file.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
-import { mediaKindFromPath } from "#shared/runtime/files/places/file-paths.ts";
+import { mediaKindFromPath } from "#shared/types/file-types.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
 import { runtime } from "../../runtime.ts";

@@ -1,6 +1,6 @@
 import { action, observable, runInAction, untracked } from "mobx";
-import { isBinaryFilePath } from "../../../diff/binary-files.ts";
 import type { SnapshotDiff } from "../../../diff/snapshot-diff.ts";
+import { isTextFilePath } from "../../../types/file-types.ts";
 import type { LineStats } from "../thread/display/file-edit-lines.ts";
 import { HeldDiffs } from "./held-diffs.ts";
 import type { TurnChangePath } from "./turn-change.ts";
@@ -83,7 +83,7 @@ export class TurnChangeDiffs {
   }
 
   private changeToDiff(row: TurnChangePath) {
-    const change = isBinaryFilePath(row.path) ? null : this.owner.findChangeForPath(row);
+    const change = isTextFilePath(row.path) ? this.owner.findChangeForPath(row) : null;
     return change?.status === "expired" ? null : change;
   }
 

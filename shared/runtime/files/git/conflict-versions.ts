@@ -1,11 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { createTwoFilesPatch } from "diff";
-import { isBinaryFilePath } from "../../../diff/binary-files.ts";
 import { type ChangedFile, type ConflictSide, isConflicted } from "../../../types/changed-files.ts";
+import { isTextFilePath, mediaKindFromPath, mediaTypeFromPath } from "../../../types/file-types.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { GitApi, Solution } from "../../ground/api/git-api.ts";
-import { extensionOf } from "../file-kinds.ts";
-import { mediaKindFromPath } from "../places/file-paths.ts";
 import type { GitDiff } from "./commit-dialog-props.ts";
 
 /** Beyond these a comparison takes longer than it helps. */
@@ -46,9 +44,9 @@ export class ConflictVersions {
 
   private hold(picture: Blob, path: string): string {
     this.close();
-    // The browser knows all others by their bytes.
-    const type = extensionOf(path) === "svg" ? "image/svg+xml" : "";
-    this.pictureAddress = URL.createObjectURL(new Blob([picture], { type }));
+    this.pictureAddress = URL.createObjectURL(
+      new Blob([picture], { type: mediaTypeFromPath(path) }),
+    );
     return this.pictureAddress;
   }
 }
@@ -57,12 +55,12 @@ export class ConflictVersions {
 export function versionsOf(file: ChangedFile | undefined): Solution[] {
   if (!file || !isConflicted(file)) return ["file"];
   const isChangedByBoth = file.status === "UU" || file.status === "AA";
-  const isMerged = isChangedByBoth && !isBinaryFilePath(file.path);
+  const isMerged = isChangedByBoth && isTextFilePath(file.path);
   return isMerged ? ["file", "ours", "theirs"] : ["ours", "theirs"];
 }
 
 async function textOf(file: Blob): Promise<string | null> {
-  const { decodeText } = await import("../open-file/content/decode-text.ts");
+  const { decodeText } = await import("../../../sync/decode-text.ts");
   const decoded = decodeText(new Uint8Array(await file.arrayBuffer()));
   return decoded.kind === "text" ? decoded.text.replaceAll(/\r\n?/g, "\n") : null;
 }

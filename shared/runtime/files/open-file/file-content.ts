@@ -10,12 +10,12 @@ import {
 } from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import { toError } from "../../../to-error.ts";
+import { extensionOf, type MediaKind, mediaKindFromPath } from "../../../types/file-types.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
 import { encodeSegment } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
-import { extensionOf } from "../file-kinds.ts";
 import {
   type FilePlace,
   fileLocationFromTarget,
@@ -28,8 +28,6 @@ import {
   type HtmlPreviewMode,
   htmlPreviewModeFor,
   isPreviewableExtension,
-  type MediaKind,
-  mediaKindFromPath,
 } from "../places/file-paths.ts";
 import type { LoadOptions } from "./content/load-file.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
@@ -234,10 +232,9 @@ export class FileContent {
 
   /** Only what is no text counts by its first characters: a note may begin with any. */
   @computed get mediaKind(): MediaKind | null {
-    const [, ofType] = /^(image|video|audio)\//.exec(this.mimeType) ?? [];
-    const isText = this.fileTier !== "binary";
-    const [, ofData] = (!isText && /^data:(image|video|audio)\//.exec(this.text)) || [];
-    return ((ofType ?? ofData) as MediaKind | undefined) ?? mediaKindFromPath(this.filePath);
+    const kindIn = (start: string) => /^(?:data:)?(image|video|audio)\//.exec(start)?.[1];
+    const told = kindIn(this.mimeType) ?? (this.fileTier === "binary" && kindIn(this.text));
+    return (told as MediaKind | undefined) || mediaKindFromPath(this.filePath);
   }
 
   @computed get mediaPreviewUri(): string | null {

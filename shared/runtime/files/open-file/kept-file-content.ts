@@ -1,5 +1,5 @@
+import { fileKindFromPath } from "../../../types/file-types.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { fileKindFromPath } from "../path-kinds.ts";
 import type { PendingFile } from "../thread-files.ts";
 import { FileContent } from "./file-content.ts";
 

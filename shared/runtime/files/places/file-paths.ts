@@ -1,13 +1,4 @@
 import { normalizeFsPath } from "../drive/node-keys.ts";
-import { extensionOf } from "../file-kinds.ts";
-
-export type MediaKind = "image" | "video" | "audio";
-
-const mediaExtensions: Record<MediaKind, RegExp> = {
-  image: /^(png|jpe?g|gif|webp|bmp|ico|avif|svg)$/,
-  video: /^(mp4|webm|mov|m4v|ogv)$/,
-  audio: /^(mp3|wav|m4a|aac|ogg|flac|opus)$/,
-};
 
 /** "host" shows the document from its address, which is still on its way while "loading". */
 export type HtmlPreviewMode = "host" | "loading" | "error";
@@ -18,12 +9,6 @@ export interface FileBreadcrumb {
   /** The folder that the drive shows for it; empty for the root of the container. */
   revealPath: string;
   clickable: boolean;
-}
-
-export function mediaKindFromPath(path: string): MediaKind | null {
-  const extension = extensionOf(path);
-  const kinds = Object.keys(mediaExtensions) as MediaKind[];
-  return kinds.find((kind) => mediaExtensions[kind].test(extension)) ?? null;
 }
 
 /** Whether a file of this extension is a document that a frame can show. */

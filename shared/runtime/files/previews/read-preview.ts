@@ -1,14 +1,14 @@
 import { t } from "@lingui/core/macro";
+import { readTextBody } from "../../../sync/decode-text.ts";
 import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
 import { toError } from "../../../to-error.ts";
+import { isTextFilePath, mediaTypeFromPath } from "../../../types/file-types.ts";
 import { fsContentPath } from "../../../url/api-path.ts";
 import type { DriveFileTarget } from "../../../url/deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
-import { readTextBody } from "../open-file/content/decode-text.ts";
 import { fileLoadErrorText } from "../open-file/content/file-errors.ts";
 import { closedFileUrl } from "../open-file/content/read-file.ts";
-import { IMAGE_MIME_BY_EXTENSION, isTextFilePath } from "../path-kinds.ts";
 import type { FilePreview, FormField } from "./file-previews.ts";
 
 /** Of a file without a preview of its kind, no more than this is read, and only a text. */
@@ -105,10 +105,9 @@ async function readStart(response: Response, length: number): Promise<string> {
   return text.slice(0, length);
 }
 
-async function dataUrlOf(response: Response, { extension }: DriveFileTarget): Promise<string> {
+async function dataUrlOf(response: Response, { path }: DriveFileTarget): Promise<string> {
   // Browsers tell other pictures by their bytes, and a drawing only by its type.
-  const type = IMAGE_MIME_BY_EXTENSION[extension] ?? "image/svg+xml";
-  const picture = (await response.blob()).slice(0, undefined, type);
+  const picture = (await response.blob()).slice(0, undefined, mediaTypeFromPath(path));
   // Encoding a photo here would keep the page busy for a tenth of a second.
   const reader = new FileReader();
   return new Promise((resolve, reject) => {

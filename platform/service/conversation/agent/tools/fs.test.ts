@@ -81,6 +81,18 @@ test("what is attached gets into the drive, also by a name that only reads the s
   expect(await fs("glob", { pattern: "Büro/*" })).toContain("new.txt");
 });
 
+test("a table in an older encoding is read, and stays as it is", async () => {
+  const table = Buffer.from("Name;Amount\nM\xfcller;12 \x80\n", "latin1").toString("base64");
+  const { path: source_path } = await attach("bank.csv", table);
+  await fs("copy", { source_path, target_path: "bank.csv" });
+  const read = await fs("read", { path: "bank.csv" });
+  expect(read).toMatch(/^Name;Amount\nMüller;12 €\n\n\[.* Only a program/);
+  const edits = [{ find: "12", replace: "13" }];
+  expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
+  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);
+  expect(await fs("read", { path: "bank.csv" })).toBe(read);
+});
+
 test("a picture of the drive is shown to the model", async () => {
   const { path } = await attach("chart.png", picture);
   await fs("copy", { source_path: path, target_path: "chart.png" });

@@ -1,6 +1,6 @@
-import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
+import { decodeText } from "#shared/sync/decode-text.ts";
 import { maxReadBytes } from "../../../computers/device-folders.ts";
 import { statsAt } from "../../../files/disk-paths.ts";
 import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
@@ -39,6 +39,9 @@ type Transfer = z.infer<z.ZodObject<typeof transfer>>;
 
 const maxLines = 2_000;
 
+const unwritable =
+  "This file is not in UTF-8. Only a program that you run in a terminal can change it.";
+
 export const fs: Tool = {
   name: "fs",
   about: "Files of the drive, and on the computers of the space.",
@@ -71,21 +74,24 @@ export const fs: Tool = {
         const bytes = await bytesAt(path, place, call);
         if (!bytes && (await fileHome(place, call).info(path))?.kind === "folder")
           throw new Refusal(422, `"${path}" is a folder. The action "list" has what lies in it.`);
-        if (bytes && isPictureName(path) && !isText(bytes)) return showPicture(path, bytes, call);
+        if (bytes && isPictureName(path) && decodeText(bytes).kind !== "text")
+          return showPicture(path, bytes, call);
+        const { text: all, isUtf8 } = textOf(path, bytes);
         // The last line ends with a break, and none begins behind it.
-        const lines = textOf(path, bytes)
-          .replace(/^\uFEFF/, "")
-          .split(/(?<=\n)/);
+        const lines = all.replace(/^\uFEFF/, "").split(/(?<=\n)/);
         const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
         const part = lines.slice(start, start + limit);
         const end = start + part.length;
         const text = part.join("");
+        const note = isUtf8 ? "" : `\n[${unwritable}]`;
         if (part.length === lines.length) {
           // Of a longer text the model gets only the beginning and the end.
-          if (bytes && text.length <= maxResultChars) new KnownText(path, place, call).note(bytes);
-          return text;
+          const isSeen = text.length <= maxResultChars;
+          if (bytes && isUtf8 && isSeen) new KnownText(path, place, call).note(bytes);
+          return text + note;
         }
-        return `${text.replace(/\n$/, "")}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
+        const shown = `[Lines ${start + 1} to ${end} of ${lines.length}.]`;
+        return `${text.replace(/\n$/, "")}\n\n${shown}${note}`;
       },
     }),
 
@@ -111,7 +117,9 @@ export const fs: Tool = {
         }
         const home = fileHome(place, call);
         const before = await home.read(path);
-        const { text, hunks } = applyEdits(textOf(path, before), edits);
+        const { text: old, isUtf8 } = textOf(path, before);
+        if (!isUtf8) throw new Refusal(422, unwritable);
+        const { text, hunks } = applyEdits(old, edits);
         refuseSecretMarks(text, before);
         const after = Buffer.from(text);
         const { fileEdit } = await home.write(path, after, before);
@@ -238,18 +246,12 @@ function attachmentAt(path: string, { message, service }: CallContext): StoredFi
   return new ThreadFiles(service.database, service.clock).find(message.spaceId, path);
 }
 
-function isText(bytes: Bytes): boolean {
-  return !bytes.includes(0) && isUtf8(bytes);
-}
-
-/** With its byte order mark, which an edit leaves. */
-function textOf(path: string, bytes: Bytes | null): string {
+/** One in UTF-8 has its byte order mark, which an edit leaves. */
+function textOf(path: string, bytes: Bytes | null) {
   if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
-  if (!isText(bytes)) {
-    const others = "A program that you run in a terminal may read it.";
-    throw new Refusal(422, `"${path}" is no text in UTF-8. ${others}`);
-  }
-  return new TextDecoder("utf-8", { ignoreBOM: true }).decode(bytes);
+  const read = decodeText(bytes, Number.POSITIVE_INFINITY);
+  if (read.kind === "text") return read;
+  throw new Refusal(422, `"${path}" is no text. A program that you run in a terminal may read it.`);
 }
 
 /** The conversation keeps the picture as it is now, since each later question shows it again. */

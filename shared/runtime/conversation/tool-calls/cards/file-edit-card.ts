@@ -1,10 +1,10 @@
-import { isBinaryFilePath } from "../../../../diff/binary-files.ts";
 import { textOf } from "../../../../json.ts";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
 import { callActivityLabel } from "../../../../tools/activity-kinds.ts";
 import { callStateOf } from "../../../../tools/call-state.ts";
 import { displayFilePath, type NameLookup, nameOf } from "../../../../tools/label-text.ts";
 import { inputContainerId, normalizeToolInput } from "../../../../tools/tool-input.ts";
+import { isTextFilePath } from "../../../../types/file-types.ts";
 import { fileTypeIconName } from "../../../ground/icons/file-type-icon.ts";
 import {
   type DiffLine,
@@ -69,7 +69,7 @@ export function buildFileEditCardState(
   const encoding = textOf(input.encoding) ?? "utf-8";
   const editType = textOf(fileEdit?.editType) ?? (editSnippet ? "fast-apply" : undefined);
   const isDelete = call.name === "fs" && input.action === "delete";
-  const isBinary = path !== "" && (encoding === "base64" || isBinaryFilePath(path));
+  const isBinary = path !== "" && (encoding === "base64" || !isTextFilePath(path));
   const isRunning = isRunningToolCall(call);
   const isTerminal =
     call.status === "error" || call.status === "cancelled" || Boolean(call.errorText);

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { fileKindFromPath } from "../../../../types/file-types.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { fileKindFromPath } from "../../path-kinds.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import {

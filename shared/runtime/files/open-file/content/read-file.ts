@@ -1,15 +1,13 @@
 import { t } from "@lingui/core/macro";
+import { type DecodedText, decodeText, readTextBody } from "../../../../sync/decode-text.ts";
 import { toError } from "../../../../to-error.ts";
+import { mediaKindFromPath, mediaTypeFromPath } from "../../../../types/file-types.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
 import { isLoopbackHost, parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { errorText, readBody } from "../../../ground/api/responses.ts";
 import { createFileHostTokenMinter, resolveFileHostUrl } from "../../file-host.ts";
-import { extensionOf } from "../../file-kinds.ts";
-import { IMAGE_MIME_BY_EXTENSION, MEDIA_MIME_BY_EXTENSION } from "../../path-kinds.ts";
-import { mediaKindFromPath } from "../../places/file-paths.ts";
-import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
 import { FileRefusedError } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
 
@@ -56,11 +54,7 @@ export async function readMedia(
 ): Promise<MediaRead> {
   const { location, mountPath } = resolved;
   const { path } = location;
-  const extension = extensionOf(path);
-  const contentType =
-    IMAGE_MIME_BY_EXTENSION[extension] ??
-    MEDIA_MIME_BY_EXTENSION[extension] ??
-    "application/octet-stream";
+  const contentType = mediaTypeFromPath(path) ?? "application/octet-stream";
   const isPlayed = mediaKindFromPath(path) !== "image";
   if (location.type === "computer" || mountPath) {
     const localUrl =

@@ -31,21 +31,26 @@ export async function readTextBody(
   return { kind: length > maxBytes ? "huge" : "binary" };
 }
 
-export function decodeText(bytes: Uint8Array): DecodedText {
+export function decodeText(bytes: Uint8Array, maxLength = maxTextLength): DecodedText {
   const utf16 = utf16Of(bytes);
   if (!utf16 && bytes.includes(0)) return { kind: "binary" };
-  const decode = (encoding: string, ignoreBOM = true) =>
-    new TextDecoder(encoding, { fatal: true, ignoreBOM }).decode(bytes);
-  let decoded: DecodedText;
+  const { text, isUtf8 } = decodeSigns(bytes, utf16);
+  if (text.length > maxLength) return { kind: "huge" };
+  const isText = isUtf8 || !binaryCharacters.test(text);
+  return isText ? { kind: "text", text, isUtf8 } : { kind: "binary" };
+}
+
+/** What is not in the encoding comes from an older program. UTF-8 keeps its mark, with which it is written back. */
+export function decodeSigns(bytes: Uint8Array, encoding = "utf-8") {
+  const isUtf8 = encoding === "utf-8";
   try {
-    decoded = utf16
-      ? { kind: "text", text: decode(utf16, false), isUtf8: false }
-      : { kind: "text", text: decode("utf-8"), isUtf8: true };
+    const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: isUtf8 });
+    return { text: decoder.decode(bytes), isUtf8 };
   } catch {
-    decoded = { kind: "text", text: decode("windows-1252"), isUtf8: false };
+    // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
+    const text = new TextDecoder("windows-1252").decode(bytes, { stream: true });
+    return { text, isUtf8: false };
   }
-  if (decoded.text.length > maxTextLength) return { kind: "huge" };
-  return !decoded.isUtf8 && binaryCharacters.test(decoded.text) ? { kind: "binary" } : decoded;
 }
 
 /** Only a text that begins with its mark is known to be UTF-16. */

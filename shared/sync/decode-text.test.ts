@@ -8,7 +8,7 @@ test("a BOM stays, another encoding is told, and what no text has is binary", ()
     text: "\uFEFFa",
     isUtf8: true,
   });
-  expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "café", isUtf8: false });
+  expect(decodeText(bytes(0xe9, 0x20, 0x80))).toMatchObject({ text: "é €", isUtf8: false });
   expect(decodeText(bytes(0x7f, 0x45, 0, 1))).toEqual({ kind: "binary" });
   expect(decodeText(bytes(0x1f, 0x8b, 8, 3))).toEqual({ kind: "binary" });
 });
