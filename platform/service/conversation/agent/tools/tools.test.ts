@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
@@ -258,6 +259,28 @@ test("what the agent writes into another conversation stands there under its nam
   const agentId = anna.thread.row?.agent_id;
   expect(agentId).toBeTruthy();
   expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
+});
+
+test("a teammate works with its own model, and gets no work while it is switched off", async () => {
+  const { spaceId } = anna.thread.user;
+  const agentId = randomUUID();
+  const ada = { space_id: spaceId, name: "Ada", model_id: "large", enabled: 1 };
+  anna.service.writeRow("agents", agentId, ada);
+  const create = () =>
+    anna.ask("thread", { action: "create", title: "Part", message: "Count", agentId });
+  await create();
+  const threadId = String(anna.call.childThreadId);
+  await anna.ask("thread", { action: "wait", threadId });
+  const part = new TestThread(anna.service, anna.thread.user, threadId);
+  expect(part.replies).toMatchObject([{ model_id: "large" }]);
+
+  anna.service.writeRow("agents", agentId, { enabled: 0 });
+  const threads = () => anna.service.select("SELECT id FROM threads").length;
+  const before = threads();
+  const refusal = 'failed: The agent "Ada" is switched off.';
+  expect(await create()).toBe(refusal);
+  expect(await anna.ask("thread", { action: "send", threadId, message: "Go on" })).toBe(refusal);
+  expect(threads()).toBe(before);
 });
 
 test("what the agent writes into a conversation waits behind the question there, of which it hears", async () => {
