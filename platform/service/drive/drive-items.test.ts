@@ -326,19 +326,19 @@ test.each([
   ['description: "Use this\n\n  when: asked"\n', "Use this when: asked"],
   ["  description: > 5 guests\n", "> 5 guests"],
 ])("a skill is told by the text in %j", async (head, description) => {
-  const { containerId } = (
-    await ask(
-      service.url,
-      `POST /spaces/${anna.spaceId}/skills/${randomUUID()}/init`,
-      { name: "Tea" },
-      anna.token,
-    )
-  ).body;
-  const file = { path: "skills/Tea/SKILL.md", content: `---\n${head}name: Green tea\n---\nBoil` };
-  const route = `POST /spaces/${anna.spaceId}/containers/${containerId}/write`;
-  await ask(service.url, route, file, anna.token);
-  const rows = service.select("SELECT name, description FROM skills");
-  expect(rows).toEqual([{ name: "Green tea", description }]);
+  const post = (route: string, body: object) =>
+    ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
+  const id = randomUUID();
+  const { containerId } = (await post(`skills/${id}/init`, { name: "Tea" })).body;
+  const content = `---\n${head}name: Green tea\n---\nBoil`;
+  await post(`containers/${containerId}/write`, { path: "skills/Tea/SKILL.md", content });
+  const rows = () => service.select("SELECT name, description FROM skills");
+  expect(rows()).toEqual([{ name: "Green tea", description }]);
+
+  // As an earlier version has read it.
+  service.writeRow("skills", id, { description: ">-" });
+  await post("fs/rename", { containerId, oldPath: "skills/Tea", newPath: "skills/Green" });
+  expect(rows()).toEqual([{ name: "Green tea", description }]);
 });
 
 test("a folder with a SKILL.md that comes into the skills is one, be it that of a deleted skill", async () => {

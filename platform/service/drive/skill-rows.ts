@@ -64,13 +64,15 @@ export class SkillRows {
     if (!folder) return;
     for (const filePath of skillFilesAt(folder, path)) {
       const place = { spaceId, containerId, path: filePath };
-      const isKnown = this.skillsAt(place, null).length > 0;
-      const file = isKnown ? null : followPath(folder, filePath.split("/"));
+      const [known] = this.skillsAt(place, null);
+      // Earlier versions have taken the sign before the text for all of it.
+      const isTold = known && !/^[>|][-+\d]*$/.test(String(known.description));
+      const file = isTold ? null : followPath(folder, filePath.split("/"));
       if (!file || !statsAt(file)?.isFile()) continue;
       const content = readFileSync(file);
       this.read(place, content, content);
       // Its page shows what the file says.
-      if (!isAlwaysActive(content)) continue;
+      if (known || !isAlwaysActive(content)) continue;
       writeFileSync(file, withFrontmatterField(content.toString(), activationKey, "false"));
     }
   }
@@ -142,7 +144,7 @@ export class SkillRows {
   private skillsAt({ containerId, path }: Place, deletedAt: number | null): SqlRow[] {
     // "0" is the character after the slash.
     return this.database.all(
-      `SELECT id, file_path FROM skills WHERE container_drive_item_id = ? AND deleted_at IS ?
+      `SELECT id, file_path, description FROM skills WHERE container_drive_item_id = ? AND deleted_at IS ?
          AND (file_path = ? OR (file_path > ? || '/' AND file_path < ? || '0'))`,
       [containerId, deletedAt, path, path, path],
     ) as SqlRow[];
