@@ -48,8 +48,6 @@ interface EarlierTurn {
   /** The last of its messages. */
   lastId: string;
   messages: Message[];
-  /** Its user has written there, and not only an automation. */
-  hasOwnWords: boolean;
 }
 
 interface Summary {
@@ -103,17 +101,16 @@ export class Conversation {
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
     const known = this.knownSummary();
-    const turns = this.turnsBehind(known, room);
     const run = PromptedRun.of(parts.service, message);
     if (run) {
-      // Runs alone would drive out of reach what was agreed before them.
-      const summed = turns.slice(0, -maxKeptTurns);
-      if (turns.length > maxEarlierTurns && summed.some(({ hasOwnWords }) => hasOwnWords)) {
+      if (this.mayLoseWords(known)) {
+        const summed = this.turnsBehind(known, room).slice(0, -maxKeptTurns);
         await this.sumUp(summed, model, room, free);
       }
       return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
     }
 
+    const turns = this.turnsBehind(known, room);
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
     const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
     if (!isTooLong || turns.length === 0) return { messages };
@@ -125,6 +122,16 @@ export class Conversation {
     const summary = await this.sumUp(summed, model, room, free);
     const opening = this.opening(this.knownSummary(), room);
     return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+  }
+
+  /** Enough runs drive out of reach what was agreed before them. Each looks after that once, as it begins. */
+  private mayLoseWords(known: Summary | null): boolean {
+    const { message, parts } = this.around;
+    const { threadId, turnOrder } = message;
+    const first = firstBehind(known, turnOrder);
+    const isBeginning = this.reply.segments.length === 0;
+    if (!isBeginning || turnOrder - first <= maxEarlierTurns) return false;
+    return parts.rows.messages.hasOwnWords(threadId, first, turnOrder - maxKeptTurns);
   }
 
   /** Has these turns replaced by a summary, which also stands for the last one. */
@@ -193,9 +200,8 @@ export class Conversation {
 
   private turnsBehind(summary: Summary | null, room: number): EarlierTurn[] {
     const { turnOrder } = this.around.message;
-    const summedTo = summary?.turnOrder ?? 0;
-    const place = `${summedTo} ${room}`;
-    const first = Math.max(summedTo, turnOrder - maxSummedTurns);
+    const first = firstBehind(summary, turnOrder);
+    const place = `${first} ${room}`;
     const turns = this.behind.get(place) ?? this.turnsBetween(first, turnOrder, room);
     this.behind.set(place, turns);
     return turns;
@@ -222,7 +228,7 @@ export class Conversation {
     const turns = new Map<unknown, EarlierTurn>();
     for (const { id, model_id, role, turn_order } of found) {
       const lastId = String(id);
-      const turn = turns.get(turn_order) ?? { lastId, messages: [], hasOwnWords: false };
+      const turn = turns.get(turn_order) ?? { lastId, messages: [] };
       turns.set(turn_order, turn);
       turn.lastId = lastId;
       if (role === "assistant") {
@@ -236,7 +242,6 @@ export class Conversation {
         const content = userContent(asked, room * longShare);
         if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
         turn.messages.push({ role: "user", content });
-        turn.hasOwnWords ||= !asked.automation && !asked.isNotice;
       }
     }
     return [...turns.values()];
@@ -246,6 +251,11 @@ export class Conversation {
 /** Who answers such a prompt writes to its automation, which reads none of that. */
 function postedBy({ id, name }: PostingAutomation): string {
   return `(The automation ${JSON.stringify(name)}, ${id}, has posted this. Its later runs don't know what is said here: what shall last for them has to go into the automation itself.)`;
+}
+
+/** The turn behind which all are told, or summed up. */
+function firstBehind(summary: Summary | null, turnOrder: number): number {
+  return Math.max(summary?.turnOrder ?? 0, turnOrder - maxSummedTurns);
 }
 
 function messagesOf(turns: readonly EarlierTurn[]): Message[] {
