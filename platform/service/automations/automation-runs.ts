@@ -140,7 +140,7 @@ export class AutomationRuns implements MessageFollower {
     this.tellOfQuestion(id);
   }
 
-  /** Automations rest while their agent is switched off. A one-off whose time has passed by then runs behind that. */
+  /** Automations rest while their agent is switched off. A one-off whose time passes meanwhile runs when it is on again. */
   private followAgent({ id, before, after }: RowWrite) {
     if (takesWork(before) === takesWork(after)) return;
     const sql = "SELECT * FROM automations WHERE space_id = ?";

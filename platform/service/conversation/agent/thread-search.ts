@@ -58,12 +58,13 @@ export class ThreadSearch {
         threadId,
       ],
     );
+    const patterns = words.map((word) => searchPattern(word));
     return found.map(({ thread_id, message_id, created_at, title, text }) => ({
       threadId: thread_id,
       messageId: message_id,
       createdAt: created_at,
       title,
-      text: excerptOf(String(text), words),
+      text: excerptOf(String(text), patterns),
     }));
   }
 
@@ -89,9 +90,9 @@ export class ThreadSearch {
 }
 
 /** What stands around the first place of each word, on one line. */
-function excerptOf(text: string, words: readonly string[]): string {
+function excerptOf(text: string, words: readonly RegExp[]): string {
   const line = withoutLinkTargets(text).replace(/\s+/g, " ").trim();
-  const places = words.map((word) => line.search(searchPattern(word))).sort((a, b) => a - b);
+  const places = words.map((word) => line.search(word)).sort((a, b) => a - b);
   let excerpt = "";
   let end = 0;
   for (const place of places) {

@@ -82,7 +82,7 @@ function messagesAround(id: string, database: Database, { spaceId, userId }: Own
      FROM messages asked JOIN threads t ON t.id = asked.thread_id
        JOIN messages m ON m.thread_id = t.id
          AND m.turn_order BETWEEN asked.turn_order - 1 AND asked.turn_order + 1
-       JOIN segments s ON s.message_id = m.id AND s.type = 'text'
+       JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND s.user_id = t.user_id
      WHERE asked.id = ? AND t.space_id = ? AND t.user_id = ? AND t.visibility IS NOT 'incognito'
      GROUP BY m.id ORDER BY m.turn_order, m.global_message_order`,
     [id, spaceId, userId],
