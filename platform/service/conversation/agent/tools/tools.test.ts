@@ -93,10 +93,24 @@ const calls: Record<string, Calls> = {
   notify: [[{ title: "Tea is ready" }, /^None of their devices/]],
   db: [
     [{ action: "create", name: "shop" }, /\(database (.+)\)/],
-    [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, /^CREATE/],
-    [{ action: "exec", databaseId: "$id", sql: "INSERT INTO tea VALUES ('green')" }, /1 rows$/],
-    [{ action: "exec", databaseId: "$id", sql: "SELECT * FROM tea" }, '{"name":"green"}'],
-    [{ action: "exec", databaseId: "$id", sql: "SELECT nothing" }, /failed: .*nothing/],
+    [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, "CREATE"],
+    [
+      {
+        action: "exec",
+        databaseId: "$id",
+        sql: "BEGIN; INSERT INTO tea VALUES ('green'); COMMIT; SELECT a.name, b.name FROM tea a, tea b",
+      },
+      'BEGIN\n\nINSERT: 1 rows\n\nCOMMIT\n\nSELECT: 1 rows\n["name","name"]\n["green","green"]',
+    ],
+    [
+      { action: "exec", databaseId: "$id", sql: "SELECT * FROM generate_series(1, 3000)" },
+      /^SELECT: 3000 rows\n\["generate_series"\]\n\["1"\].*\n\["1000"\]\n\n\[2000 of 3000 .* missing/s,
+    ],
+    [{ action: "exec", databaseId: "$id", sql: "SELECT nothing" }, /^failed: .*nothing.*exist$/],
+    [
+      { action: "exec", databaseId: "$id", sql: "DELETE FROM tea; COMMIT; SELECT nothing" },
+      /^failed: .*nothing.*before the last COMMIT .* has been kept/s,
+    ],
     [{ action: "delete", databaseId: "$id" }, "Deleted"],
   ],
   app: [
