@@ -52,7 +52,7 @@ const calls: Record<string, Calls> = {
     ],
     [{ action: "disable", id: "$id" }, /"enabled":false/],
     [{ action: "update", id: "$id", run_at: "soon" }, 'failed: "soon" is no time.'],
-    [{ action: "list" }, /^Daily \(.*\): 0 9 \* \* \*, off$/],
+    [{ action: "list" }, /^Daily \(.*\): 0 9 \* \* \* in .+, of the user, off$/],
     [{ action: "run", id: "$id" }, /"outcome":"success"/],
     [{ action: "get", id: "$id" }, /Hi/],
     [{ action: "delete", id: "$id" }, /"name":"Daily"/],
@@ -314,10 +314,10 @@ test("an automation that failures have paused is told as off", async () => {
     config: { prompt: "x" },
   });
   const list = () => anna.ask("automation", { action: "list" });
-  expect(await list()).not.toMatch(/, off$/);
+  expect(await list()).toMatch(/: once, .+, on$/);
   anna.endpoint.answers.push({ endReason: "content_filter" });
   clock.advance(60_000);
-  await expect.poll(list).toMatch(/, off$/);
+  await expect.poll(list).toMatch(/, off after 1 failures$/);
 });
 
 test("conversations are found by the beginnings of words, and by Japanese ones", async () => {
