@@ -128,8 +128,8 @@ const calls: Record<string, Calls> = {
     [{ action: "draft_status", appId: "$id" }, /^Board: running, but its page is open nowhere/],
     [{ action: "publish", appId: "$id" }, /^succeeded: http\S+ It opens on this computer only\.$/],
     [{ action: "visibility", appId: "$id", isPublic: true }, /^Everybody/],
-    [{ action: "release_status", appId: "$id" }, /^succeeded: http/],
     [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
+    [{ action: "release_status", appId: "$id" }, /^succeeded: http.*^Sync:\n[^(]/ms],
   ],
   safety: [
     [{ action: "set_policy", toolId: "notify", policy: "block" }, /the rules? ([^\s,.]+)/],
@@ -212,6 +212,7 @@ test("drafts and releases say what is wrong with the files as they are", async (
 }, 120_000);
 
 test("a page takes in what strangers enter, and the agent tells their list later", async () => {
+  const headers = { Origin: "http://local--guests.apps.localhost" };
   const created = await anna.allow("app", { action: "create", name: "Guests" });
   const appId = /appId, is (.+)\./.exec(created)?.[1] ?? "";
   const fs = (action: string, path: string, content?: string) =>
@@ -231,12 +232,16 @@ test("a page takes in what strangers enter, and the agent tells their list later
   const draft = await appdev("draft_status");
   expect(draft).toMatch(/^Entries: running.*^Sign in: running/ms);
   const [address = ""] = /http\S+hooks\S+/.exec(draft) ?? [];
+  const enter = (name: string) =>
+    fetch(address, { method: "POST", headers, body: JSON.stringify({ name }) });
+  expect((await enter("Draft")).status).toBe(202);
+  await expect.poll(() => appdev("draft_logs")).toContain('{"name":"Draft"}');
 
   await anna.allow("git", { action: "commit", itemId: appId, message: "Take guests in" });
   expect(await appdev("publish")).toContain(address);
+  expect(await appdev("draft_status")).toContain(`${address}. The published version answers`);
   expect(await appdev("release_status")).not.toContain("Guest 1");
   const names = Array.from({ length: 12 }, (_, index) => `Guest ${index + 1}`);
-  const headers = { Origin: "http://local--guests.apps.localhost" };
   const asked = await fetch(address, {
     method: "OPTIONS",
     headers: {
@@ -246,19 +251,14 @@ test("a page takes in what strangers enter, and the agent tells their list later
     },
   });
   expect(asked.headers.get("Access-Control-Allow-Headers")).toBe("content-type");
-  const answers = await Promise.all(
-    names.map((name) => {
-      const body = JSON.stringify({ name });
-      return fetch(address, { method: "POST", headers, body });
-    }),
-  );
+  const answers = await Promise.all(names.map(enter));
   answers.push(await fetch(`${address}x`, { headers }));
   expect(answers.map(({ status }) => status)).toEqual([...names.map(() => 202), 404]);
   for (const answer of answers) {
     expect(answer.headers.get("Access-Control-Allow-Origin")).toBe("*");
   }
   const ended = "SELECT 1 FROM process_runs WHERE drive_item_id = ? AND finished_at NOT NULL";
-  await expect.poll(() => anna.service.select(ended, [appId])).toHaveLength(names.length);
+  await expect.poll(() => anna.service.select(ended, [appId])).toHaveLength(names.length + 1);
   const told = await appdev("release_status");
   for (const name of names) expect(told).toContain(`{"name":"${name}"}`);
 }, 120_000);
