@@ -3,6 +3,7 @@ import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
 import { noSuchMessage } from "../../rows/message-rows.ts";
 import { action, type Tool } from "./tool.ts";
+import { beginningOf } from "./tool-results.ts";
 
 const maxThreads = 20;
 
@@ -35,13 +36,16 @@ export const spaceSearch: Tool = {
       input: { query: z.string().default("") },
       run({ query }, { service, message: { spaceId, userId } }) {
         const [statement, values] = sql`
-          SELECT id, title FROM threads
+          SELECT id, title, count(*) OVER () AS total FROM threads
           WHERE space_id = ${spaceId} AND user_id = ${userId} AND visibility IS NOT 'incognito'
             AND ${isLike(fragment`title`, `%${escapeLike(query)}%`)}
           ORDER BY last_message_at DESC LIMIT ${maxThreads}`;
         const found = service.database.all(statement, [...values]);
         const lines = found.map(({ id, title }) => `${title} (thread ${id})`);
-        return { content: lines.join("\n") || "Nothing was found.", total: lines.length };
+        const total = Number(found[0]?.total ?? 0);
+        const rest = "Name more of the title.";
+        const content = beginningOf(lines, maxThreads, rest, total);
+        return { content: content || "Nothing was found.", total };
       },
     }),
 
