@@ -189,15 +189,17 @@ export class AutomationCalls {
     if (run_at === undefined && cron === undefined) return null;
     const now = this.parts.service.clock.now();
     const timezone = schedule_timezone ?? this.timeZone ?? null;
+    const there = timezone ? ` in the time zone "${timezone}"` : "";
     if (run_at !== undefined) {
       const time = singleRunTime(run_at, timezone);
-      if (time === null) throw new Refusal(422, `"${run_at}" is no time.`);
+      if (time === null)
+        throw new Refusal(422, `"${run_at}" is no time${there}. Write it as 2026-03-01T09:00.`);
       if (time <= now) throw new Refusal(422, timeHasPassed);
       return { schedule_kind: "once", schedule: "", run_at: time, schedule_timezone: null };
     }
     if (!cron) throw new Refusal(422, 'A time for a single run is named by "run_at".');
     if (nextRunTime(String(cron), now, timezone) === null) {
-      throw new Refusal(422, `"${cron}" never comes due in the time zone "${timezone}".`);
+      throw new Refusal(422, `"${cron}" never comes due${there}.`);
     }
     return { schedule_kind: "cron", schedule: cron, run_at: null, schedule_timezone: timezone };
   }
