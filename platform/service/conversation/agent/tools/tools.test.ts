@@ -62,7 +62,10 @@ const calls: Record<string, Calls> = {
     [{ action: "wait", threadId: "$id" }, /You have written: Count the sheep.*"idle"/s],
     [{ action: "send", threadId: "$id", message: "And the goats" }, "Sent"],
     [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
-    [{ action: "read", threadId: "$id", limit: 3 }, /^\[Earlier messages.*\n\nassistant.*user: And the goats/s],
+    [
+      { action: "read", threadId: "$id", limit: 3 },
+      /^\[Earlier messages.*\n\nassistant.*user: And the goats/s,
+    ],
     [{ action: "stop", threadId: "$id" }, "Stopped"],
     [{ action: "delete", threadId: "$id" }, "Deleted"],
     [{ action: "read", threadId: "$id" }, "failed: There is no such thread."],
