@@ -7,11 +7,12 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { CallEffect, SurroundingParts } from "../conversation/agent/surroundings.ts";
-import { timeZoneOf } from "../conversation/agent/time-zone.ts";
+import { timeIn, timeZoneOf } from "../conversation/agent/time-zone.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
 import { Refusal } from "../refusal.ts";
+import { agentOf } from "./agent-of.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation } from "./changed-automation.ts";
 import { failureOfRun } from "./run-failure.ts";
@@ -145,7 +146,7 @@ export class AutomationCalls {
       service.database.transaction(() => {
         rows.threads.createChild(this.message.threadId, runId, {
           title: automation.name ?? null,
-          agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
+          agent_id: agentOf(service, automation)?.id ?? null,
           automation_id: id,
         });
         const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };
@@ -216,17 +217,10 @@ export class AutomationCalls {
   }
 }
 
+/** In the words of a time zone, and with its name. */
 function timeText(time: number, timeZone: string | undefined): string {
-  return new Intl.DateTimeFormat("en", {
-    weekday: "long",
-    day: "numeric",
-    month: "long",
-    year: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-    timeZoneName: "short",
-    timeZone,
-  }).format(time);
+  const { text, zone } = timeIn(timeZone, time);
+  return `${text} (${zone})`;
 }
 
 function storedConfigOf({ config }: SqlRow): object | null {

@@ -1,7 +1,8 @@
 import { z } from "zod";
-import { isOn } from "#shared/schedules/automation-state.ts";
+import { isOn, isSwitchedOn } from "#shared/schedules/automation-state.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { agentOf } from "../../../automations/agent-of.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -175,11 +176,13 @@ function ownerOf({ user_id }: SqlRow, { message, service }: CallContext): string
 
 function stateOf(row: SqlRow, { message, service }: CallContext): string {
   const { consecutive_failures, pause_kind, user_id } = row;
+  const isOfMember = service.spaces.hasMember(message.spaceId, String(user_id));
+  if (isOfMember && isOn(row, agentOf(service, row))) {
+    return pause_kind === "question" ? "waits for an answer of its owner" : "on";
+  }
   if (pause_kind === "failures") return `off after ${consecutive_failures} failures`;
-  if (!isOn(row)) return "off";
-  const isMember = service.spaces.hasMember(message.spaceId, String(user_id));
-  if (!isMember) return "at rest, as its owner has left the space";
-  return pause_kind === "question" ? "waits for an answer of its owner" : "on";
+  if (!isSwitchedOn(row)) return "off";
+  return `at rest, as its ${isOfMember ? "agent is switched off" : "owner has left the space"}`;
 }
 
 async function carryOut(input: JsonRecord, call: CallContext): Promise<ToolAnswer> {
