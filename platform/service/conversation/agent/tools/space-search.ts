@@ -6,7 +6,7 @@ import { noSuchMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { action, type Tool } from "./tool.ts";
-import { beginningOf } from "./tool-results.ts";
+import { beginningOf, noteOn } from "./tool-results.ts";
 
 const maxThreads = 20;
 
@@ -35,6 +35,8 @@ export const spaceSearch: Tool = {
           ({ title, text, createdAt, threadId, messageId }) =>
             `${title}, ${timeIn(zone, createdAt).text}: ${text} (message ${messageId} in the thread ${threadId})`,
         );
+        const hasMore = Number(found.total) > lines.length;
+        if (hasMore) lines.push(noteOn("Older messages", "Add words that stand in them too."));
         return { ...found, content: lines.join("\n") || "Nothing was found." };
       },
     }),
