@@ -64,6 +64,16 @@ test("the agent changes and deletes automations, and is told what can't be done"
   expect(rows()).toEqual([]);
 });
 
+test("reminders that are made in one message stay apart, also under one name", async () => {
+  const { lastCall, rows } = await startThread();
+  const steps = ["0 9 * * *", "0 12 * * *", "0 12 * * *"].map((schedule) => {
+    const config = { prompt: "Take the pills" };
+    return { tool: "automation", input: { action: "create", name: "Pills", schedule, config } };
+  });
+  await lastCall(`/play ${JSON.stringify(steps)}`);
+  expect(rows().map(({ schedule }) => schedule)).toEqual(["0 9 * * *", "0 12 * * *"]);
+});
+
 test("an automation runs as the member whose agent has last changed what it does", async () => {
   const { call, rows, service, thread } = await startThread();
   const { spaceId, userId } = thread.user;
