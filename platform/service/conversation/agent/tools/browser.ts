@@ -114,6 +114,7 @@ export const browser: Tool = {
       ...tab,
       filter: z.string().optional().describe("A part of the address"),
     }),
+    console: look("the errors of the page's scripts, and what else these have written", tab),
     screenshot: look("a picture of the page", tab),
   },
 };
