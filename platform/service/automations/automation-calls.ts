@@ -12,6 +12,7 @@ import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
 import { Refusal } from "../refusal.ts";
+import { agentOf } from "./agent-of.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation } from "./changed-automation.ts";
 import { failureOfRun } from "./run-failure.ts";
@@ -149,7 +150,7 @@ export class AutomationCalls {
       service.database.transaction(() => {
         rows.threads.createChild(this.message.threadId, runId, {
           title: automation.name ?? null,
-          agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
+          agent_id: agentOf(service, automation)?.id ?? null,
           automation_id: id,
         });
         const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };

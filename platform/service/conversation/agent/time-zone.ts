@@ -20,6 +20,23 @@ export function timeZoneOf(parts: ServiceParts, message: UserMessage): string | 
   );
 }
 
+/** A time as the model reads it. Without a known zone in that of this machine, by which schedules go too. */
+export function timeIn(timeZone: string | undefined, time: number): { text: string; zone: string } {
+  const written = (zone?: string) => {
+    const format = new Intl.DateTimeFormat("en-US", {
+      dateStyle: "full",
+      timeStyle: "short",
+      timeZone: zone,
+    });
+    return { text: format.format(time), zone: format.resolvedOptions().timeZone };
+  };
+  try {
+    return written(timeZone);
+  } catch {
+    return written();
+  }
+}
+
 /** What is posted by itself comes from no device. */
 function lastZoneOf({ database }: ServiceParts, userId: string): string | undefined {
   const found = database.all(

@@ -4,7 +4,7 @@ import { obstacleToCaller } from "../../../computers/current-caller.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
-import { timeZoneOf } from "../time-zone.ts";
+import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { fileText, usableComputers } from "./system-prompt.ts";
 
 const texts = z.record(z.string(), z.unknown());
@@ -80,23 +80,6 @@ function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): 
   const text = fileText(parts, spaceId, containerId, path);
   if (text) return `<plan>\nThe plan of this conversation, in ${path}:\n\n${text}\n</plan>`;
   return task_plan ? `<plan>\nYour tasks in this conversation:\n\n${task_plan}\n</plan>` : "";
-}
-
-/** Without a known zone in that of this machine, by which schedules go too. */
-function timeIn(timeZone: string | undefined, time: number): { text: string; zone: string } {
-  const written = (zone?: string) => {
-    const format = new Intl.DateTimeFormat("en-US", {
-      dateStyle: "full",
-      timeStyle: "short",
-      timeZone: zone,
-    });
-    return { text: format.format(time), zone: format.resolvedOptions().timeZone };
-  };
-  try {
-    return written(timeZone);
-  } catch {
-    return written();
-  }
 }
 
 /** Files of the thread whose last change is undone. */

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isOn } from "#shared/schedules/automation-state.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { agentOf } from "../../../automations/agent-of.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -89,7 +90,8 @@ export const automation: Tool = {
         const lines = found.map((row) => {
           const { id, name, schedule, run_at } = row;
           const time = schedule || new Date(Number(run_at)).toISOString();
-          return `${name} (${id}): ${time}${isOn(row) ? "" : ", off"}`;
+          const isRunning = isOn(row, agentOf(service, row));
+          return `${name} (${id}): ${time}${isRunning ? "" : ", off"}`;
         });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
       },

@@ -395,6 +395,8 @@ test("an agent has the computers and skills that its page names, and all while i
   const run = (more = {}) => anna.ask("terminal", { action: "run", command: "echo hi", ...more });
   const load = () => anna.ask("skill", { action: "load", name: "Tea" });
 
+  // A chosen skill has to be there, and a computer need not.
+  anna.service.writeRow("skills", "other", { space_id: anna.thread.user.spaceId, name: "Other" });
   await give({ computer_ids: '["other"]', skill_ids: '["other"]' });
   expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
   expect(await load()).toMatch(/failed: The skill "Tea" is not among/);

@@ -23,7 +23,8 @@ export const thread: Tool = {
       },
       run(child, call) {
         const agent = child.agentId && call.service.rows.read("agents", child.agentId);
-        if (child.agentId && (!agent || agent.space_id !== call.message.spaceId)) {
+        const isThere = agent && agent.space_id === call.message.spaceId && !agent.deleted_at;
+        if (child.agentId && !isThere) {
           throw new Refusal(404, "There is no such agent in this space.");
         }
         const childThreadId = call.around.startChild(child);

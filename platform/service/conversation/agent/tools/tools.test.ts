@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
@@ -260,6 +261,28 @@ test("what the agent writes into another conversation stands there under its nam
   expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
 });
 
+test("a teammate works with its own model, and gets no work while it is switched off", async () => {
+  const { spaceId } = anna.thread.user;
+  const agentId = randomUUID();
+  const ada = { space_id: spaceId, name: "Ada", model_id: "large", enabled: 1 };
+  anna.service.writeRow("agents", agentId, ada);
+  const create = () =>
+    anna.ask("thread", { action: "create", title: "Part", message: "Count", agentId });
+  await create();
+  const threadId = String(anna.call.childThreadId);
+  await anna.ask("thread", { action: "wait", threadId });
+  const part = new TestThread(anna.service, anna.thread.user, threadId);
+  expect(part.replies).toMatchObject([{ model_id: "large" }]);
+
+  anna.service.writeRow("agents", agentId, { enabled: 0 });
+  const threads = () => anna.service.select("SELECT id FROM threads").length;
+  const before = threads();
+  const refusal = 'failed: The agent "Ada" is switched off.';
+  expect(await create()).toBe(refusal);
+  expect(await anna.ask("thread", { action: "send", threadId, message: "Go on" })).toBe(refusal);
+  expect(threads()).toBe(before);
+});
+
 test("what the agent writes into a conversation waits behind the question there, of which it hears", async () => {
   const message = 'fs {"action": "delete", "path": "old.md"}';
   await anna.ask("thread", { action: "create", title: "Part", message });
@@ -313,4 +336,15 @@ test("conversations are found by the beginnings of words, and by Japanese ones",
     expect(await search(query)).toContain("三月の請求書");
   }
   expect(await search("求請")).toBe("Nothing was found.");
+});
+
+test("a message is found by words in its middle, and told with its time and the answer to it", async () => {
+  const talk = "x".repeat(500);
+  await (await anna.thread.post(`${talk} Which offer of Müller do we take? ${talk}`)).read();
+  const found = await anna.ask("space_search", { action: "messages", query: "muller offer" });
+  expect(found).toMatch(/, 2026 at \d+:\d+ .M: …x+ Which offer of Müller do we take\? x+… \(/);
+  const [, messageId] = /\(message (\S+) in the thread \S+\)$/.exec(found) ?? [];
+  expect(await anna.ask("space_search", { action: "message", messageId })).toMatch(
+    /user, .*: x+ Which .*\n\nassistant, .*, 2026 at .*: You have written: x+ Which/s,
+  );
 });
