@@ -91,6 +91,7 @@ test.each([
   ["chart.png", "chip"],
   ["out/May 2026.pdf", "chip"],
   ["tovane://file/c/a.png", "file"],
+  ["tovane://ref/file/c/a.png", "file"],
   ["tovane://store/x", "store"],
   ["tovane://store", "chip"],
 ])("draws the picture %s as %s", (url, kind) => {
