@@ -129,6 +129,11 @@ export class AgentTerminal {
     return this.written.text;
   }
 
+  /** Whether such a text begins where the terminal remembers nothing more of what it showed before. */
+  isCut(text: string): boolean {
+    return this.written.isFull && text === this.text;
+  }
+
   /** What came since something was typed, with that. */
   get answer(): string {
     return newLines(this.textBeforeTyped, this.text);

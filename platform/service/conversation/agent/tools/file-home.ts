@@ -58,8 +58,14 @@ export interface FileHome {
   ): Promise<Pick<ToolAnswer, "fileEdit">>;
   /** Puts a file, or a folder with all in it, into the trash. */
   trash(path: string): Promise<void>;
-  /** Runs a shell command in a folder, with these values in its environment, and answers its output. */
-  run(path: string, command: string, env: Record<string, string>): Promise<string>;
+  /** Runs a shell command in a folder, with these values in its environment. */
+  run(path: string, command: string, env: Record<string, string>): Promise<CommandOutput>;
+}
+
+export interface CommandOutput {
+  text: string;
+  /** The command has written more than is taken. */
+  isCut: boolean;
 }
 
 export interface FileAddress {
@@ -344,14 +350,18 @@ async function runOn(
   line: ComputerLine,
   command: ComputerMethods["process.exec"]["params"],
   signal: AbortSignal,
-): Promise<string> {
+): Promise<CommandOutput> {
   const params = { ...command, timeout: commandTimeoutMs };
   return outputOf(await line.call("process.exec", params, { signal }));
 }
 
-function outputOf({ stdout, stderr, exitCode }: ComputerMethods["process.exec"]["result"]): string {
+function outputOf({
+  stdout,
+  stderr,
+  exitCode,
+}: ComputerMethods["process.exec"]["result"]): CommandOutput {
   if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
-  return stdout;
+  return { text: stdout, isCut: /^truncated after \d+ bytes$/m.test(stderr) };
 }
 
 function required(place: FilePlace | null, path: string): FilePlace {

@@ -42,7 +42,7 @@ test("patterns are read as models write them, and one that can't be read is no s
     ["grep", { pattern: "M.ller$" }, name],
     ["grep", { pattern: "needle" }, /^src\/view.tsx:1:…x{249} needle y{200,}…$/],
     ["glob", { pattern: "**/*.{ts,tsx}" }, "src/hooks/use.ts\nsrc/view.tsx"],
-    ["glob", { pattern: "src/*.ts*" }, "src/view.tsx"],
+    ["glob", { pattern: "src/*.TS*" }, "src/view.tsx"],
     ["glob", { pattern: "**/{use" }, /^failed: .*Unmatched \(/],
   ];
   for (const [action, input, expected] of cases) {
@@ -50,6 +50,17 @@ test("patterns are read as models write them, and one that can't be read is no s
     if (typeof expected === "string") expect(outcome).toBe(expected);
     else expect(outcome).toMatch(expected);
   }
+});
+
+test("what is left out of a long answer is named, wherever it is cut", async () => {
+  const lines = Buffer.from(`${"many".padEnd(90)}\n`.repeat(50_000)).toString("base64");
+  const { path: source_path } = await attach("long.txt", lines);
+  await fs("copy", { source_path, target_path: "long.txt" });
+  expect(await fs("grep", { pattern: "many" })).toMatch(
+    /^long.txt:1:.*characters are missing here.*\[More hits are missing here. Search for less/s,
+  );
+  const result = { id: anna.call.toolCallId, offset: 990_000 };
+  expect(await anna.ask("result", result)).toMatch(/characters are missing here. Nothing has them/);
 });
 
 test("a closed folder is closed to searches from above, to copies and to other letters", async () => {

@@ -184,7 +184,7 @@ export const fs: Tool = {
     }),
 
     glob: action({
-      about: "the files whose path fits a pattern such as **/*.{md,txt}",
+      about: "the files whose path fits a pattern such as **/*.{md,txt}, whatever the letter case",
       permission: readThere,
       input: { pattern: z.string().min(1), path: folder, ...place },
       run: ({ pattern, path, ...place }, call) =>
@@ -234,7 +234,7 @@ function targetOf(input: Transfer): FileAddress {
 function driveOf({ service, message }: CallContext) {
   const found = service.database.all(
     `SELECT id, name, type, path FROM drive_items
-     WHERE space_id = ? AND deleted_at IS NULL ORDER BY sort_key LIMIT 500`,
+     WHERE space_id = ? AND deleted_at IS NULL ORDER BY sort_key`,
     [message.spaceId],
   );
   const lines = found.map(({ id, type, path, name }) => `${path || name} (${type}, id ${id})`);

@@ -22,6 +22,9 @@ test("a command runs on the space's computer, and its whole output comes back", 
   expect(await run(`echo ${words}; printf 'one\\rtwo\\n'; seq 300; exit 3`)).toBe(
     `${words}\ntwo\n${Array.from({ length: 300 }, (_, n) => n + 1).join("\n")}\n\n[It has ended with the exit code 3.]`,
   );
+  expect(await run("seq 9000")).toMatch(
+    /^\[Earlier lines are missing here.*\n\n39\d\d\n.*\n9000$/s,
+  );
   await anna.ask("fs", { action: "write", path: "a/b.txt", content: "in the drive" });
   const [main] = anna.service.select("SELECT id FROM drive_items WHERE type = 'storage'");
   const container_drive_item_id = String(main?.id);
