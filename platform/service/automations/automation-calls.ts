@@ -86,8 +86,8 @@ export class AutomationCalls {
     const schedule = this.scheduleOf(input);
     if (!schedule) throw new Refusal(422, "An automation needs a schedule.");
     const agentId = rows.read("threads", threadId)?.agent_id ?? null;
-    // A step that is played again after a restart makes no second one.
-    const id = deterministicUuid(messageId, `automation ${input.name}`);
+    // A step that is played again after a restart makes no second one. Several in a message may have one name.
+    const id = deterministicUuid(messageId, `automation ${JSON.stringify(input)}`);
     rows.write("automations", id, {
       ...schedule,
       space_id: spaceId,

@@ -79,6 +79,23 @@ test("what a command has started behind & goes on in its terminal", async () => 
   expect(ended).toBe("ends\n\n[It has ended with the exit code 3.]");
 }, 30_000);
 
+test("who waits for a command hears its end, also while a server goes on that it has started", async () => {
+  const signal = join(anna.folder, "built");
+  const command = `sleep 300 & until [ -e ${signal} ]; do sleep 0.1; done; echo built`;
+  const sessionId = idIn(await run(command, { timeout: 1 }));
+  writeFileSync(signal, "");
+  const wait = { action: "wait", sessionId, timeout: 20 };
+  expect(await anna.ask("terminal", wait)).toMatch(/^built\n\n\[What it has started behind "&"/);
+  await anna.ask("terminal", { action: "delete", sessionId });
+}, 30_000);
+
+test("no editor keeps git waiting", async () => {
+  const commit = "git -c user.name=A -c user.email=a@b.test commit -q --allow-empty";
+  const merge = `${commit.replace("commit -q --allow-empty", "merge -q --no-ff side")} && git log -1 --format=%s`;
+  const command = `git init -qb main r && cd r && ${commit} -m One && git checkout -qb side && ${commit} -m Two && git checkout -q main && ${merge}`;
+  expect(await run(command, { timeout: 20 })).toBe("Merge branch 'side'");
+}, 30_000);
+
 test("a command that has ended while its computer was out of reach may have done its work", async () => {
   const signal = join(anna.folder, "go");
   const told = run(`until [ -e ${signal} ]; do sleep 0.1; done; rm ${signal}`);

@@ -49,7 +49,11 @@ export const terminal: Tool = {
       },
       facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {
-        const env = secretVariables({ command, ...place }, secrets, call);
+        // Nobody would see the editor. So git takes the text that it proposes.
+        const env = {
+          GIT_EDITOR: "true",
+          ...secretVariables({ command, ...place }, secrets, call),
+        };
         const terminal = open(place, call, { command, name: nameOf(command), env });
         const isOver = () => terminal.commandCode !== null;
         await terminal.until(isOver, timeout * 1000, call.signal);
@@ -128,7 +132,7 @@ export const terminal: Tool = {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         const { agentSecrets } = call.service;
         const isThere = () => {
-          if (pattern === undefined) return false;
+          if (pattern === undefined) return terminal.hasNewEnd;
           // By what is found a model could guess a secret, letter by letter.
           const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);
           // The terminal shows what is typed, too.
