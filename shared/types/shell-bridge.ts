@@ -173,6 +173,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   /** Empty for a page that lies in no window of the shell. */
   id?: string;
   getId?(): Promise<string | null>;
+  /** How long the user has been in another window or program. */
+  getAwayMs?(): Promise<number>;
   /** All open windows, the oldest first, and then those that can be opened again. */
   list?(): Promise<{ id: string; title: string; isClosed?: boolean }[]>;
   close?(): void;

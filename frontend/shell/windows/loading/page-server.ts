@@ -40,12 +40,13 @@ export class PageServer {
     };
     for (;;) {
       await this.untilEnded();
+      // While nobody listens, the page has what the browser has kept.
       sessions.default.onBeforeRequest(
-        async (request) => isOfServer(request) && (await this.findOwner()) === "stranger",
+        async (request) =>
+          isOfServer(request) && !["own", "nobody"].includes(await this.findOwner()),
       );
-      while (!(await this.isOwn())) {
-        await new Promise<void>((resolve) => void clock.after(absencePauseMs, resolve));
-      }
+      do await new Promise<void>((resolve) => void clock.after(absencePauseMs, resolve));
+      while (!(await this.isOwn()));
       sessions.default.onBeforeRequest(null);
     }
   }

@@ -56,8 +56,11 @@ export class ThreadRows {
   createChild(parentId: string, childId: string, values: SqlRow): void {
     const { clock, rows } = this.parts;
     const parent = this.read(parentId) ?? {};
+    const isElsewhere = (values.agent_id ?? parent.agent_id) !== parent.agent_id;
+    const agent = isElsewhere ? rows.read("agents", String(values.agent_id)) : null;
     rows.write("threads", childId, {
       ...pickColumns(parent, ["space_id", "user_id", "agent_id", "model_id", "mode", "visibility"]),
+      ...(agent?.model_id && { model_id: agent.model_id }),
       ...values,
       parent_thread_id: parentId,
       root_thread_id: parent.root_thread_id ?? parentId,

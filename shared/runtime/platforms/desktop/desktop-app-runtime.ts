@@ -83,6 +83,11 @@ export class DesktopAppRuntime extends PageRuntime {
     return typedKeys ? new KeyRelay(typedKeys, { ...page, isReady }) : null;
   }
 
+  /** While a web page has the keyboard, only the shell knows whether the window has it. */
+  override async awayMs(): Promise<number> {
+    return (await bridge().window?.getAwayMs?.()) ?? 0;
+  }
+
   override async confirm(options: ConfirmOptions): Promise<boolean> {
     return (await this.choose(options)) === "confirm";
   }
