@@ -175,7 +175,7 @@ export class ServiceLine implements Caller {
       // Who has hung up is listed no longer, and may have left calls behind. They answer no question.
       const question = randomBytes(16);
       socket.on("pong", (answer) => {
-        if (question.equals(answer)) this.peerOwner = owner;
+        if (this.socket === socket && question.equals(answer)) this.peerOwner = owner;
       });
       socket.ping(question);
       this.send({ type: "hello", token, computerId, report: this.computer.report });
