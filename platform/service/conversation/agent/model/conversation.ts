@@ -7,7 +7,7 @@ import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
 import { definitionOf } from "../tools/tool.ts";
-import { withoutMiddle } from "../tools/tool-results.ts";
+import { ToolResults, withoutMiddle } from "../tools/tool-results.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
 import { fitting, shortened, sizeOf } from "./fitting.ts";
@@ -41,6 +41,9 @@ const roomStep = 4_000;
 
 /** For the conversation itself, if the tools leave nothing of what a small model takes. */
 const leastRoom = 6_000;
+
+/** Of what a tool has answered last. */
+const leastResultChars = 1_000;
 
 type Message = ChatCompletionMessageParam;
 
@@ -85,7 +88,8 @@ export class Conversation {
     if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
 
     const { messages, summary } = await this.told(model, [asked, ...own], room, free);
-    const shown = showPictures(messages, service, message.spaceId, model);
+    const fitted = this.withShorterResult(messages, Math.max(left, leastRoom));
+    const shown = showPictures(fitted, service, message.spaceId, model);
     return {
       messages: [{ role: "system", content: system }, ...withLastWords(shown, now)],
       tools,
@@ -159,6 +163,21 @@ export class Conversation {
     if (count > this.shortenedCount) this.forgetTexts();
     this.shortenedCount = count;
     return fitted;
+  }
+
+  /** One page that was read can be more than a small model takes, and nothing before it is left to be shortened. */
+  private withShorterResult(messages: Message[], room: number): Message[] {
+    const { message, parts } = this.around;
+    const last = messages.at(-1);
+    const call = this.reply.segments.findLast(({ type }) => type === "tool_call");
+    const excess = sizeOf(messages) - room;
+    if (last?.role !== "tool" || call?.type !== "tool_call" || excess <= 0) return messages;
+    const text = String(last.content);
+    const answered = { message, replyId: this.reply.id, toolCallId: call.content.toolCallId };
+    const results = new ToolResults(parts.service.database);
+    const content = results.cut(text, answered, Math.max(text.length - excess, leastResultChars));
+    if (content !== text) this.forgetTexts();
+    return [...messages.slice(0, -1), { ...last, content }];
   }
 
   /** The files that were read there are no longer before the model, which must not write them anew from memory. */
