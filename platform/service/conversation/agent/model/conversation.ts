@@ -51,6 +51,8 @@ interface EarlierTurn {
   /** The last of its messages. */
   lastId: string;
   messages: Message[];
+  /** That of an automation, which keeps it. */
+  prompt?: Message;
 }
 
 interface Summary {
@@ -142,7 +144,9 @@ export class Conversation {
   private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
     const { message, parts, signal } = this.around;
     const before = this.knownSummary()?.text;
-    const request = summaryRequest(before, messagesOf(summed), free, room * briefShare);
+    // The same prompt time and again would leave no room for what the user has said.
+    const told = summed.flatMap(({ messages, prompt }) => messages.filter((one) => one !== prompt));
+    const request = summaryRequest(before, told, free, room * briefShare);
     const written = await this.models.complete(model, request, signal);
     // Some models repeat all that they were told, and each question would have it summed up anew.
     const summary = written.slice(0, free / 2);
@@ -259,8 +263,11 @@ export class Conversation {
         const asked = parts.rows.messages.userMessage(lastId);
         if (!asked) continue;
         const content = userContent(asked, room * longShare);
-        if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
-        turn.messages.push({ role: "user", content });
+        const told: Message = { role: "user", content };
+        turn.messages.push(told);
+        if (!asked.automation) continue;
+        content.push({ type: "text", text: postedBy(asked.automation) });
+        turn.prompt = told;
       }
     }
     return [...turns.values()];
