@@ -67,6 +67,8 @@ export class Conversation {
   /** Each step of a reply asks for them anew, and they may be long. */
   private readonly behind = new Map<string, EarlierTurn[]>();
   private shortenedCount = 0;
+  /** None was to be had, and each step would ask for it in vain once more. */
+  private hasNoSummary = false;
 
   constructor(
     private readonly models: Models,
@@ -111,21 +113,25 @@ export class Conversation {
     if (run) {
       if (this.mayLoseWords(known)) {
         const summed = this.turnsBehind(known, room).slice(0, -maxKeptTurns);
-        await this.sumUp(summed, model, room, free);
+        if (await this.sumUp(summed, model, room, free)) this.forgetTexts();
       }
       return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
     }
 
     const turns = this.turnsBehind(known, room);
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
-    const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
-    if (!isTooLong || turns.length === 0) return { messages };
+    const hasRoom = sizeOf(messages) <= free;
+    const areFew = turns.length <= maxEarlierTurns || this.hasNoSummary;
+    if ((hasRoom && areFew) || turns.length === 0) return { messages };
 
     let kept = turns.slice(1).slice(-maxKeptTurns);
     const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
     while (kept.length > 0 && isLong()) kept = kept.slice(1);
     const summed = turns.slice(0, turns.length - kept.length);
     const summary = await this.sumUp(summed, model, room, free);
+    this.hasNoSummary = !summary;
+    if (!summary && hasRoom) return { messages };
+    this.forgetTexts();
     const opening = this.opening(this.knownSummary(), room);
     return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
   }
@@ -157,7 +163,6 @@ export class Conversation {
         summary_up_to_message_id: summed.at(-1)?.lastId ?? null,
       });
     }
-    this.forgetTexts();
     return summary;
   }
 

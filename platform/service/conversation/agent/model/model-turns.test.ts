@@ -138,16 +138,17 @@ test("a long conversation goes on with a summary, its first request and its newe
   for (let turn = 2; turn <= 49; turn++) await ask(`Question ${turn}`);
   // An endpoint may not like what it shall sum up, and answer all the same.
   const refusal = { status: 400, message: "This text is not allowed." };
-  endpoint.answers.push({ refusal }, { text: "Answer 50" });
+  endpoint.answers.push({ refusal }, { calls: [read("boat")] }, { text: "Answer 50" });
   await ask("Question 50");
   expect(thread.transcript.at(-1)).toBe("50 assistant: Answer 50");
+  const told = () => endpoint.requests.at(-1)?.messages.map(textOf).slice(1, 5);
+  expect(told()).toEqual(["Build me a boat", "Answer 1", "Question 2", "Answer 2"]);
   endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 51" });
   await ask("Question 51");
   expect(thread.segmentsOf(thread.replies.at(-1))).toMatchObject([
     { type: "summary", text: "A boat is being built." },
     { type: "text", text: "Answer 51" },
   ]);
-  const told = () => endpoint.requests.at(-1)?.messages.map(textOf).slice(1, 5);
   const summed = [
     "Build me a boat",
     expect.stringMatching(/A boat is being built\..*Answer 38$/s),
