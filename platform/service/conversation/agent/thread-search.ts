@@ -28,14 +28,15 @@ export class ThreadSearch {
     database.function("searchable", (text) => searchable(String(text ?? "")));
   }
 
-  /** The newest hits in the space of a message, outside its own turn. */
+  /** The newest hits in the space of a message, outside its own turn. Where there are more, the `total` is larger. */
   async find(query: string, asking: UserMessage): Promise<ToolOutput> {
     // After an update this may be all that was ever written, and others have to be served meanwhile.
     while (this.catchUp()) await setImmediate();
     const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, maxWords);
-    const items = words.length > 0 ? this.hits(words, asking) : [];
+    const hits = words.length > 0 ? this.hits(words, asking) : [];
+    const items = hits.slice(0, maxHits);
     const lines = items.map(({ title, text }) => `${title}: ${text}`);
-    return { content: lines.join("\n") || "Nothing was found.", items, total: items.length };
+    return { content: lines.join("\n") || "Nothing was found.", items, total: hits.length };
   }
 
   private hits(words: string[], { userId, spaceId, threadId, turnOrder }: UserMessage) {
@@ -48,7 +49,7 @@ export class ThreadSearch {
        WHERE segment_words MATCH ? AND s.user_id = ? AND t.user_id = s.user_id AND t.space_id = ?
          AND NOT (t.id = ? AND s.turn_order IS ?)
          AND (t.id = ? OR t.visibility IS NOT 'incognito')
-       ORDER BY w.rowid DESC LIMIT ${maxHits}`,
+       ORDER BY w.rowid DESC LIMIT ${maxHits + 1}`,
       [
         words.map((word) => `"${searchable(word)}"*`).join(" "),
         userId,

@@ -4,7 +4,8 @@ import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 
-const toldOfDevice = z.object({ timezone: z.string() });
+/** Browsers that don't know theirs name one that there isn't. */
+const toldOfDevice = z.object({ timezone: z.string().refine(isTimeZone) });
 
 /** Where a time zone is looked for. */
 const recentThreads = 20;
@@ -52,4 +53,12 @@ function lastZoneOf({ database }: ServiceParts, userId: string): string | undefi
 
 function zoneIn(snapshot: unknown): string | undefined {
   return toldOfDevice.safeParse(parseJson(String(snapshot))).data?.timezone;
+}
+
+function isTimeZone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat("en", { timeZone: name }));
+  } catch {
+    return false;
+  }
 }

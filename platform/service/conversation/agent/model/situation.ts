@@ -5,6 +5,7 @@ import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
+import { beginningOf } from "../tools/tool-results.ts";
 import { fileText, usableComputers } from "./system-prompt.ts";
 
 const texts = z.record(z.string(), z.unknown());
@@ -66,7 +67,7 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     obstacle && `You can reach no computer, terminal or browser now: ${obstacle}`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&
-      `The user has undone what you had changed in these files:\n${undone.join("\n")}`,
+      `The user has undone what you had changed in these files:\n${beginningOf(undone, maxUndone, "Read a file before you go by what you wrote there.")}`,
   ];
   // A title comes from a page, which must not end this part by itself.
   const text = lines.filter(Boolean).join("\n").replace(/[<>]/g, " ");
@@ -86,7 +87,7 @@ function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): 
 function undoneFiles({ database }: ServiceParts, { threadId, spaceId }: UserMessage): string[] {
   const found = database.all(
     `SELECT path, status, max(created_at) FROM turn_change_paths WHERE thread_id = ?
-     GROUP BY path HAVING status = 'restored' LIMIT ${maxUndone}`,
+     GROUP BY path HAVING status = 'restored'`,
     [threadId],
   );
   return found.map(({ path }) => {

@@ -76,10 +76,11 @@ function accountsOf({ database }: ServiceParts, { spaceId }: OwnedThread): strin
 }
 
 function skillsOf(parts: ServiceParts, thread: OwnedThread): string[] {
-  return skillRows(parts, thread, "always_active IS NOT 1").map(
+  const lines = skillRows(parts, thread, "always_active IS NOT 1").map(
     ({ name, description, file_path, container_drive_item_id }) =>
       `- ${name} (${file_path} in the container ${container_drive_item_id}): ${description}`,
   );
+  return lines.length > 0 ? [beginningOf(lines, maxSkills, 'The tool "skill" lists all.')] : [];
 }
 
 function activeSkills(parts: ServiceParts, thread: OwnedThread): string[] {
@@ -98,7 +99,7 @@ function skillRows(parts: ServiceParts, thread: OwnedThread, condition: string):
        AND ${condition} ORDER BY name`,
     [thread.spaceId],
   ) as SqlRow[];
-  return found.filter(hasSkill).slice(0, maxSkills);
+  return found.filter(hasSkill);
 }
 
 /** A file of the drive, or the beginning of a long one. */

@@ -6,7 +6,7 @@ import { noSuchMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { action, type Tool } from "./tool.ts";
-import { beginningOf } from "./tool-results.ts";
+import { beginningOf, noteOn } from "./tool-results.ts";
 
 const maxThreads = 20;
 
@@ -35,6 +35,8 @@ export const spaceSearch: Tool = {
           ({ title, text, createdAt, threadId, messageId }) =>
             `${title}, ${timeIn(zone, createdAt).text}: ${text} (message ${messageId} in the thread ${threadId})`,
         );
+        const hasMore = Number(found.total) > lines.length;
+        if (hasMore) lines.push(noteOn("Older messages", "Add words that stand in them too."));
         return { ...found, content: lines.join("\n") || "Nothing was found." };
       },
     }),
@@ -44,13 +46,16 @@ export const spaceSearch: Tool = {
       input: { query: z.string().default("") },
       run({ query }, { service, message: { spaceId, userId } }) {
         const [statement, values] = sql`
-          SELECT id, title FROM threads
+          SELECT id, title, count(*) OVER () AS total FROM threads
           WHERE space_id = ${spaceId} AND user_id = ${userId} AND visibility IS NOT 'incognito'
             AND ${isLike(fragment`title`, `%${escapeLike(query)}%`)}
           ORDER BY last_message_at DESC LIMIT ${maxThreads}`;
         const found = service.database.all(statement, [...values]);
         const lines = found.map(({ id, title }) => `${title} (thread ${id})`);
-        return { content: lines.join("\n") || "Nothing was found.", total: lines.length };
+        const total = Number(found[0]?.total ?? 0);
+        const rest = "Name more of the title.";
+        const content = beginningOf(lines, maxThreads, rest, total);
+        return { content: content || "Nothing was found.", total };
       },
     }),
 

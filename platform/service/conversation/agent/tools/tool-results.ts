@@ -31,7 +31,7 @@ export class ToolResults {
       toolCallId,
       replyId,
       message.threadId,
-      Buffer.from(text.slice(0, maxKeptChars)),
+      Buffer.from(beginningOf(text, maxKeptChars, "Nothing has them: ask for less at once.")),
     ]);
     return withoutMiddle(text, maxChars, toolCallId);
   }
@@ -80,6 +80,7 @@ export function beginningOf(
   return missing > 0 ? `${start}\n\n${noteOn(`${missing} of ${total} ${unit}`, rest)}` : start;
 }
 
-function noteOn(missing: string, rest: string): string {
+/** For what is missing of a text that is shortened elsewhere. */
+export function noteOn(missing: string, rest: string): string {
   return `[${missing} are missing here. ${rest}]`;
 }
