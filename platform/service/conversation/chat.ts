@@ -10,6 +10,7 @@ import { Subscriptions } from "./subscriptions.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
 import { Departures } from "./turns/departures.ts";
+import { endTurns } from "./turns/end-turns.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
@@ -52,6 +53,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     post: (userId, message, sender) =>
       conversations.post(userId, message, { ...sender, isPatient: true }),
     stop: (userId, threadId) => conversations.stop(userId, threadId),
+    endTurns: (isMeant) => endTurns(parts, isMeant),
     questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };

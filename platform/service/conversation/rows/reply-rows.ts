@@ -33,6 +33,12 @@ export class ReplyRows {
     return this.parts.rows.read("messages", replyId)?.turn_outcome === "errored";
   }
 
+  /** The ids of all that were saved. */
+  inThread(threadId: string): string[] {
+    const sql = "SELECT id FROM messages WHERE thread_id = ? AND role = 'assistant'";
+    return this.parts.database.all(sql, [threadId]).map(({ id }) => String(id));
+  }
+
   /** The saved segments, with the draft laid over them. */
   segmentsOf(replyId: string): Segment[] {
     const rows = this.parts.database.all(

@@ -1,0 +1,66 @@
+import { randomUUID } from "node:crypto";
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { computerScript } from "../../../../tests/helpers/programs.ts";
+import { ToolUser } from "./tools/testing.ts";
+
+let anna: ToolUser;
+beforeAll(async () => {
+  anna = await ToolUser.start({ computerScript: await computerScript() });
+}, 60_000);
+afterAll(() => anna.close());
+
+const file = (name: string) => join(anna.folder, `${name}.log`);
+
+/** A command that goes on until somebody ends it. */
+const writes = (name: string) => `while sleep 0.1; do echo x >> ${file(name)}; done`;
+
+/** Which of these still run. */
+async function growing(names: string[]) {
+  const sizes = () => names.map((name) => statSync(file(name), { throwIfNoEntry: false })?.size);
+  const before = sizes();
+  await pause(500);
+  const after = sizes();
+  return names.filter((_, index) => Number(after[index]) > Number(before[index] ?? 0));
+}
+
+test("a Stop ends all that its turn has begun, whichever call is under way, and nothing else", async () => {
+  const shell = async () => {
+    const told = await anna.ask("terminal", { action: "create" });
+    return /terminal ([\w-]+)\./.exec(told)?.[1] ?? "";
+  };
+  const begin = (name: string) => ({ action: "run", timeout: 1, command: writes(name) });
+  const type = (sessionId: string, name: string) => {
+    return { action: "write", sessionId, input: writes(name) };
+  };
+  const [own, earlier] = [await shell(), await shell()];
+  await anna.ask("terminal", begin("earlier"));
+  await anna.ask("terminal", type(earlier, "typed-earlier"));
+
+  const part = `terminal ${JSON.stringify(begin("part"))}\nwait {"seconds": 600}`;
+  const calls = [
+    ["terminal", { ...begin("server"), command: `${writes("server")} & echo listens` }],
+    ["terminal", begin("script")],
+    ["thread", { action: "create", title: "Part", message: part }],
+    ["terminal", type(own, "typed")],
+    ["terminal", { action: "wait", sessionId: own, pattern: "never" }],
+  ];
+  const line = await anna.thread.post(
+    calls.map(([name, input]) => `${name} ${JSON.stringify(input)}`).join("\n"),
+  );
+  await line.read((read) => read.all("tool_call").length === calls.length);
+  const staying = ["earlier", "typed-earlier", "server"];
+  const all = [...staying, "script", "part", "typed"];
+  await expect.poll(() => growing(all), { timeout: 10_000 }).toEqual(all);
+
+  const { spaceId: space_id, userId: user_id } = anna.thread.user;
+  for (const { id } of anna.service.select("SELECT id FROM terminal_sessions")) {
+    const wish = { event: "terminal.exited", target_id: `${id}`, thread_id: anna.thread.id };
+    anna.service.writeRow("thread_subscriptions", randomUUID(), { ...wish, space_id, user_id });
+  }
+  await anna.thread.stop();
+  await expect.poll(() => growing(all), { timeout: 10_000 }).toEqual(staying);
+  expect(anna.thread.messages.map(({ role }) => role)).not.toContain("system");
+}, 60_000);
