@@ -3,19 +3,24 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { computerScript } from "../../../../tests/helpers/programs.ts";
+import { computerScript, postgresScript } from "../../../../tests/helpers/programs.ts";
 import { ToolUser } from "./tools/testing.ts";
 
 let anna: ToolUser;
 beforeAll(async () => {
-  anna = await ToolUser.start({ computerScript: await computerScript() });
+  const programs = {
+    computerScript: await computerScript(),
+    postgresScript: await postgresScript(),
+  };
+  anna = await ToolUser.start(programs);
 }, 60_000);
 afterAll(() => anna.close());
 
 const file = (name: string) => join(anna.folder, `${name}.log`);
 
 /** A command that goes on until somebody ends it. */
-const writes = (name: string) => `while sleep 0.1; do echo x >> ${file(name)}; done`;
+const writes = (name: string) =>
+  `${process.execPath} -e 'const f = fs.openSync("${file(name)}", "w"); setInterval(() => fs.writeSync(f, "x"), 100)'`;
 
 /** Which of these still run. */
 async function growing(names: string[]) {
@@ -63,4 +68,18 @@ test("a Stop ends all that its turn has begun, whichever call is under way, and 
   await anna.thread.stop();
   await expect.poll(() => growing(all), { timeout: 10_000 }).toEqual(staying);
   expect(anna.thread.messages.map(({ role }) => role)).not.toContain("system");
+}, 60_000);
+
+test("a Stop ends a statement, before it has changed anything", async () => {
+  const told = await anna.ask("db", { action: "create", name: "shop" });
+  const databaseId = /database ([\w-]+)/.exec(told)?.[1];
+  const exec = (sql: string) => ["db", { action: "exec", databaseId, sql }] as const;
+  await anna.allow(...exec("CREATE TABLE goods (n numeric); INSERT INTO goods VALUES (1)"));
+  const slow = "UPDATE goods SET n = (SELECT count(*) FROM generate_series(1, 1e15))";
+  expect(await anna.ask(...exec(slow))).toMatch(/^asks/);
+  const line = anna.decide();
+  await pause(1_000);
+  await anna.thread.stop();
+  expect(await line).toBe("failed: Cancelled");
+  expect(await anna.ask(...exec("SELECT n FROM goods"))).toBe('{"n":"1"}');
 }, 60_000);

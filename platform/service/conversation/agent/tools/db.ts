@@ -56,11 +56,12 @@ export const db: Tool = {
         "runs SQL on a connection of its own, so a transaction has to end in the same call. What changes something may have to be allowed by the user",
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
-      async run({ databaseId, sql }, { service, message }) {
+      async run({ databaseId, sql }, { service, message, signal }) {
         refuseComputers(service, message.userId);
         const readsOnly = sqlRiskOf(sql) === "low";
         const answer = await service.databases.query(message.spaceId, databaseId, sql, {
           readsOnly,
+          signal,
         });
         const last = Array.isArray(answer) ? answer.at(-1) : answer;
         const { command, rowCount, rows = [] } = last ?? {};
