@@ -261,9 +261,9 @@ export interface Window extends Emitter<WindowEvents> {
    * The chord that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
    * so until the promise is settled, for a second at most.
    */
-  holdKeys(until: Promise<unknown>): void;
+  holdKeysInDisplay(until: Promise<unknown>): void;
   /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */
-  keepKeys(): void;
+  keepKeysInHostPage(): void;
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
@@ -300,7 +300,6 @@ export interface Window extends Emitter<WindowEvents> {
   setPieces(pieces: WindowPiece[]): void;
 
   // Remembered
-  setOpacity(opacity: number): void;
   setIgnoreMouse(on: boolean, options?: { forward: boolean }): void;
   setAlwaysOnTop(on: boolean, level?: string): void;
   setFocusable(on: boolean): void;
@@ -477,8 +476,7 @@ export interface WebContents extends Emitter<PageEvents> {
   /** Writes the page into one file. */
   savePage(path: string): Promise<void>;
 
-  // Remembered: there are no spelling suggestions, nothing is captured from outside, nothing goes blank
-  replaceMisspelling(word: string): void;
+  // Remembered: nothing is captured from outside, nothing goes blank
   isBeingCaptured(): boolean;
   invalidate(): void;
 }
@@ -767,7 +765,6 @@ export interface Session {
 
   // Remembered
   extensions: { id: string }[];
-  onServiceWorkerStatus(listener: (worker: { scope: string; status: string }) => void): void;
 }
 
 /** Of a document that is open already, all is told that has been. */
@@ -994,7 +991,7 @@ export interface MenuItem {
  * one that has gone, hears that the user has cancelled.
  */
 export interface Dialogs {
-  /** For its own dialogs, and those by which web pages ask; they are in English before. */
+  /** For its own dialogs, those by which web pages ask, and the keys in menus; they are in English before. */
   setTexts(texts: DialogTexts): void;
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
@@ -1003,6 +1000,8 @@ export interface Dialogs {
 }
 
 export interface DialogTexts {
+  /** The key, as menus name it. */
+  ctrl: string;
   ok: string;
   cancel: string;
   dontAskAgain: string;

@@ -100,7 +100,6 @@ export interface PartitionRuntime extends ExtensionRuntimeHandle {
     access: SiteAccess,
     installedAt: number,
   ): Promise<void>;
-  reloadExtension(extensionId: string): Promise<void>;
   unloadExtension(extensionId: string): void;
   setSiteAccess(extensionId: string, access: SiteAccess): void;
   /** The user has pressed its button beside that tab, for which it may have a side panel. */

@@ -127,6 +127,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new RowPushes(parts);
   notifyOnReturn(parts);
   parts.appCatalog.start();
+  // From here on the order matters. First all files lie in their places. Then all computers count as offline, and those
+  // that the service runs as online again. Turns, clones and apps go on last, as they need both: `LeftFiles` hears what
+  // they delete, and `checkouts` has removed the locks that a killed git has left.
   parts.containers.addMissing();
   parts.bookmarkRoots.addMissing();
   moveOldFiles(parts);

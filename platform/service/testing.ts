@@ -9,6 +9,7 @@ import { createTestClock, type TestTimers } from "./clock.ts";
 import type { TestService } from "./contract.ts";
 import { Database } from "./database.ts";
 import { servePages } from "./pages.ts";
+import { Refusal } from "./refusal.ts";
 import { removeFolder } from "./remove-folder.ts";
 import { serve } from "./server.ts";
 import { type Environment, readSettings } from "./settings.ts";
@@ -36,6 +37,12 @@ class TestDatabase extends Database {
     if (!existsSync(file)) writeFileSync(file, emptyDatabase());
     super(file);
     this.exec("PRAGMA synchronous = OFF");
+  }
+
+  override transaction<Result>(work: () => Result): Result {
+    // What a page has sent at the very end is carried out although it has gone. That is no fault.
+    if (!this.isOpen) throw new Refusal(503, "The service has ended.");
+    return super.transaction(work);
   }
 
   override derivedTransaction<Result>(work: () => Result): Result {

@@ -34,7 +34,7 @@ const pages: Record<string, string> = {
     </script>`,
   "/inner": `<p>From next door</p><button onclick="this.textContent = 'Pressed'">Inner</button>`,
   "/shown": `<style>input { -webkit-text-security: none !important }</style>
-    <input autocomplete="current-password">`,
+    <input name="password" value="hunter2secret">`,
   "/next": "<title>Next</title><p>The next page</p>",
   "/long": `<title>Long</title>${"<p>A row of <a href='#'>some</a> length</p>".repeat(3000)}`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
@@ -281,7 +281,8 @@ test("a page that stands still can be left", async () => {
   const names = { browserTabId, sessionId: "s", profileId: "p", operationId: "o" };
   const script = "for (;;);";
   void engine.page.runScript({ ...names, navigationGeneration: 0 }, { script, world: "page" });
-  expect(await run("nav", { url: `${address}/next` })).toMatchObject({ isError: false });
+  const url = `${new URL(address).host}/next`;
+  expect(await run("nav", { url })).toMatchObject({ isError: false });
   expect((await run("snapshot")).content).toContain("The next page");
 });
 

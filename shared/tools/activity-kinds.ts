@@ -1,8 +1,8 @@
 import { msg } from "@lingui/core/macro";
 import { ownValue } from "../json.ts";
 import { i18n, type MessageDescriptor, translate } from "../locale/i18n.ts";
+import type { ToolNamespace } from "../types/tool-vocabulary.ts";
 import type { CallState } from "./call-state.ts";
-import type { ToolNamespace } from "./tool-vocabulary.ts";
 
 export type ActivityKind =
   "thinking" | "reading" | "writing" | "deleting" | "running" | "searching" | "waiting" | "other";

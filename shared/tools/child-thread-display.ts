@@ -8,7 +8,7 @@ import {
   type PlanChecklistItem,
   planChecklistItems,
 } from "../runtime/files/open-file/plans/plan-checklist.ts";
-import type { ThreadStatus } from "../types/chat.ts";
+import { isTurnOpen, type ThreadStatus } from "../types/chat.ts";
 import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";
 import { normalizeToolInput } from "./tool-input.ts";
@@ -44,7 +44,7 @@ export function childThreadDisplay(
   const targetThreadId = textOf(call.meta?.childThreadId) || undefined;
   const child = childThreads.find(({ id }) => id === targetThreadId);
   const isWaiting = child?.status === "waiting" || child?.status === "awaiting_action";
-  const isRunning = isRunningToolCall(call) || isWaiting || child?.status === "streaming";
+  const isRunning = isRunningToolCall(call) || isTurnOpen(child?.status);
   const { title, instructions } = normalizeToolInput(call.input);
   const threadName =
     child?.title ||

@@ -3,6 +3,7 @@ import {
   isRunningToolCall,
   type ToolCallSegment,
 } from "../runtime/conversation/thread/records/segments.ts";
+import { EXTERNAL_TOOL_SEPARATOR, isExternalToolName } from "../types/tool-vocabulary.ts";
 import { activityKindOf, callActivityLabel } from "./activity-kinds.ts";
 import { callStateOf } from "./call-state.ts";
 import {
@@ -13,7 +14,6 @@ import {
 } from "./label-text.ts";
 import { inputComputerId, normalizeToolInput, toolAction } from "./tool-input.ts";
 import { formatToolCallLabel, toolSubtitle } from "./tool-labels.ts";
-import { EXTERNAL_TOOL_SEPARATOR, isExternalToolName } from "./tool-vocabulary.ts";
 
 export interface ComputerInfo {
   label: string | null;

@@ -1,6 +1,6 @@
 import { msg } from "@lingui/core/macro";
 import { type MessageDescriptor, translate } from "../locale/i18n.ts";
-import type { ToolGroup } from "./tool-vocabulary.ts";
+import type { ToolGroup } from "../types/tool-vocabulary.ts";
 
 export const TOOL_GROUP_LABELS: Record<ToolGroup, MessageDescriptor> = {
   files: msg`Files`,

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { i18n } from "../locale/i18n.ts";
 import { messageKey } from "../locale/message-key.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
+import { TOOL_NAMESPACES } from "../types/tool-vocabulary.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";
 import {
   formatToolCallLabel,
@@ -9,7 +10,6 @@ import {
   toolActivityLabel,
   toolSubtitle,
 } from "./tool-labels.ts";
-import { TOOL_NAMESPACES } from "./tool-vocabulary.ts";
 
 const context = {
   containerNames: new Map([["c", "Notes"]]),

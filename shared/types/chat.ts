@@ -2,6 +2,17 @@
 
 export type MessageRole = "user" | "assistant" | "system";
 export type ThreadStatus = "idle" | "streaming" | "awaiting_action" | "waiting" | "error";
+
+/** Whether the agent is at work in a thread, also while it waits for its model. */
+export function isAtWork(status: unknown): boolean {
+  return status === "streaming" || status === "waiting";
+}
+
+/** Whether a turn is open in a thread, also one that waits for the user. */
+export function isTurnOpen(status: unknown): boolean {
+  return isAtWork(status) || status === "awaiting_action";
+}
+
 /** Whether the client wants a turn to run in a thread. */
 export type StreamIntent = "running" | "stopped";
 export type ThreadMode = "ask" | "work";

@@ -1,6 +1,9 @@
 import type { FsEntryType } from "../sync/fs-entry.ts";
 import type { FsMove } from "./realtime.ts";
 
+/** How long what was deleted can be brought back. */
+export const trashLastsDays = 7;
+
 /** A file or folder of a container that can still be brought back. */
 export interface TrashedFile {
   id: string;

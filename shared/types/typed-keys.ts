@@ -10,8 +10,8 @@ export interface TypedKey {
 }
 
 /**
- * Between a page and the row of all that was typed in its window while the keyboard was on its way. From there keys come
- * as the user's own do, and then the noneLeft sign.
+ * Between a page and the row of all that was typed in its window while the keyboard was on its way. How a page gets its turn
+ * there stands in `frontend/shell/README.md`.
  */
 export interface TypedKeysBridge {
   /** With `isBack` it has come from there, and goes in front again. */

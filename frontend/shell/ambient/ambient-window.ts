@@ -182,7 +182,7 @@ export class AmbientWindow {
       this.window.setPieces([]);
       if (this.window.isFocused()) {
         this.keepsKeys = true;
-        this.window.keepKeys();
+        this.window.keepKeysInHostPage();
       }
       this.retry("render-process-gone");
     });

@@ -285,7 +285,7 @@ test.each([
 /** Answers whether the display still holds what was typed after the last chord. */
 function followHold(host: MemoryHost) {
   const letGo = vi.fn();
-  void Promise.resolve(argumentsOf(host, "holdKeys").at(-1)?.[0]).then(letGo);
+  void Promise.resolve(argumentsOf(host, "holdKeysInDisplay").at(-1)?.[0]).then(letGo);
   return async () => {
     await settle();
     return letGo.mock.calls.length === 0;

@@ -75,7 +75,7 @@ export class TypedKeys {
   /** Until the keyboard is where the last chord leads it, the display holds all other keys, if it can. */
   hold(leaving: WebContents | null = null) {
     this.leaving = leaving;
-    this.window.holdKeys(new Promise<void>((resolve) => void this.holds.push(resolve)));
+    this.window.holdKeysInDisplay(new Promise<void>((resolve) => void this.holds.push(resolve)));
   }
 
   letGo(until?: Promise<void>) {

@@ -2,6 +2,7 @@ import type { DialogTexts } from "#platform/desktop/contract.ts";
 import { isRecord } from "#shared/json.ts";
 
 const defaults = {
+  ctrl: "Ctrl",
   undo: "Undo",
   redo: "Redo",
   cut: "Cut",

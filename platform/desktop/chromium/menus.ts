@@ -12,10 +12,11 @@ export class ChromiumMenus implements Menus {
     const place = window as ChromiumWindow;
     const page = this.host.focus.pageOf(place) ?? place.page;
     const { focus } = page.reports;
+    const ctrl = this.host.dialogs.texts?.ctrl ?? "Ctrl";
     const pointer = this.host.screen.cursorPoint();
     const content = window.getContentBounds();
     const script = menuScript({
-      items: drawItems(items, choices),
+      items: drawItems(items, choices, ctrl),
       x: x ?? pointer.x - content.x,
       y: y ?? pointer.y - content.y,
       isByKey,
@@ -39,16 +40,16 @@ export class ChromiumMenus implements Menus {
 }
 
 /** The position of an item among `choices` is what the host page answers when it is chosen. */
-function drawItems(items: MenuItem[], choices: MenuItem[]): DrawnItem[] {
+function drawItems(items: MenuItem[], choices: MenuItem[], ctrl: string): DrawnItem[] {
   const shown = items.filter(({ visible }) => visible !== false);
   return shown.map((item) => ({
     type: item.type === "separator" ? "separator" : "item",
     id: choices.push(item) - 1,
     label: labelOf(item),
     sublabel: item.sublabel ?? "",
-    keys: item.accelerator?.replace(/(CmdOrCtrl|CommandOrControl|Control)\+/gi, "Ctrl+") ?? "",
+    keys: item.accelerator?.replace(/(CmdOrCtrl|CommandOrControl|Control)(?=\+)/gi, ctrl) ?? "",
     isEnabled: item.enabled !== false,
     isChecked: item.type === "checkbox" ? item.checked === true : undefined,
-    items: item.items && drawItems(item.items, choices),
+    items: item.items && drawItems(item.items, choices, ctrl),
   }));
 }

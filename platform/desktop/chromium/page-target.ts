@@ -9,7 +9,7 @@ import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
 import { keepListeners } from "./keep-listeners.ts";
-import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
+import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { blankPage, type OpenedWindow } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPlaceAgent, runPointerAgent } from "./page-agent.ts";
@@ -74,15 +74,6 @@ export class PageTarget {
     const expression = scriptOf(run, ...args);
     const { result } = await session.send("Runtime.evaluate", { expression, ...options });
     return result.value as unknown;
-  }
-
-  /** The same in the world of the agent, which is the first argument. */
-  runInAgent<Args extends unknown[]>(
-    run: (world: KeyAgentWorld, ...args: Args) => unknown,
-    ...args: Args
-  ) {
-    const expression = `(${run})(${["globalThis", ...args.map((arg) => JSON.stringify(arg))].join()})`;
-    this.tell("Runtime.evaluate", { expression, uniqueContextId: this.agentContext.uniqueId });
   }
 
   async openSession(): Promise<DevToolsSession> {
@@ -292,13 +283,14 @@ export class PageTarget {
     const { devTools } = await this.host.browser;
     await Promise.all([
       this.watchDocuments(session),
-      followForeignFrames(devTools, session, (frame, id) => {
+      // A page that has closed by then refuses in its answer, which nobody needs any more.
+      followForeignFrames(devTools, session, async (frame, id) => {
         frame.on("Runtime.bindingCalled", ({ name, payload }) => {
           if (name === agentBinding) reports.receive(JSON.parse(payload), id);
         });
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
-        return Promise.all([this.watchDocuments(frame), this.page.meetForeignFrame(id)]);
+        await Promise.all([this.page.meetForeignFrame(id), this.watchDocuments(frame)]);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),
       ...scripts.map(([source, worldName]) =>

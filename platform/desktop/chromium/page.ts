@@ -269,7 +269,7 @@ export class ChromiumPage implements WebContents {
       window.keyboardGivenAt = performance.now();
       const waitsForTurn = this.host.keys.waitsForTurn(this);
       const lead = () => window.link.call("focus", this.id, isElsewhere, waitsForTurn);
-      if (window.keepsKeys) window.returnKeys(lead).catch(lead);
+      if (window.hostPageKeepsKeys) window.returnKeysOfHostPage(lead).catch(lead);
       else lead();
     });
   }
@@ -468,8 +468,6 @@ export class ChromiumPage implements WebContents {
     const { data } = await session.send("Page.captureSnapshot", { format: "mhtml" });
     await writeFile(path, data);
   }
-
-  replaceMisspelling() {}
 
   isBeingCaptured() {
     return false;

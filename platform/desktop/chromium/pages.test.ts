@@ -286,7 +286,7 @@ test("what is typed after a crash waits for the page to come back", async () => 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   // An earlier wait ends meanwhile.
   for (const _ of ["earlier", "this"]) {
-    window.keepKeys();
+    window.keepKeysInHostPage();
     vi.advanceTimersByTime(6000);
   }
   vi.useRealTimers();
@@ -409,7 +409,7 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   const decided = vi.fn();
   const stop = host.keys.on(decided);
   const { link } = window as ChromiumWindow;
-  window.keepKeys();
+  window.keepKeysInHostPage();
   // A test before this one may have left some.
   await window.takeStrayKeys();
   const press = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 } as const;
@@ -454,7 +454,7 @@ test("a chord that the display holds does not act at once when the window keeps 
 test("what is typed after the keyboard was led on is not for whoever had it before", async () => {
   const window = windowForPages();
   const { link } = window as ChromiumWindow;
-  window.keepKeys();
+  window.keepKeysInHostPage();
   await window.takeStrayKeys();
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await link["session"];

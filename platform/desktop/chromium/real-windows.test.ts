@@ -263,7 +263,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     host.keys.setRule(({ control, key }) => ({ prevent: control && /^[hj]$/.test(key) }));
-    host.keys.on(() => window.holdKeys(new Promise(() => {})));
+    host.keys.on(() => window.holdKeysInDisplay(new Promise(() => {})));
     readDisplay("mousemove", "140", "140", "click", "1");
     await pressKeys("ctrl+j");
     await wait(450);
@@ -332,7 +332,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     host.keys.on((_, { key, type }) => {
       if (type !== "keyDown") return;
       events.push(key);
-      window.holdKeys(wait(700).then(() => events.push("moved")));
+      window.holdKeysInDisplay(wait(700).then(() => events.push("moved")));
     });
     readDisplay("mousemove", "140", "140", "click", "1");
     await pressKeys("--delay", "20", "ctrl+t", "ctrl+w");
@@ -348,7 +348,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tj]$/.test(key) }));
     host.keys.on((_, { type, key }) => {
       if (type !== "keyDown") return;
-      window.holdKeys(
+      window.holdKeysInDisplay(
         wait(500).then(() => ask(`document.querySelector("${places[key]}").focus()`)),
       );
     });
@@ -506,7 +506,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       expect(Number(execFileSync("ps", ["-o", "pgid=", "-p", `${holder}`]))).toBe(holder);
       host.keys.setRule(({ control, key }) => ({ prevent: control && key === "j" }));
       const isPressed = new Promise<void>((resolve) => void host.keys.on(() => resolve()));
-      host.keys.on(() => window.holdKeys(new Promise(() => {})));
+      host.keys.on(() => window.holdKeysInDisplay(new Promise(() => {})));
       await pressKeys("ctrl+j");
       await isPressed;
       process.kill(holder, signal);
@@ -527,7 +527,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       onpointerdown = onpointerup = ({ screenX }) => void events.push(screenX);
       onkeydown = ({ key }) => void events.push(key);
     `);
-    page.on("mouse-down", () => window.holdKeys(wait(600)));
+    page.on("mouse-down", () => window.holdKeysInDisplay(wait(600)));
     const steps =
       "mousemove 140 140 click 1 sleep 0.1 key a mousemove 300 200 click 1 key b mousemove 200 180 click 1 key c mousemove 420 220";
     await promisify(execFile)("xdotool", steps.split(" "));

@@ -136,8 +136,6 @@ export class ChromiumSession implements Session {
   clearStorageData(): Promise<void> {
     return this.storage.access((page) => page.clearStorage());
   }
-
-  onServiceWorkerStatus() {}
 }
 
 export class ChromiumSessions implements Sessions {

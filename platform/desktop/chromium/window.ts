@@ -57,13 +57,13 @@ export class ChromiumWindow implements Window {
   /** The scheme of its page, which no system's setting changes. */
   private scheme = "light dark";
   private isGone = false;
-  private holdsKeys = false;
+  private displayHoldsKeys = false;
   /** What was typed after a key that the display holds can go on. */
-  private heldUntil: Promise<unknown> | null = null;
+  private displayHoldsUntil: Promise<unknown> | null = null;
   /** When a page was pressed last, and when it has told of that. */
   pointer = { at: 0, toldAt: 0 };
   /** What is typed waits for the page to come back. */
-  keepsKeys = false;
+  hostPageKeepsKeys = false;
   private keepTimer: ReturnType<typeof setTimeout> | undefined;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   /** Before the window was maximised. */
@@ -132,8 +132,8 @@ export class ChromiumWindow implements Window {
     await this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
   }
 
-  holdKeys(until: Promise<unknown>) {
-    this.heldUntil = until;
+  holdKeysInDisplay(until: Promise<unknown>) {
+    this.displayHoldsUntil = until;
   }
 
   /** What is typed while a document takes the place of the page's last one would reach neither. */
@@ -142,20 +142,23 @@ export class ChromiumWindow implements Window {
     page.target.isAwaited = false;
     if (this.host.focus.page !== page) return;
     const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
-    await (await this.systemWindow()).holdKeysNow?.(Promise.all([this.heldUntil, hasCome]));
+    await (await this.systemWindow()).holdKeysNow?.(Promise.all([this.displayHoldsUntil, hasCome]));
     await Promise.race([page.target.keys.settle(), wait(longestTellMs, null, { ref: false })]);
   }
 
-  keepKeys() {
-    this.keepsKeys = true;
+  keepKeysInHostPage() {
+    this.hostPageKeepsKeys = true;
     this.link.call("keepKeys");
     clearTimeout(this.keepTimer);
-    this.keepTimer = setTimeout(() => this.keepsKeys && this.page.focus(), longestKeepMs).unref();
+    this.keepTimer = setTimeout(
+      () => this.hostPageKeepsKeys && this.page.focus(),
+      longestKeepMs,
+    ).unref();
   }
 
   /** Before the user's next keys, the page gets all that came until then. */
-  async returnKeys(focus: () => Promise<unknown>) {
-    this.keepsKeys = false;
+  async returnKeysOfHostPage(focus: () => Promise<unknown>) {
+    this.hostPageKeepsKeys = false;
     const keys = await this.takeStrayKeys();
     // Typed before that, they would come here once more, and then too late.
     await focus();
@@ -303,7 +306,6 @@ export class ChromiumWindow implements Window {
     this.#do((window) => window.setPieces(placed));
   }
 
-  setOpacity() {}
   setIgnoreMouse() {}
   setAlwaysOnTop() {}
   setFocusable() {}
@@ -389,8 +391,8 @@ export class ChromiumWindow implements Window {
     const { bounds, isShown: wasShown, isMinimized: wasMinimized } = this.state.current;
     this.state.want({ isShown: true, isMinimized: false });
     this.#do((window) => {
-      if (!this.holdsKeys) window.holdKeys?.((key) => this.#pressHeld(key));
-      this.holdsKeys = true;
+      if (!this.displayHoldsKeys) window.holdKeys?.((key) => this.#pressHeld(key));
+      this.displayHoldsKeys = true;
       if (!wasShown) window.show(bounds, isActive);
       else if (wasMinimized) window.restore();
       else if (isActive) window.focus();
@@ -404,7 +406,7 @@ export class ChromiumWindow implements Window {
     const { launched } = await this.opened;
     const { keys, focus } = this.host;
     const page = focus.pageOf(this) ?? this.page;
-    this.heldUntil = null;
+    this.displayHoldsUntil = null;
     // Whoever has heard of it has told so by then.
     const typing = typeHeld(launched.session, key).then(() =>
       Promise.all([page.target.keys.settle(), this.link.call("settleKeys")]),
@@ -416,7 +418,7 @@ export class ChromiumWindow implements Window {
     if (!isHeard) keys.decide(page, press, { keepsNext: false });
     // The program's own pages decide about their keys themselves.
     else if (page.options.bridge !== undefined) await typing;
-    await this.heldUntil;
+    await this.displayHoldsUntil;
   }
 
   #maximize(on: boolean) {
@@ -458,7 +460,7 @@ export class ChromiumWindow implements Window {
   #receive(report: HostPageReport) {
     if (report.type === "close") return this.#closeForUser();
     if (report.type === "focus") {
-      if (this.keepsKeys) return undefined;
+      if (this.hostPageKeepsKeys) return undefined;
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
       if (!page.isDestroyed()) page.takeKeyboard(true);

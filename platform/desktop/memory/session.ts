@@ -75,7 +75,6 @@ export class MemorySession extends Noted implements Session {
   onDocumentPolicy() {}
   onBeforeSendHeaders() {}
   onHeadersReceived() {}
-  onServiceWorkerStatus() {}
   async clearStorageData() {}
 }
 

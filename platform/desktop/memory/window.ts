@@ -42,9 +42,9 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   async typeAgain() {}
 
-  holdKeys() {}
+  holdKeysInDisplay() {}
 
-  keepKeys() {}
+  keepKeysInHostPage() {}
 
   isDestroyed() {
     return this.isGone;
@@ -161,7 +161,6 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   moveTop() {}
   setPieces() {}
-  setOpacity() {}
   setIgnoreMouse() {}
   setAlwaysOnTop() {}
   setFocusable() {}

@@ -181,13 +181,6 @@ class PartitionExtensions implements PartitionRuntime {
     this.background.start(extension);
   }
 
-  async reloadExtension(extensionId: string) {
-    const extension = this.find(extensionId);
-    this.unloadExtension(extensionId);
-    await this.registerLoadedExtension(extension.source, extension.sites.access, Date.now());
-    this.find(extensionId).shortcuts = extension.shortcuts;
-  }
-
   unloadExtension(extensionId: string) {
     const extension = this.running.get(extensionId);
     if (!extension) return;

@@ -4,6 +4,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { BrowserResult, EngineTabStatus } from "#shared/types/browser-engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { ClientToolInvocation, ClientToolResult } from "#shared/types/realtime.ts";
+import { completeWebAddress } from "#shared/url/web-address.ts";
 import { flatInput } from "../ai-safety/call-fields.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
@@ -102,7 +103,7 @@ export class AgentBrowsers {
     input: JsonRecord,
     signal?: AbortSignal,
   ): Promise<ClientToolResult> {
-    const url = webAddress(input.url);
+    const url = completeWebAddress(String(input.url ?? "").trim());
     if (!url) return failure('Give a web address as "url", such as "https://example.com".');
     const devices = await this.devicesOf(user);
     const device = input.computerId
@@ -216,10 +217,4 @@ function failure(content: string): ClientToolResult {
 function readValue<Value>(result: BrowserResult<Value>): Value {
   if (result.ok) return result.value;
   throw new Error(result.message);
-}
-
-function webAddress(value: unknown): string | null {
-  const text = typeof value === "string" ? value.trim() : "";
-  const url = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`;
-  return text && URL.canParse(url) && /^https?:$/.test(new URL(url).protocol) ? url : null;
 }

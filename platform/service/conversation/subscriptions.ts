@@ -1,5 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { JsonRecord } from "#shared/types/chat.ts";
+import { isAtWork, isTurnOpen, type JsonRecord } from "#shared/types/chat.ts";
 import { workFor } from "../computers/current-caller.ts";
 import { hungUp } from "../computers/terminals/terminal-session.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -18,9 +18,6 @@ interface News {
   isLast: boolean;
 }
 
-/** A thread is at work until it has one of the other states. */
-const atWork: readonly unknown[] = ["streaming", "waiting", "awaiting_action"];
-
 /** Begins a turn in a thread when something has ended that its agent wanted to hear of. */
 export class Subscriptions {
   constructor(
@@ -35,7 +32,7 @@ export class Subscriptions {
     if (table === "terminal_sessions" && before && !after) {
       this.tell("terminal.exited", id, () => this.newsOfTerminal(id, before));
     }
-    const hasPaused = atWork.includes(before?.status) && after?.status !== before?.status;
+    const hasPaused = isTurnOpen(before?.status) && after?.status !== before?.status;
     if (table === "threads" && before && hasPaused) {
       this.tell("thread.finished", id, () => this.newsOfThread(id, before));
     }
@@ -85,7 +82,7 @@ export class Subscriptions {
   /** Null when it goes on: with an answer, the next message, or as soon as its model is there again. */
   private newsOfThread(childThreadId: string, { title }: SqlRow): News | null {
     const status = this.parts.rows.threads.read(childThreadId)?.status;
-    if (status === "streaming" || status === "waiting") return null;
+    if (isAtWork(status)) return null;
     const isAsking = status === "awaiting_action";
     const outcome = isAsking
       ? "asks something"

@@ -2,13 +2,13 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, type Stats } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { freePathIn } from "#shared/device/disk-paths.ts";
+import { trashLastsDays } from "#shared/types/file-changes.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { entryAt } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
-/** How long what was deleted can be brought back. */
-export const trashLastsMs = 7 * 86_400_000;
+export const trashLastsMs = trashLastsDays * 86_400_000;
 
 export interface DeletedEntry {
   id: string;

@@ -1,5 +1,6 @@
 import { textOf } from "../../json.ts";
 import type { JsonRecord } from "../../types/chat.ts";
+import { completeWebAddress } from "../../url/web-address.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
 import type { EngineFacet } from "../engine-facade.ts";
 import type { PageHand } from "../page-hand.ts";
@@ -12,7 +13,7 @@ type Way = "back" | "forward" | "reload";
 
 export const navigationHandlers: BrowserActionHandlers = {
   nav: onPage(async (hand, input) => {
-    const url = addressFrom(textOf(input.url)?.trim() ?? "");
+    const url = completeWebAddress(textOf(input.url)?.trim() ?? "");
     if (!url)
       return failed("failed", 'Give a web address as "url", such as "https://example.com".');
     return lead(hand, input, "Opened", (navigation) => navigation.navigate(hand.context, { url }));
@@ -62,12 +63,4 @@ async function lead(
 
 function isAwake(): boolean {
   return true;
-}
-
-/** Null for what is not on the web: files of this device among them. */
-function addressFrom(text: string): string | null {
-  const isNamed = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
-  const url = isNamed ? text : `https://${text}`;
-  const isWeb = URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
-  return text && isWeb ? url : null;
 }

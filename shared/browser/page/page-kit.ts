@@ -1,3 +1,5 @@
+import type { secretOf } from "./secret-fields.ts";
+
 /** How a call names something on a page. */
 export interface ElementTarget {
   ref?: string;
@@ -18,11 +20,10 @@ export type PageKit = ReturnType<typeof createPageKit>;
  * What our scripts share in a document. It runs there from its own text, beside the scripts of the site, so it uses nothing
  * of this file. Refs are kept there too: the site sees no trace of them, and they end with the document.
  */
-export function createPageKit(lastRef: number) {
-  const world = globalThis as { tabRefs?: KnownRefs; passwordFields?: WeakRef<HTMLInputElement>[] };
+export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
+  const world = globalThis as { tabRefs?: KnownRefs };
   world.tabRefs ??= { last: 0, numbers: new WeakMap(), elements: new Map() };
-  world.passwordFields ??= [];
-  const { tabRefs, passwordFields } = world as Required<typeof world>;
+  const { tabRefs } = world;
   tabRefs.last = Math.max(tabRefs.last, lastRef);
 
   const refOf = (element: Element): string => {
@@ -40,14 +41,10 @@ export function createPageKit(lastRef: number) {
     return line.length > length ? `${line.slice(0, length - 1)}…` : line;
   };
 
-  /** Also one whose text the page shows for now. */
-  const isSecret = (element: Element): element is HTMLInputElement => {
-    if (!(element instanceof HTMLInputElement)) return false;
-    if (passwordFields.some((known) => known.deref() === element)) return true;
-    const isOne = element.type === "password" || /password/.test(element.autocomplete);
-    if (isOne) passwordFields.push(new WeakRef(element));
-    return isOne;
-  };
+  /** Codes and cards can be read, unless the page itself hides them. */
+  const isSecret = (element: Element): element is HTMLInputElement =>
+    element instanceof HTMLInputElement &&
+    (readSecret(element) === "password" || element.type === "password");
 
   /** One without a box of its own may still show what is in it. */
   const isShown = (element: Element): boolean =>

@@ -1,4 +1,5 @@
 import { createPageKit, type PageKit } from "./page-kit.ts";
+import { secretOf } from "./secret-fields.ts";
 
 /**
  * The text by which a document runs one of our functions, which can use its input, the kit and what every page has, but
@@ -12,5 +13,5 @@ export function scriptFor<Input>(
   const given = JSON.stringify(input) ?? "undefined";
   // Build tools wrap inner functions in a helper that keeps their names.
   return `(() => { const __name = (named) => named;
-    return (${run})((${createPageKit})(${lastRef}), ${given}) })()`;
+    return (${run})((${createPageKit})(${lastRef}, ${secretOf}), ${given}) })()`;
 }

@@ -1,12 +1,12 @@
 import { msg, t } from "@lingui/core/macro";
 import type { MessageDescriptor } from "../../locale/i18n.ts";
-import { labelText, truncateLabel } from "../label-text.ts";
 import {
   TOOL_EXECUTION_TABLE,
   TOOL_NAMESPACES,
   type ToolExecution,
   type ToolNamespace,
-} from "../tool-vocabulary.ts";
+} from "../../types/tool-vocabulary.ts";
+import { labelText, truncateLabel } from "../label-text.ts";
 import {
   agentActionLabel,
   automationActionLabel,

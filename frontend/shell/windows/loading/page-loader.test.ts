@@ -98,7 +98,9 @@ test("what is typed while the page loads anew waits for the next document", asyn
   // The system has yet to tell that the window has the keyboard.
   shellWindow.window.blur();
   const steps: string[] = [];
-  vi.spyOn(shellWindow.window, "keepKeys").mockImplementation(() => void steps.push("keep"));
+  vi.spyOn(shellWindow.window, "keepKeysInHostPage").mockImplementation(
+    () => void steps.push("keep"),
+  );
   vi.spyOn(page, "focus").mockImplementation(() => void steps.push("return"));
   const start = (isSameDocument: boolean) =>
     host.fire(page, "did-start-navigation", { isMainFrame: true, isSameDocument });

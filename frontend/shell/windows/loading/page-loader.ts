@@ -218,7 +218,7 @@ export class PageLoader {
     const hasKeyboard = this.owner.focusReconciler.ownerPage === this.page;
     if (this.keepsKeys || !hasKeyboard) return;
     this.keepsKeys = true;
-    this.owner.window.keepKeys();
+    this.owner.window.keepKeysInHostPage();
   }
 
   /** What was typed between two documents. The new one takes it from its first moment on. */

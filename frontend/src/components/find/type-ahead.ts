@@ -1,4 +1,5 @@
 import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
+import { writesSign } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { FindBarStore } from "#shared/runtime/workspace/find/find-bar-store.ts";
 
 /**
@@ -16,13 +17,13 @@ export function typeAhead(tab: { readonly find: FindBarStore; closeFind(): void 
     const { target, key, ctrlKey, metaKey } = event;
     const hasField = target instanceof Element && target.closest(`[${inlineLayerAttribute}]`);
     if (hasField || !find.open) return end();
-    const isCommand = (ctrlKey || metaKey) && !event.getModifierState("AltGraph");
-    if (isCommand || event.isComposing) return;
+    const isLetter = writesSign(event);
+    if (event.isComposing || (!isLetter && (ctrlKey || metaKey))) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     if (key === "Escape") return tab.closeFind();
-    if (key === "Backspace") typed = typed.slice(0, -1);
-    else if (key.length === 1) typed += key;
+    if (isLetter) typed += key;
+    else if (key === "Backspace") typed = typed.slice(0, -1);
     else return;
     find.setQuery(typed);
   };

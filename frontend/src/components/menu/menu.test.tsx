@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { act, type ReactElement } from "react";
 import { createRoot } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { activateLocale } from "#shared/locale/catalogs.ts";
 import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type { MenuEntry, NativeMenuItem } from "#shared/types/menu.ts";
 import type { OverlayEvent, PanelSpec } from "#shared/types/overlay.ts";
@@ -17,7 +18,12 @@ import {
   menuEntriesFromChildren,
 } from "./menu-elements.tsx";
 import { invokeMenuControl, menuEntriesToWire, selectMenuItem } from "./menu-entries.ts";
-import { isEditableTarget, toAccelerator, toNativeMenuItems } from "./native-menu.ts";
+import {
+  isEditableTarget,
+  toAccelerator,
+  toDrawnShortcut,
+  toNativeMenuItems,
+} from "./native-menu.ts";
 import { ContextMenuTrigger, DropdownMenuTrigger } from "./native-menu-triggers.tsx";
 import { OverlayMenu } from "./use-overlay-menu.ts";
 
@@ -101,6 +107,12 @@ test.each([
   ["", undefined],
 ])("writes the shortcut %j for the system as %s", (shortcut, accelerator) => {
   expect(toAccelerator(shortcut)).toBe(accelerator);
+});
+
+test("a menu that the page draws names its keys as hints do", async () => {
+  await activateLocale("de");
+  onTestFinished(async () => void (await activateLocale("en")));
+  expect(toDrawnShortcut("⌘⇧F")).toBe("Strg+Shift+F");
 });
 
 test("hands the system only what an entry has", () => {

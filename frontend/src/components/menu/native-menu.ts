@@ -1,4 +1,5 @@
 import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import type { NativeMenuItem, NativeMenuItemSpec } from "#shared/types/menu.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 
@@ -79,7 +80,8 @@ export function toAccelerator(shortcut: string | undefined): string | undefined 
 
 /** The same in a menu that the page draws. */
 export function toDrawnShortcut(shortcut: string | undefined): string | undefined {
-  return isMacPlatform() ? shortcut : toAccelerator(shortcut)?.replace("CommandOrControl", "Ctrl");
+  if (isMacPlatform()) return shortcut;
+  return toAccelerator(shortcut)?.replace("CommandOrControl", formatShortcutDisplay("mod"));
 }
 
 const buttonTypes = /^(button|checkbox|radio|submit|reset|file)$/;

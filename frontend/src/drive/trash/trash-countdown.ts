@@ -1,9 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
+import { trashLastsDays } from "#shared/types/file-changes.ts";
 
 const dayMs = 86_400_000;
-
-/** The service deletes for good what has been in the trash for so long. */
-const keptDays = 7;
 
 export interface TrashCountdown {
   remainingDays: number;
@@ -13,7 +11,7 @@ export interface TrashCountdown {
 }
 
 export function trashCountdown(deletedAt: number, now = Date.now()): TrashCountdown {
-  const remainingDays = Math.max(0, Math.ceil(keptDays - (now - deletedAt) / dayMs));
+  const remainingDays = Math.max(0, Math.ceil(trashLastsDays - (now - deletedAt) / dayMs));
   const label =
     remainingDays === 1
       ? t`Permanently deleted tomorrow`
@@ -21,5 +19,5 @@ export function trashCountdown(deletedAt: number, now = Date.now()): TrashCountd
           one: "Permanently deleted in # day",
           other: "Permanently deleted in # days",
         });
-  return { remainingDays, passed: 1 - remainingDays / keptDays, label };
+  return { remainingDays, passed: 1 - remainingDays / trashLastsDays, label };
 }

@@ -3,12 +3,12 @@ import { CloudSlashIcon } from "@phosphor-icons/react/CloudSlash";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled, { keyframes } from "styled-components";
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayPopoverTrigger } from "../../components/popover/overlay-popover-trigger.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
-import { leaveFocus } from "../sidebar/leave-focus.ts";
 import { pendingKinds } from "./pending-kinds.ts";
 
 /** Fewer go within seconds once the line is back, and are not worth a word. */

@@ -3,13 +3,13 @@ import { UserSwitchIcon } from "@phosphor-icons/react/UserSwitch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { sidebarPillGutter } from "../../components/tokens/sidebar-metrics.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";
-import { leaveFocus } from "../sidebar/leave-focus.ts";
 import { SyncBadge } from "./sync-badge.tsx";
 
 /** What comes and goes stands to the left of what stays, and moves nothing. */

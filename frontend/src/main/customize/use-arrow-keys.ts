@@ -1,6 +1,6 @@
 import { type RefObject, useEffect } from "react";
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { stepByArrow } from "../keyboard/arrow-keys.ts";
-import { leaveFocus } from "../sidebar/leave-focus.ts";
 
 /** Has a use for the arrow keys itself, wherever it stands. */
 const ownArrows = "[data-arrow-list], [role=dialog], [role=menu], [data-region=message]";

@@ -4,6 +4,7 @@ import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { tabAwaitingField } from "#shared/runtime/browser/tab/tab-awaiting-field.ts";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
+import { writesSign } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
 /** What is typed for an address or a new terminal while its view is still on its way goes there, not into the message. */
@@ -11,9 +12,11 @@ export function keepEarlyTyping(runtime: AppRuntime): Disposer {
   const tabAwaiting = () => tabAwaitingField(runtime) ?? terminalAwaitingView(runtime);
   const onKeyDown = (event: KeyboardEvent) => {
     const tab = tabAwaiting();
-    if (!tab || event.ctrlKey || event.metaKey || event.altKey || event.isComposing) return;
+    if (!tab || event.isComposing) return;
     const { key } = event;
-    if (key.length > 1 && key !== "Enter" && key !== "Backspace") return;
+    const isChord = event.ctrlKey || event.metaKey || event.altKey;
+    const isEdit = !isChord && (key === "Enter" || key === "Backspace");
+    if (!isEdit && !writesSign(event)) return;
     if (tab.type === "terminal") tab.typeEarly(key);
     else typeAddress(tab, key);
     event.preventDefault();

@@ -3,6 +3,7 @@ import { StackIcon } from "@phosphor-icons/react/Stack";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { CountMark } from "../../components/button/count-mark.tsx";
@@ -28,7 +29,7 @@ export const BackgroundSessionsButton = observer(function BackgroundSessionsButt
       return;
     }
     // The keyboard is with the list still. Once it is back, it goes to the tab if nothing here holds it.
-    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    leaveFocus();
     panes.navigation.openBackgroundResource(resourceId);
   };
   return (

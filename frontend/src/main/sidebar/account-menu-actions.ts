@@ -1,7 +1,7 @@
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { AccountMenuItemId } from "#shared/runtime/session/account-gate/account-menu-entries.ts";
 import { openLink } from "../../components/links/open-link.ts";
 import { runtime } from "../../runtime.ts";
-import { leaveFocus } from "./leave-focus.ts";
 
 /** Carries out what was chosen in the account menu. */
 export function runAccountMenuEntry(id: string): unknown {

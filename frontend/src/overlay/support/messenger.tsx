@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { useCallback, useEffect, useRef, useState } from "react";
 import { API_URL } from "#shared/build-settings/build-settings.ts";
 import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
+import { writesSign } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import type {
   MessengerFocus,
@@ -97,7 +98,7 @@ export function Messenger({
       onLoad={open}
       // What is typed in the frame never comes by here, but for what was typed before it had the keyboard.
       onKeyDown={(event) => {
-        if (event.key.length > 1 || event.ctrlKey || event.altKey || event.metaKey) return;
+        if (!writesSign(event.nativeEvent)) return;
         event.preventDefault();
         giveKeyboard(event.key);
       }}

@@ -1,3 +1,5 @@
+import type { secretOf } from "../../../browser/page/secret-fields.ts";
+
 /** What a field holds: text, whether it is on, or the chosen options. */
 export interface KeptField {
   selector: string;
@@ -21,11 +23,10 @@ export type PageForms = ReturnType<typeof createPageForms>;
  * Knows what the user has entered in a document. It runs there from its own text, beside the scripts of the site, so it
  * uses nothing of this file.
  */
-export function createPageForms() {
+export function createPageForms(readSecret: typeof secretOf) {
   const world = globalThis as {
     /** Each with the element that it was in. */
     typedInto?: Map<HTMLElement, Element | null>;
-    secretFields?: WeakSet<Element>;
     lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
     /** What stood there before the user's first letter. */
     firstTexts?: WeakMap<Element, string>;
@@ -33,22 +34,18 @@ export function createPageForms() {
     holdsUnkeptText?(): boolean;
   };
   world.typedInto ??= new Map();
-  world.secretFields ??= new WeakSet();
   world.lettersElsewhere ??= { checked: new WeakSet(), areThere: false };
   world.firstTexts ??= new WeakMap();
-  const { typedInto, secretFields, lettersElsewhere, firstTexts } = world as Required<typeof world>;
+  const { typedInto, lettersElsewhere, firstTexts } = world as Required<typeof world>;
 
   // ---- which fields count
 
-  const secretKinds = "cc-number cc-exp cc-csc cc-name cc-type one-time-code webauthn".split(" ");
-  /** Such a field is never kept, nor is one whose password the page shows for now. */
+  const secretKinds = "cc-number cc-exp cc-csc cc-name cc-type webauthn".split(" ");
+  /** Such a field is never kept. */
   const isSecret = (field: Element): boolean => {
     const kinds = (field.getAttribute("autocomplete") ?? "").split(/\s+/);
-    const names = ["name", "id", "autocomplete"].map((name) => field.getAttribute(name));
-    // The page may show a password from the beginning.
-    const isOne = field.matches("[type=password], [type=hidden]") || /password/i.test(`${names}`);
-    if (isOne || kinds.some((kind) => secretKinds.includes(kind))) secretFields.add(field);
-    return secretFields.has(field);
+    const isOther = kinds.some((kind) => secretKinds.includes(kind));
+    return readSecret(field) !== null || isOther || field.matches("[type=hidden]");
   };
   const isField = (element: Element): element is Field =>
     element.matches("input, textarea, select");

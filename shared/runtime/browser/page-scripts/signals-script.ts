@@ -1,3 +1,4 @@
+import { secretOf } from "../../../browser/page/secret-fields.ts";
 import { createPageForms, type KeptPage, type PageForms } from "./page-forms.ts";
 import { pageScript } from "./page-script.ts";
 import { watchSignals } from "./watch-signals.ts";
@@ -47,5 +48,5 @@ export function giveBackScript(kept: KeptPage): string {
 }
 
 function scriptFor<Input>(run: (forms: PageForms, input: Input) => unknown, input: Input): string {
-  return pageScript(`(${run})((${createPageForms})(), ${JSON.stringify(input)})`);
+  return pageScript(`(${run})((${createPageForms})(${secretOf}), ${JSON.stringify(input)})`);
 }

@@ -331,19 +331,14 @@ export class BrowserTab extends SearchableTab {
 
   readonly openMenu = () => this.panels.show("menu");
   readonly closeMenu = () => this.panels.hide("menu");
-  readonly toggleMenu = () => this.panels.toggle("menu");
   readonly openSiteInfo = () => this.panels.show("siteInfo");
   readonly closeSiteInfo = () => this.panels.hide("siteInfo");
-  readonly toggleSiteInfo = () => this.panels.toggle("siteInfo");
   readonly openDownloadsPanel = () => this.panels.show("downloads");
   readonly closeDownloadsPanel = () => this.panels.hide("downloads");
-  readonly toggleDownloadsPanel = () => this.panels.toggle("downloads");
   readonly openIncognitoInfo = () => this.panels.show("incognitoInfo");
   readonly closeIncognitoInfo = () => this.panels.hide("incognitoInfo");
-  readonly toggleIncognitoInfo = () => this.panels.toggle("incognitoInfo");
   readonly openAdblockShield = () => this.panels.show("adblock");
   readonly closeAdblockShield = () => this.panels.hide("adblock");
-  readonly toggleAdblockShield = () => this.panels.toggle("adblock");
   readonly openExtensionsMenu = (anchor?: PanelRect) => this.panels.show("extensions", anchor);
   readonly closeExtensionsMenu = () => this.panels.hide("extensions");
 

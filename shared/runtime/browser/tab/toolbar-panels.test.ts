@@ -19,11 +19,11 @@ test("one panel is open at most, and to close another leaves it open", () => {
   const anchor = { x: 1, y: 2, width: 3, height: 4 };
   panels.show("extensions", anchor);
   expect([panels.open, panels.anchor]).toEqual(["extensions", anchor]);
-  panels.toggle("siteInfo");
+  panels.show("siteInfo");
   expect([panels.open, panels.anchor]).toEqual(["siteInfo", null]);
   panels.hide("menu");
   expect(panels.open).toBe("siteInfo");
-  panels.toggle("siteInfo");
+  panels.hide("siteInfo");
   expect(panels.open).toBeNull();
 });
 

@@ -37,10 +37,6 @@ export class ToolbarPanels {
     if (this.open === panel) this.show(null);
   }
 
-  toggle(panel: ToolbarPanel) {
-    this.show(this.open === panel ? null : panel);
-  }
-
   /** A panel goes when the user does: to another tab, into the page, or from the site that it is about. */
   private followUser(panel: ToolbarPanel) {
     const { user } = this;

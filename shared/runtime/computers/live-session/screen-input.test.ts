@@ -19,7 +19,15 @@ test.each([
   expect(found.isOnPicture ? [found.x, found.y] : null).toEqual(point);
 });
 
-const none = { code: "", metaKey: false, ctrlKey: false, altKey: false, shiftKey: false };
+const getModifierState = () => false;
+const none = {
+  code: "",
+  metaKey: false,
+  ctrlKey: false,
+  altKey: false,
+  shiftKey: false,
+  getModifierState,
+};
 
 test.each([
   [{ ...none, key: "A", ctrlKey: true, shiftKey: true }, ["control", "shift", "A"], false],

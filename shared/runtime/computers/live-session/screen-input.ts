@@ -1,5 +1,5 @@
 import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
-import { commandKey } from "../../ground/shortcuts/shortcut-keys.ts";
+import { commandKey, type SignKey, writesSign } from "../../ground/shortcuts/shortcut-keys.ts";
 
 interface Size {
   width: number;
@@ -42,7 +42,7 @@ export function buttonOf({ button }: Pick<MouseEvent, "button">): "left" | "midd
   return button === 2 ? "right" : button === 1 ? "middle" : "left";
 }
 
-type KeyPress = Pick<KeyboardEvent, "key" | "code" | "metaKey" | "ctrlKey" | "altKey" | "shiftKey">;
+type KeyPress = SignKey & Pick<KeyboardEvent, "code" | "shiftKey">;
 
 /** What a press types or, with a command key, names: a copy is "c" on every keyboard. */
 export function keyOf(press: KeyPress): string {
@@ -53,12 +53,11 @@ export function keyOf(press: KeyPress): string {
 export function keysOf(press: KeyPress, isMac = isMacPlatform()): string[] {
   const { metaKey, ctrlKey, altKey, shiftKey } = press;
   const key = keyOf(press);
-  const isSign = [...key].length === 1;
-  // On macOS it has made another sign of the key, such as "@", and is no command.
-  const isAltSpent = isMac && isSign && !metaKey && !ctrlKey;
-  const held = { meta: metaKey, control: ctrlKey, alt: altKey && !isAltSpent, shift: shiftKey };
-  const modifiers = Object.entries(held).flatMap(([name, isHeld]) => (isHeld ? name : []));
-  return [...new Set([...modifiers, isSign ? key : key.toLowerCase()])];
+  // What has made another sign of the key, such as "@", is no command.
+  const command = writesSign(press, isMac) ? {} : { meta: metaKey, control: ctrlKey, alt: altKey };
+  const held = Object.entries({ ...command, shift: shiftKey });
+  const modifiers = held.flatMap(([name, isHeld]) => (isHeld ? name : []));
+  return [...new Set([...modifiers, [...key].length === 1 ? key : key.toLowerCase()])];
 }
 
 /** Such a press belongs to the page: only the paste that follows has the text. */

@@ -1,8 +1,8 @@
 import { msg } from "@lingui/core/macro";
 import { ownValue } from "../../../json.ts";
 import type { MessageDescriptor } from "../../../locale/i18n.ts";
-import type { ToolNamespace } from "../../../tools/tool-vocabulary.ts";
 import type { ConditionOperator } from "../../../types/tool-policy.ts";
+import type { ToolNamespace } from "../../../types/tool-vocabulary.ts";
 
 export type PolicyFieldType = "string" | "number" | "enum";
 

@@ -1,11 +1,11 @@
 import { foldLetters } from "../../../fold-letters.ts";
+import type { PolicyCondition, PolicyRule } from "../../../types/tool-policy.ts";
 import {
   isSafetyTool,
   TOOL_NAMESPACES,
   type ToolGroup,
   toolGroupOf,
-} from "../../../tools/tool-vocabulary.ts";
-import type { PolicyCondition, PolicyRule } from "../../../types/tool-policy.ts";
+} from "../../../types/tool-vocabulary.ts";
 import { listedValues } from "./condition-draft.ts";
 import type { Conditions } from "./conditions.ts";
 

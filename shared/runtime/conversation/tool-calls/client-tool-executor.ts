@@ -1,12 +1,12 @@
 import { recordOf, textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import { normalizeToolInput } from "../../../tools/tool-input.ts";
-import type { ToolExecutionContext } from "../../../tools/tool-vocabulary.ts";
 import type {
   ClientToolInvocation,
   ClientToolResult,
   ToolResultFile,
 } from "../../../types/realtime.ts";
+import type { ToolExecutionContext } from "../../../types/tool-vocabulary.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import { type ClientToolHandler, toolError } from "./client-tool.ts";

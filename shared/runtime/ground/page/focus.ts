@@ -52,7 +52,7 @@ export function hasKeyboard(element: Element | null): boolean {
   return document.hasFocus() && document.activeElement === element;
 }
 
-/** Lets whoever waits for that take the keyboard. */
+/** Lets the keys of the page act again, and whoever waits for that take the keyboard. */
 export function leaveFocus() {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement) activeElement.blur();

@@ -1,4 +1,5 @@
 import { hasInteractivePanel } from "../overlay/overlay-client.ts";
+import { writesSign } from "../shortcuts/shortcut-keys.ts";
 import { isFocusNowhere } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 import { leadingKey } from "./type-into-dialog.ts";
@@ -35,10 +36,6 @@ export function isStray(event: KeyboardEvent): boolean {
  * after it, and would be lost if the focus moved in between.
  */
 export function isLetter(event: KeyboardEvent, isBlankFree = isFocusNowhere()): boolean {
-  const { key, code } = event;
-  if (event.isComposing || event.metaKey) return false;
-  // On some layouts the right Alt key types signs, and counts as both.
-  if ((event.ctrlKey || event.altKey) && !event.getModifierState("AltGraph")) return false;
-  if (key === " ") return isBlankFree;
-  return [...key].length === 1 || code === leadingKey.code;
+  if (event.code === leadingKey.code) return true;
+  return writesSign(event) && !event.isComposing && (isBlankFree || event.key !== " ");
 }

@@ -1,3 +1,4 @@
+import { writesSign } from "../shortcuts/shortcut-keys.ts";
 import { textFields } from "./text-fields.ts";
 import { isInField } from "./writing-place.ts";
 
@@ -42,16 +43,15 @@ export function typeIntoDialog(
   const take = (event: KeyboardEvent) => {
     if (isOpen?.() === false) return giveBack();
     const { key } = event;
-    const isChord = (event.ctrlKey || event.metaKey) && !event.getModifierState("AltGraph");
-    const isLetter = key?.length === 1 && !isChord;
+    const isLetter = writesSign(event);
     const isLast = isThere();
     // A letter joins its word: a blank would else be for whatever has the keyboard before the field.
     if (isLast && !(isLetter && text)) return handOver();
     if (!isLast && (isElsewhere || event.defaultPrevented)) return;
     if (key === "Escape") text = "";
-    if (isChord) return;
-    if (key === "Backspace") text = text.slice(0, -1);
-    else if (isLetter) text += key;
+    if (isLetter) text += key;
+    else if (event.ctrlKey || event.metaKey) return;
+    else if (key === "Backspace") text = text.slice(0, -1);
     else if (key !== "Enter") return;
     // Nobody confirms what has yet to show.
     else if (text) text += "\n";

@@ -1,3 +1,4 @@
+import { writesSign } from "../shortcuts/shortcut-keys.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { dialogs } from "./stray-letter.ts";
 import { textFields } from "./text-fields.ts";
@@ -45,11 +46,10 @@ function endWriting() {
 
 function onKeyDown(event: KeyboardEvent) {
   const { key, timeStamp, target } = event;
-  const isChord = event.ctrlKey || event.metaKey || event.altKey;
   const isInField = target instanceof Element && target.matches(textFields);
   const isErased = isInField && /^(Backspace|Delete)$/.test(key);
   // Who saves or selects all in between goes on at once.
-  const isWritten = isErased || (key.length === 1 && (!isChord || key === "s" || key === "a"));
+  const isWritten = isErased || writesSign(event) || key === "s" || key === "a";
   const isAnswer = target instanceof Element && target.matches(answers);
   const isPress = isAnswer && (key === " " || key === "Enter");
   const dialog = target instanceof Element ? target.closest(dialogs) : null;

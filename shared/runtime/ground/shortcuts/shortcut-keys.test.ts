@@ -4,7 +4,9 @@ import { formatShortcutDisplay } from "./shortcut-display.ts";
 import {
   normalizeForwardedInput,
   normalizeShortcutKey,
+  type SignKey,
   shortcutKeyFromEvent,
+  writesSign,
 } from "./shortcut-keys.ts";
 
 test.each([
@@ -45,6 +47,21 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   const event = { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift };
   expect(shortcutKeyFromEvent(event as KeyboardEvent)).toBe(chord);
   expect(normalizeForwardedInput({ type: "keyDown", ...input })).toBe(chord);
+});
+
+test.each<[key: string, held: string[], onMac: boolean, elsewhere: boolean]>([
+  ["ß", [], true, true],
+  // German: on macOS it is Option+L, elsewhere the right Alt key and Q, which may count as both.
+  ["@", ["altKey"], true, false],
+  ["@", ["altKey", "ctrlKey", "AltGraph"], false, true],
+  ["c", ["ctrlKey"], false, false],
+  ["ˆ", ["altKey", "metaKey"], false, false],
+  ["Dead", ["altKey"], false, false],
+])("knows whether the key %s with %j writes a sign", (key, held, onMac, elsewhere) => {
+  const modifiers = Object.fromEntries(held.map((name) => [name, true]));
+  const press = { key, ...modifiers, getModifierState: (name: string) => name in modifiers };
+  const answers = [true, false].map((isMac) => writesSign(press as SignKey, isMac));
+  expect(answers).toEqual([onMac, elsewhere]);
 });
 
 test("spells a shortcut as the platform does", () => {

@@ -79,6 +79,21 @@ export function normalizeForwardedInput(input: ForwardedShortcut): string {
   return chord(key, code, [meta, control, alt, shift]);
 }
 
+export type SignKey = Pick<
+  KeyboardEvent,
+  "key" | "altKey" | "ctrlKey" | "metaKey" | "getModifierState"
+>;
+
+/** Whether a key writes a sign, as "@" is Option+L on a German Mac, and is no command. */
+export function writesSign(press: SignKey, isMac = isMacPlatform()): boolean {
+  const { key, altKey, ctrlKey, metaKey } = press;
+  // What a browser fills in by itself comes with keys that have no name.
+  if (!/^.$/u.test(key) || metaKey) return false;
+  if (isMac) return !ctrlKey;
+  // On some layouts the right Alt key types signs, and counts as both.
+  return !(ctrlKey || altKey) || press.getModifierState("AltGraph");
+}
+
 /** Whether a key belongs to the input method with which the user composes a character. */
 export function isComposingKey(event: KeyboardEvent): boolean {
   // Some systems report the key that ends a composition only by this code.

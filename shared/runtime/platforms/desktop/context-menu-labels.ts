@@ -7,6 +7,7 @@ import type { Disposer } from "../../ground/stores/disposers.ts";
 
 /** What the shell says itself: in the menus of web pages and extensions, in dialogs and notices. It puts words of its own in place of "%s". */
 const CONTEXT_MENU_LABELS = {
+  ctrl: msg`Ctrl`,
   undo: msg`Undo`,
   redo: msg`Redo`,
   cut: msg`Cut`,

@@ -2,11 +2,9 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../../json.ts";
 import { formatAgeToWeeks } from "../../../locale/relative-age.ts";
+import { isTurnOpen } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import {
-  isThreadBusy,
-  type ThreadListItem,
-} from "../../conversation/thread/list/thread-list-item.ts";
+import type { ThreadListItem } from "../../conversation/thread/list/thread-list-item.ts";
 import { shownThreadTitle } from "../../conversation/thread/thread-title.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
@@ -77,7 +75,7 @@ export class RecentsStore extends EmptyModule {
         subtitle: formatAgeToWeeks(activeAt(item), Date.now()),
         faviconUrl: null,
         timestamp: activeAt(item),
-        isStreaming: isThreadBusy(item),
+        isStreaming: isTurnOpen(item.status),
         isUnread: unread.isUnread(item.id, item.lastMessageAt),
       }));
   }

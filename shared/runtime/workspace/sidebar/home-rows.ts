@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed } from "mobx";
 import { selectAskingChildren } from "../../../sync/queries/threads.ts";
+import { isAtWork } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { AgentView } from "../../conversation/agents/agent-view.ts";
 import type { ThreadFamily } from "../../conversation/thread/list/thread-families.ts";
@@ -53,7 +54,7 @@ export class HomeRows {
       const main = family?.main ?? null;
       return {
         agent,
-        working: threadsOf(family).some(({ status }) => status === "streaming"),
+        working: threadsOf(family).some(({ status }) => isAtWork(status)),
         selected: shown?.type === "agent" && shown.agentId === agent.id,
         main,
         unread: main !== null && unread.isUnread(main.id, main.lastMessageAt),

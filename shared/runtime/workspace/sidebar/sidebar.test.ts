@@ -1,8 +1,11 @@
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { AgentView } from "../../conversation/agents/agent-view.ts";
+import { buildAmbientShelf } from "../../conversation/ambient/overlay/ambient-snapshot.ts";
+import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
 import { startPanes } from "../panes/testing.ts";
+import { createTab } from "../tabs/tab-factories.ts";
 
 const folder = { type: "drive-folder", spaceId: "a", driveItemId: "d", path: "docs" } as const;
 
@@ -59,6 +62,28 @@ test("the state of the line shows for three seconds at least", () => {
   expect(labelAfter(2999, { connected: true })).toBe("Offline");
   expect(labelAfter(1, {})).toBeNull();
   expect(labelAfter(3000, { downloadError: new Error() })).toBe("Connecting");
+});
+
+test.each([
+  ["streaming", [true, true, true, true]],
+  // Its model is away.
+  ["waiting", [true, true, true, true]],
+  ["awaiting_action", [false, false, true, false]],
+  ["idle", [false, false, false, false]],
+])("a chat that is %s is at work in sidebar, tab, recents and shelf: %j", (status, shown) => {
+  const agent = { id: "a", name: "a" } as AgentView;
+  const runtime = testRuntime({
+    agents: { agents: [agent], spaceAssistant: agent, customAgents: [] },
+  });
+  const { panes, recents, thread } = runtime;
+  thread.list.syncRows([{ id: "1", agent_id: "a", is_main: 1, status }]);
+  const tab = createTab("tab", { type: "thread", threadId: "1" }, runtime) as ThreadTab;
+  expect([
+    panes.sidebarPins.tabs.home.agentRows[0]?.working,
+    tab.isStreaming,
+    recents.threads[0]?.isStreaming,
+    buildAmbientShelf(thread.list.threads, null)[0]?.streaming,
+  ]).toEqual(shown);
 });
 
 test("the home tells who works, and leads to the newest thread that waits", () => {

@@ -16,7 +16,7 @@ import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import { WrenchIcon } from "@phosphor-icons/react/Wrench";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { type ToolGroup, toolGroupOf } from "#shared/tools/tool-vocabulary.ts";
+import { type ToolGroup, toolGroupOf } from "#shared/types/tool-vocabulary.ts";
 
 const icons: Record<ToolGroup, ReactNode> = {
   files: <FolderIcon size={16} />,

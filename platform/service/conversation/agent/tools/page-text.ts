@@ -10,12 +10,6 @@ interface PageText {
   link: PageLink;
 }
 
-/** What comes before it is missing in the types of the package. */
-interface Node {
-  type: string;
-  prev?: Node | null;
-}
-
 type Convert = typeof import("html-to-text").convert;
 
 const longestMs = 20_000;
@@ -52,12 +46,9 @@ function pageText(convert: Convert, html: string, url: string): PageText {
     walk(children, builder);
     builder.closeBlock({ trailingLineBreaks: 1 });
   };
-  const cell: FormatCallback = (element, walk, builder) => {
-    let before: Node | null | undefined = element as Node;
-    do before = before.prev;
-    while (before && before.type !== "tag");
-    if (before) builder.addInline(" | ");
-    walk(element.children, builder);
+  const cell: FormatCallback = ({ children }, walk, builder) => {
+    builder.addInline(" | ");
+    walk(children, builder);
   };
   const text = convert(html, {
     wordwrap: false,
@@ -71,6 +62,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
       { selector: "table", format: "block" },
       { selector: "tr", format: "row" },
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),
+      ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "inline" })),
     ],
   });
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { FileEditInfo, JsonRecord, RequiredAction, ToolOutput } from "#shared/types/chat.ts";
+import type { ToolNamespace } from "#shared/types/tool-vocabulary.ts";
 import { flatInput } from "../../../ai-safety/call-fields.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -68,7 +69,7 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
 }
 
 export interface Tool {
-  name: string;
+  name: ToolNamespace;
   about: string;
   /** By their names. A tool that does one thing has it under the empty name. */
   actions: Record<string, ToolAction>;
@@ -83,7 +84,7 @@ export function action<Shape extends z.ZodRawShape>(written: ToolAction<Shape>):
 
 /** A tool that does one thing. */
 export function singleTool<Shape extends z.ZodRawShape>(
-  name: string,
+  name: ToolNamespace,
   written: ToolAction<Shape>,
 ): Tool {
   return { name, about: written.about, actions: { "": action(written) } };

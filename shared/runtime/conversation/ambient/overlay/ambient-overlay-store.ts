@@ -6,6 +6,7 @@ import {
   type AmbientMode,
   type AmbientSnapshot,
 } from "../../../../types/ambient.ts";
+import { isAtWork } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { safeSessionStorage } from "../../../ground/storage/page-storage.ts";
 import { isFilePath } from "../../links/link-chip-view.ts";
@@ -162,7 +163,7 @@ export class AmbientOverlayStore extends AmbientStore {
     keepAskThread(this.runtime, threadId);
     this.threadId = threadId;
     const item = this.runtime.thread.list.itemOf(threadId);
-    const isWorking = item?.status === "streaming" || item?.status === "waiting";
+    const isWorking = isAtWork(item?.status);
     this.workStarted = isWorking;
     this.mode = item?.status === "awaiting_action" ? "confirm" : isWorking ? "work" : "text";
   }

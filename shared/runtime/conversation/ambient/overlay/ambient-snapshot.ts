@@ -6,7 +6,7 @@ import type {
   AmbientSnapshot,
   AmbientTriggerBadge,
 } from "../../../../types/ambient.ts";
-import { isRejection } from "../../../../types/chat.ts";
+import { isAtWork, isRejection } from "../../../../types/chat.ts";
 import type { ThreadListItem } from "../../thread/list/thread-list-item.ts";
 import { buttonsOf, DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
 import type { Thread } from "../../thread/thread.ts";
@@ -100,7 +100,7 @@ export function buildAmbientShelf(
     id,
     title: shownThreadTitle(title),
     needsReview: status === "awaiting_action",
-    streaming: status === "streaming" || status === "waiting",
+    streaming: isAtWork(status),
     focused: id === focusedId,
   }));
 }

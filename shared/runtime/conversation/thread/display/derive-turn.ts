@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { StreamIntent, ThreadStatus } from "../../../../types/chat.ts";
+import { isAtWork, type StreamIntent, type ThreadStatus } from "../../../../types/chat.ts";
 import type { StreamEndReason } from "../connection/stream-host.ts";
 import type { ConnectionPhase, GenerationError } from "../connection/stream-session.ts";
 import {
@@ -119,9 +119,9 @@ function isGenerating({
   if (isStopped && lastEndReason === "stopped") return false;
   if (localStreamState !== "idle") return true;
   // The row lags behind the stream.
-  if (isStopped && lastEndReason === "completed" && serverStatus === "streaming") return false;
+  if (isStopped && lastEndReason === "completed" && isAtWork(serverStatus)) return false;
   if (serverStatus === "error" || lastEndReason === "errored") return false;
-  return !isStopped || serverStatus === "streaming" || serverStatus === "waiting";
+  return !isStopped || isAtWork(serverStatus);
 }
 
 function errorOf(inputs: TurnInputs): TurnError | null {

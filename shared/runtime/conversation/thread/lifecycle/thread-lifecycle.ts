@@ -1,6 +1,6 @@
 import { action, compareStructural, observable, reaction } from "mobx";
 import type { SqlRow } from "../../../../sync/engine.ts";
-import type { ThreadStatus } from "../../../../types/chat.ts";
+import { isAtWork, type ThreadStatus } from "../../../../types/chat.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
 import { watchRowById } from "../../../ground/sync/watch-row-by-id.ts";
 import { currentSpaceScope } from "../history/paginators.ts";
@@ -91,7 +91,7 @@ export class ThreadLifecycle {
     }
     thread.serverStatus = status;
     // A watch that came before the turn did need not wait for its next try.
-    if (status === "streaming" && session.connection === "connecting") session.notifyOnline();
+    if (isAtWork(status) && session.connection === "connecting") session.notifyOnline();
     // To any other status the tail's own watch reacts.
     if (status !== "error" || session.isResuming || tail.reconcileTail()) return;
     // That failure is known, and the thread has gone on from it since.
@@ -137,7 +137,7 @@ export class ThreadLifecycle {
     // These two columns are the service's own. In another one the row may only have what was written here.
     const isNews =
       row.status !== previous?.status || row.last_message_at !== previous.last_message_at;
-    if (isNews && row.status !== "streaming") this.tail.isFailureAheadOfRow = false;
+    if (isNews && !isAtWork(row.status)) this.tail.isFailureAheadOfRow = false;
   }
 
   /** What comes in at a machine that was left on is still to be read, on all devices. */

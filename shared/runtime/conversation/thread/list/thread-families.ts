@@ -1,6 +1,7 @@
 import { compareTexts } from "../../../../locale/lists.ts";
+import { isTurnOpen } from "../../../../types/chat.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
-import { isThreadBusy, lastActivityOf, type ThreadListItem } from "./thread-list-item.ts";
+import { lastActivityOf, type ThreadListItem } from "./thread-list-item.ts";
 
 /** An agent with its threads. */
 export interface ThreadFamily {
@@ -49,7 +50,7 @@ export function groupIntoFamilies(
         agentTitle: name,
         main,
         children: own.filter((item) => item !== main),
-        isAnyStreaming: own.some(isThreadBusy),
+        isAnyStreaming: own.some(({ status }) => isTurnOpen(status)),
         familyLastMessageAt: Math.max(0, ...own.map(lastActivityOf)),
       };
     });

@@ -50,8 +50,3 @@ export function lastActivityOf(item: ThreadListItem): number {
 export function newestFirst(a: ThreadListItem, b: ThreadListItem): number {
   return lastActivityOf(b) - lastActivityOf(a);
 }
-
-/** Whether a turn is open, also one that waits for the user. */
-export function isThreadBusy({ status }: ThreadListItem): boolean {
-  return status === "streaming" || status === "awaiting_action";
-}

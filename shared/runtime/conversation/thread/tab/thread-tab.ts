@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction } from "mobx";
-import { DEFAULT_THREAD_TITLE } from "../../../../types/chat.ts";
+import { DEFAULT_THREAD_TITLE, isAtWork } from "../../../../types/chat.ts";
 import type { PanelRect } from "../../../../types/overlay.ts";
 import type { ThreadTabConfig } from "../../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../../url/build-deep-link.ts";
@@ -135,7 +135,7 @@ export class ThreadTab {
 
   @computed get isStreaming(): boolean {
     if (this.content?.isActiveTab) return this.content.display.turnStatus.isGenerating;
-    return this.listItem?.status === "streaming";
+    return isAtWork(this.listItem?.status);
   }
 
   get hasStreamEnded(): boolean {

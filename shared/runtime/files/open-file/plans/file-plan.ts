@@ -10,6 +10,7 @@ import {
 } from "mobx";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import { selectThreadsForPlanFile } from "../../../../sync/queries/threads.ts";
+import { isAtWork } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ThreadTab } from "../../../conversation/thread/tab/thread-tab.ts";
 import { threadTabConfig } from "../../../conversation/thread/tab/thread-tab-config.ts";
@@ -105,7 +106,7 @@ export class FilePlan {
     const [thread] = this.linkedThreads;
     const tabs = this.runtime.panes.all.map((pane) => pane.tabs.getThreadTab(String(thread?.id)));
     return (
-      thread?.status === "streaming" ||
+      isAtWork(thread?.status) ||
       tabs.some((tab) => tab?.content?.display.turnStatus.isAnyStreaming)
     );
   }

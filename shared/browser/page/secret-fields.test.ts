@@ -1,0 +1,27 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { secretOf } from "./secret-fields.ts";
+
+test.each([
+  ['type="password" autocomplete="cc-csc"', "password"],
+  ['autocomplete="section-a new-password"', "password"],
+  ['name="password"', "password"],
+  ['id="user_email_password" name="user[password_confirmation]"', "password"],
+  ['type="tel" name="j_passwd"', "password"],
+  ['name="password-reset-email"', null],
+  ['id="password-reset" name="password_reset[email]"', null],
+  ['type="checkbox" name="show-password"', null],
+  ['type="password" autocomplete="one-time-code"', "code"],
+  ['autocomplete="cc-number"', null],
+])("a field with %s is for: %s", (attributes, secret) => {
+  document.body.innerHTML = `<input ${attributes}>`;
+  expect(secretOf(document.querySelector("input") as Element)).toBe(secret);
+});
+
+test("a password stays one while the page shows it", () => {
+  document.body.innerHTML = '<input type="password">';
+  const field = document.querySelector("input") as HTMLInputElement;
+  const shown = [secretOf(field)];
+  field.type = "text";
+  expect([...shown, secretOf(field)]).toEqual(["password", "password"]);
+});
