@@ -2,8 +2,10 @@ import { randomUUID } from "node:crypto";
 import { statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { computerScript, postgresScript } from "../../../../tests/helpers/programs.ts";
+import { UserRequests } from "../../user-requests.ts";
 import { ToolUser } from "./tools/testing.ts";
 
 let anna: ToolUser;
@@ -83,3 +85,21 @@ test("a Stop ends a statement, before it has changed anything", async () => {
   expect(await line).toBe("failed: Cancelled");
   expect(await anna.ask(...exec("SELECT n FROM goods"))).toBe('{"n":"1"}');
 }, 60_000);
+
+test("a release that waits for an earlier one is not begun behind a Stop", async () => {
+  const { spaceId: space_id } = anna.thread.user;
+  const release = (values: SqlRow) =>
+    anna.service.writeRow("deploy_jobs", "earlier", { drive_item_id: "shop", space_id, ...values });
+  anna.service.writeRow("drive_items", "shop", { space_id, type: "app", name: "Shop" });
+  release({ created_at: 1, finished_at: null });
+  const asked = vi.spyOn(UserRequests.prototype, "ask");
+  onTestFinished(() => asked.mockRestore());
+  expect(await anna.ask("appdev", { action: "publish", appId: "shop" })).toMatch(/^asks/);
+  const outcome = anna.decide();
+  await pause(500);
+  await anna.thread.stop();
+  expect(await outcome).toBe("failed: Cancelled");
+  release({ finished_at: 2 });
+  await pause(1_500);
+  expect(asked).not.toHaveBeenCalled();
+});
