@@ -165,6 +165,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
         syncAction={syncAction}
         syncCommands={props.syncDropdownActions}
         checkedAt={props.gitCheckedAt}
+        isLoginRefused={props.isLoginRefused}
         outcome={props.outcome}
         openList={openList}
         onToggle={(list) => showList(list === openList ? null : list)}

@@ -18,7 +18,7 @@ import { useSpokenPart } from "../../components/modal/dialog-speech.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
-import { oneLine } from "../../components/tokens/one-line.ts";
+import { oneLine, twoLines } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { formatLastChecked } from "./git-times.ts";
 
@@ -91,6 +91,13 @@ const Texts = styled.span`
     font-size: ${fontSizes.small}px;
     ${oneLine}
   }
+`;
+
+const Refusal = styled.span`
+  color: var(--error);
+  font-size: ${fontSizes.small}px;
+  line-height: 1.2;
+  ${twoLines}
 `;
 
 const Badge = styled.span`
@@ -185,6 +192,8 @@ interface RepositoryBarProps {
   syncAction: SyncAction;
   syncCommands: readonly SyncDropdownAction[];
   checkedAt: number | undefined;
+  /** By the remote, since then. */
+  isLoginRefused: boolean | undefined;
   /** Of the last fetch, pull or push. */
   outcome: ChangeOutcome | null;
   openList: BarList | null;
@@ -199,6 +208,9 @@ interface RepositoryBarProps {
 export function RepositoryBar(props: RepositoryBarProps) {
   const { branch, syncAction, syncCommands, checkedAt, outcome, openList, onToggle, onSync } =
     props;
+  const refusal = props.isLoginRefused
+    ? t`The remote refuses the login. Who has added the token or key can renew it in the vault.`
+    : null;
   const { mode, busy, disabled, displayLabel } = syncAction;
   const titleId = useSpokenPart("title");
   const SyncGlyph = glyphs[mode];
@@ -223,13 +235,17 @@ export function RepositoryBar(props: RepositoryBarProps) {
         type="button"
         disabled={disabled}
         data-active={openList === "sync" || undefined}
-        style={{ flex: "0 1 330px" }}
+        style={{ flex: refusal ? "0 1 480px" : "0 1 330px" }}
         onClick={() => onSync(mode)}
       >
         <Glyph>{busy ? <Spinner size={16} /> : <SyncGlyph size={18} />}</Glyph>
         <Texts>
           <b>{displayLabel}</b>
-          <small>{formatLastChecked(checkedAt)}</small>
+          {refusal ? (
+            <Refusal title={refusal}>{refusal}</Refusal>
+          ) : (
+            <small>{formatLastChecked(checkedAt)}</small>
+          )}
         </Texts>
         <AheadBehindBadge {...syncAction} />
       </Cell>

@@ -41,6 +41,8 @@ export interface CheckoutStatus {
   distance: { ahead: number; behind: number } | null;
   operation: GitOperation | null;
   files: ChangedFile[];
+  /** A commit has these only by their names. */
+  submodules: ChangedFile[];
 }
 
 export const statusArgs = [
@@ -60,6 +62,9 @@ export const statusArgs = [
 export function parseStatus(output: string, operation: GitOperation | null): CheckoutStatus {
   const headers = new Map<string, string>();
   const files: ChangedFile[] = [];
+  const submodules: ChangedFile[] = [];
+  /** Of git, not of the disk. These are listed again as new files. */
+  const takenOut = new Set<string>();
   const entries = output.split("\0")[Symbol.iterator]();
   for (const entry of entries) {
     const fields = entry.split(" ");
@@ -68,7 +73,7 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     const path = (count: number) => fields.slice(count).join(" ");
     const status = code.replaceAll(".", "");
     const isSubmodule = fields[2]?.startsWith("S") || undefined;
-    const isStaged = isSubmodule || code.endsWith(".");
+    const isStaged = code.endsWith(".");
     // Git begins no merge while the index has changes.
     const isMerged = (operation === "merge" && !code.startsWith(".")) || undefined;
     const indexedId = version("", fields[7])?.id ?? null;
@@ -76,10 +81,16 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") {
       // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
-      if (!entry.endsWith("/")) files.push({ status: "??", path: path(1) });
-    } else if (kind === "1") files.push({ ...change, path: path(8) });
-    else if (kind === "2") {
-      files.push({ ...change, path: path(9), oldPath: entries.next().value });
+      const list = entry.endsWith("/") ? submodules : files;
+      const name = path(1).replace(/\/$/, "");
+      if (!takenOut.has(name)) list.push({ status: "??", path: name });
+    } else if (kind === "1") {
+      files.push({ ...change, path: path(8) });
+      // What a merge has removed, somebody may have written again.
+      if (code === "D." && !isMerged) takenOut.add(path(8));
+    } else if (kind === "2") {
+      const oldPath = entries.next().value;
+      files.push({ ...change, path: path(9), oldPath: code.includes("C") ? undefined : oldPath });
     } else if (kind === "u") {
       const versions = {
         ours: version(fields[4], fields[8]),
@@ -100,6 +111,7 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     distance: distance ? { ahead: Number(distance[1]), behind: Number(distance[2]) } : null,
     operation,
     files,
+    submodules,
   };
 }
 

@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, rm, symlink } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { join } from "node:path";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
 import type { GitOperation } from "#shared/types/changed-files.ts";
 import { Refusal } from "../../refusal.ts";
@@ -11,8 +11,17 @@ import {
   type Side,
   statusArgs,
 } from "./checkout-status.ts";
+import { Commits } from "./commits.ts";
 import { type Conflict, Conflicts, type Solution } from "./conflicts.ts";
-import { type GitCredential, type GitOptions, runGit, transferTimeoutMs } from "./run-git.ts";
+import { gitFolderOf } from "./git-folder.ts";
+import { atWorkText, expectSuccess, textOf } from "./git-refusal.ts";
+import {
+  type GitCredential,
+  type GitOptions,
+  type RunGit,
+  runGit,
+  transferTimeoutMs,
+} from "./run-git.ts";
 import { removeStaleLocks } from "./stale-locks.ts";
 
 export interface Author {
@@ -29,10 +38,6 @@ export interface PullResult {
 /** A large repository takes its time. */
 const timeoutMs = 600_000;
 
-/** Git would name a path on this machine, and advise to remove what lies there. */
-const atWorkText =
-  "Git is at work in this repository, as in a terminal. Try again once it is done.";
-
 /** Git keeps these in its own folder until the operation has ended. A rebase also merges, and picks commits. */
 const signsOfOperations: [sign: string, operation: GitOperation][] = [
   ["rebase-merge", "rebase"],
@@ -42,18 +47,18 @@ const signsOfOperations: [sign: string, operation: GitOperation][] = [
   ["REVERT_HEAD", "revert"],
 ];
 
-/** Has git read paths where no name can be taken for anything else, and as many as there are. */
-const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"];
-
 /** The working copy of a repository. What git refuses is refused with git's own words. */
 export class Checkout {
+  private readonly commits: Commits;
   private readonly conflicts: Conflicts;
 
   constructor(
     readonly folder: string,
     private readonly access: { author: Author; credential?: GitCredential; signal: AbortSignal },
   ) {
-    this.conflicts = new Conflicts(folder, (args, options) => this.run(args, options));
+    const run: RunGit = (args, options) => this.run(args, options);
+    this.commits = new Commits(folder, run);
+    this.conflicts = new Conflicts(folder, run);
   }
 
   async status(): Promise<CheckoutStatus> {
@@ -88,10 +93,9 @@ export class Checkout {
   /** Settles what is pushed, so that a later change of the checkout need not wait for the remote. */
   async preparePush(): Promise<() => Promise<void>> {
     const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
-    const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
-    const upstream = branch && (await this.git(["for-each-ref", format, branch])).stdout.trim();
     // A new branch gets its upstream by this.
-    const [remote, ref] = upstream ? upstream.split(" ") : [await this.mainRemote(), branch];
+    const upstream = branch && (await this.upstreamOf(branch));
+    const { remote, ref } = upstream || { remote: await this.mainRemote(), ref: branch };
     // Without a branch or a remote git tells what is missing.
     const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
     const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
@@ -107,35 +111,12 @@ export class Checkout {
     if (remote) await this.git(["branch", `--set-upstream-to=${remote}/${branch}`]);
   }
 
-  /** Exactly the files with these paths, or all that have changed, whatever the index holds. */
+  /** What has changed at these paths, or all but the submodules, as it lies in the folder. */
   async commit(message: string, wanted?: readonly string[]): Promise<void> {
-    const { files, operation } = await this.changes();
-    const changed = new Map(files.map((file) => [file.path, file]));
-    const chosen = new Set(wanted ?? changed.keys());
-    const paths = new Set<string>();
-    const staged: string[] = [];
-    const unstaged: string[] = [];
-    for (const path of chosen) {
-      const { isMerged, isStaged, oldPath, status = "" } = changed.get(path) ?? {};
-      if (!isStaged) unstaged.push(path);
-      else if (!isMerged) staged.push(path);
-      // Of a file that was added and then deleted, git knows nothing once that is in the index.
-      if (!/^[ARC]D$/.test(status)) paths.add(path);
-      if (oldPath) paths.add(oldPath);
-    }
-    if (paths.size === 0) throw new Refusal(409, "nothing to commit");
-
-    const isPart = files.some(({ path }) => !chosen.has(path));
-    // These git refuses. If the files were added before, it would take the conflicts for solved.
-    const isRefused = files.some(isUnmerged) || (operation === "merge" && isPart);
-    if (!isRefused) {
-      await this.refuseLargeFiles(staged);
-      await this.add(unstaged);
-    }
-    // The index may also have an old version of a submodule, as from a terminal. But git takes no part while a merge
-    // or a cherry-pick is under way, even if that is all.
-    const extent = isPart || !operation ? ["--only", ...fromInput] : [];
-    await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
+    const status = await this.changes();
+    const chosen = wanted ? await this.commits.find(wanted, status) : status.files;
+    await this.refuseConflicts(chosen);
+    await this.commits.make(message, chosen, status);
   }
 
   /** Without what git ignores, but for the packages that are installed beside the files. */
@@ -165,15 +146,11 @@ export class Checkout {
 
   /** Ends a merge whose conflicts are solved. */
   async commitMerge(): Promise<void> {
-    const { files, operation } = await this.status();
-    const open = files.filter(({ conflictMarkerCount }) => conflictMarkerCount);
-    if (open.length > 0) {
-      const names = open.map(({ path }) => path).join(", ");
-      throw new Refusal(409, `There are still conflicts in ${names}.`);
-    }
+    const { files, operation } = await this.changes();
+    await this.refuseConflicts(files);
     // Somebody may have worked on these since, also where the merge or a chosen side was right.
     const merged = files.filter((file) => isConflicted(file) || file.isMerged);
-    await this.add(merged.filter(({ isStaged }) => !isStaged).map(({ path }) => path));
+    await this.commits.stage(merged);
     // A terminal may have begun something else. To go on with a rebase could run programs that its list names.
     if (operation === "rebase") {
       const command = "git rebase --continue";
@@ -195,7 +172,8 @@ export class Checkout {
     { replacesEdits = false } = {},
   ): Promise<"solved" | "edited"> {
     const conflict = await this.conflictAt(path);
-    if (solution === "file") await this.add([path]);
+    if (solution === "file")
+      await this.commits.stage([{ path, status: "UU", conflictMarkerCount: 0 }]);
     else {
       if (!replacesEdits && (await this.conflicts.isEdited(conflict))) return "edited";
       expectSuccess(await this.conflicts.choose(conflict, solution));
@@ -267,11 +245,19 @@ export class Checkout {
     const { stdout } = await this.git(statusArgs);
     const operation = this.operation();
     const status = parseStatus(stdout, operation);
+    const { branch, upstream } = status;
+    // Each look asks this, so the usual name takes no process.
+    const isOther = branch && upstream && upstream.replace(/^[^/]*\//, "") !== branch;
+    if (isOther && !(await this.upstreamOf(`refs/heads/${branch}`))) {
+      status.upstream = null;
+      status.distance = null;
+    }
     const open = status.files.filter(isConflicted);
     const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
-    const rest = status.files.filter(({ isSubmodule, path }) => !isSubmodule && !listed.has(path));
-    status.files = [...open, ...solved, ...rest];
+    const rest = status.files.filter(({ path }) => !listed.has(path));
+    status.files = [...open, ...solved, ...rest.filter(({ isSubmodule }) => !isSubmodule)];
+    status.submodules.push(...rest.filter(({ isSubmodule }) => isSubmodule));
     return status;
   }
 
@@ -296,43 +282,19 @@ export class Checkout {
     throw new Refusal(409, refusal + lines);
   }
 
-  /** Puts files into the index as they lie in the folder. */
-  private async add(paths: readonly string[]) {
-    await this.refuseLargeFiles(paths);
-    if (paths.length === 0) return;
-    await this.git(["add", "--all", ...fromInput], { input: paths.join("\0") });
-  }
-
-  /** The whole files would land in the history of a repository that has only their names there. */
-  private async refuseLargeFiles(paths: readonly string[]) {
-    if (paths.length === 0) return;
-    const input = paths.join("\0");
-    const { stdout } = await this.git(["check-attr", "--stdin", "-z", "filter"], { input });
-    const entries = stdout.matchAll(/([^\0]+)\0filter\0lfs\0/g);
-    const large = [...entries].flatMap(([, path = ""]) =>
-      existsSync(join(this.folder, path)) ? path : [],
-    );
-    if (large.length === 0) return;
-    const names = large.join(", ");
-    throw new Refusal(409, `Git LFS is not supported, so these files can't be committed: ${names}`);
+  private async refuseConflicts(files: readonly ChangedFile[]) {
+    const unmerged = files.filter(isUnmerged);
+    await this.conflicts.countLeft(unmerged);
+    const open = unmerged.filter(({ conflictMarkerCount }) => conflictMarkerCount);
+    if (open.length === 0) return;
+    const names = open.map(({ path }) => path).join(", ");
+    throw new Refusal(409, `There are still conflicts in ${names}.`);
   }
 
   /** Each look at the changes asks this, so it takes no process. */
   private operation(): GitOperation | null {
-    const folder = this.gitFolder();
+    const folder = gitFolderOf(this.folder);
     return signsOfOperations.find(([sign]) => existsSync(join(folder, sign)))?.[1] ?? null;
-  }
-
-  /** The folder of a worktree or a submodule lies elsewhere, and a file names it. */
-  private gitFolder(): string {
-    const place = join(this.folder, ".git");
-    if (!statSync(place, { throwIfNoEntry: false })?.isFile()) return place;
-    return resolve(
-      this.folder,
-      readFileSync(place, "utf8")
-        .replace(/^gitdir: /, "")
-        .trimEnd(),
-    );
   }
 
   private async conflictAt(path: string): Promise<Conflict> {
@@ -343,6 +305,20 @@ export class Checkout {
     // It puts one's own commits on those of others, so git calls the others "ours".
     const { ours, theirs } = conflict.versions;
     return { path, versions: { ours: theirs, theirs: ours } };
+  }
+
+  /**
+   * Where a branch is pushed to. Git makes "origin/main" the upstream of one that begins there, but only a pull goes by
+   * that: nothing of it shall land on everybody's branch. Whoever wants that has git's own setting.
+   */
+  private async upstreamOf(branch: string): Promise<{ remote: string; ref: string } | null> {
+    const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
+    const { stdout } = await this.git(["for-each-ref", format, branch]);
+    const [remote = "", ref = ""] = stdout.trim().split(" ");
+    if (ref === branch) return { remote, ref };
+    const setting = ref && (await this.run(["config", "push.default"])).stdout.trim();
+    // The second is its older name.
+    return setting === "upstream" || setting === "tracking" ? { remote, ref } : null;
   }
 
   /** Where a new branch goes. */
@@ -375,7 +351,8 @@ export class Checkout {
       GIT_COMMITTER_NAME: author.name,
       GIT_COMMITTER_EMAIL: author.email,
     };
-    const start = () => runGit(this.folder, args, { signal, env, timeoutMs, ...options });
+    const all = { signal, timeoutMs, ...options, env: { ...env, ...options?.env } };
+    const start = () => runGit(this.folder, args, all);
     const result = await start();
     if (!isLocked(result)) return result;
     // Nothing has happened yet. One that was killed may have left its lock.
@@ -404,16 +381,6 @@ function foldersOf(path: string): string[] {
   return [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index));
 }
 
-function expectSuccess(result: ProcessResult): ProcessResult {
-  if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
-  return result;
-}
-
 function isLocked({ exitCode, stderr }: ProcessResult): boolean {
   return exitCode !== 0 && /Unable to create '.*\.lock': File exists/.test(stderr);
-}
-
-/** Git tells some refusals on its ordinary output. */
-function textOf({ stdout, stderr }: ProcessResult): string {
-  return `${stderr}\n${stdout}`.trim() || "git has failed.";
 }

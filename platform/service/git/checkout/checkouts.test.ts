@@ -483,6 +483,30 @@ test("a new branch is pushed, and follows one that a colleague has pushed by its
   expect((await status()).body).toMatchObject({ ahead: 0 });
 });
 
+test("a branch that began at another one is pushed by its own name, unless git is told otherwise", async () => {
+  edit(colleague, { "theirs.txt": "" });
+  const theirs = git(remote, "rev-parse", "main");
+  git(checkout, "switch", "-c", "fix", "origin/main");
+  edit(checkout, { "mine.txt": "" });
+  await call("POST commit", { message: "Mine" });
+  expect((await status("?fetch=1")).body).toMatchObject({ ahead: 1, behind: 0 });
+  expect((await call("POST push")).status).toBe(200);
+  expect(git(remote, "log", "-1", "--format=%s", "fix")).toBe("Mine\n");
+  expect(git(remote, "rev-parse", "main")).toBe(theirs);
+  expect(git(checkout, "rev-parse", "--abbrev-ref", "@{upstream}")).toBe("origin/fix\n");
+
+  git(checkout, "switch", "-c", "trunk", "origin/main");
+  edit(checkout, { "more.txt": "" });
+  await call("POST commit", { message: "More" });
+  edit(colleague, { "theirs.txt": "2" });
+  expect((await status("?fetch=1")).body).toMatchObject({ ahead: 1, behind: 0 });
+  git(checkout, "config", "push.default", "upstream");
+  expect((await status()).body).toMatchObject({ ahead: 1, behind: 1 });
+  expect((await call("POST pull")).body).toMatchObject({ kind: "merged" });
+  expect((await call("POST push")).status).toBe(200);
+  expect(git(remote, "branch")).toBe("  fix\n* main\n");
+});
+
 test("a switch leads to any branch, also one that only the remote has, and loses no change", async () => {
   git(colleague, "switch", "-c", "feature/x");
   edit(colleague, { "a.txt": "x" });

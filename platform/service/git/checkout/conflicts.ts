@@ -4,15 +4,12 @@ import type { ProcessResult } from "#shared/device/run-process.ts";
 import { entryAt } from "../../files/disk-paths.ts";
 import { Refusal } from "../../refusal.ts";
 import type { ChangedFile, FileVersion, Side } from "./checkout-status.ts";
-import type { GitOptions } from "./run-git.ts";
+import type { RunGit } from "./run-git.ts";
 
 /** What a conflict ends with: a version, or the file as it stands. */
 export type Solution = Side | "file";
 
 export type Conflict = Required<Pick<ChangedFile, "path" | "versions">>;
-
-/** Answers whatever git says; its `exitCode` tells of a failure. */
-type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
 
 const submoduleMode = "160000";
 
@@ -99,7 +96,8 @@ export class Conflicts {
         path,
         status: codeOfStages[Object.keys(stages).join("")] ?? "UU",
         conflictMarkerCount: 0,
-        isStaged: !change || change.isStaged,
+        // Of a submodule only the index has the chosen version.
+        isStaged: !change || change.isSubmodule || change.isStaged,
         indexedId,
         chosenSide: (["ours", "theirs"] as const).find((side) => idOf(side) === indexedId),
         versions,

@@ -24,8 +24,14 @@ export interface GitOptions {
   signal?: AbortSignal;
 }
 
+/** Runs git in one folder. Answers whatever git says; its `exitCode` tells of a failure. */
+export type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
+
 /** For what a remote sends or gets. A large repository takes its time on a slow line; a silent one is given up sooner. */
 export const transferTimeoutMs = 4 * 3_600_000;
+
+/** A commit outlasts a power failure right after it. Without "batch", each file of a large one would take as long as all. */
+export const lastingWrites = ["-c", "core.fsync=added", "-c", "core.fsyncMethod=batch"];
 
 /** What the settings of the machine and of a checkout may not change. */
 const settings = [
@@ -64,7 +70,7 @@ export async function runGit(
   const access = accessBy(credential);
   const origin = obstacleToCaller() ? forOutsiders : [];
   try {
-    const result = await runProcess("git", [...settings, ...origin, ...args], {
+    const result = await runProcess("git", [...settings, ...lastingWrites, ...origin, ...args], {
       cwd: place,
       // Git heeds whole paths only.
       env: { ...environment(resolve(place)), ...access.env, ...env },

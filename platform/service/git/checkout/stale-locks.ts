@@ -1,5 +1,6 @@
 import { readdir, readFile, readlink, rm, stat } from "node:fs/promises";
 import { join, sep } from "node:path";
+import { gitFolderOf } from "./git-folder.ts";
 
 /** Where git makes its locks, and whether also in the folders below. All that is in `objects` would be too much. */
 const places = [
@@ -19,9 +20,10 @@ const longestWorkMs = 3_600_000;
  * elsewhere their age has to.
  */
 export async function removeStaleLocks(folder: string, platform = process.platform): Promise<void> {
+  const gitFolder = gitFolderOf(folder);
   const locks: string[] = [];
   for (const { path, recursive } of places) {
-    const place = join(folder, ".git", path);
+    const place = join(gitFolder, path);
     const names = await readdir(place, { recursive }).catch(() => []);
     locks.push(...names.filter((name) => name.endsWith(".lock")).map((name) => join(place, name)));
   }

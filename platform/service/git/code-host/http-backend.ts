@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { lastingWrites } from "../checkout/run-git.ts";
 
 export interface BackendRequest {
   request: Request;
@@ -15,7 +16,7 @@ export interface BackendRequest {
 /** Answers a request of git by the program that it brings for that, in both directions bit by bit. */
 export async function answerGit(asked: BackendRequest): Promise<Response> {
   const { body } = asked.request;
-  const child = spawn("git", ["http-backend"], {
+  const child = spawn("git", [...lastingWrites, "http-backend"], {
     env: environmentOf(asked),
     stdio: ["pipe", "pipe", "ignore"],
   });

@@ -70,6 +70,8 @@ export interface CommitDialogProps {
   versions: readonly Solution[];
   shownVersion: Solution;
   gitCheckedAt?: number;
+  /** By the remote, since then. */
+  isLoginRefused?: boolean;
   /** The branches that match the filter. */
   branches: readonly GitBranch[];
   branchFilter: string;

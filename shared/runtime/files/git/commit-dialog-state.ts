@@ -284,6 +284,7 @@ export class CommitDialogState {
       versions: versionsOf(this.conflictFiles.find(({ path }) => path === this.selectedFile)),
       shownVersion: this.shownVersion,
       gitCheckedAt: this.checkedAt ?? undefined,
+      isLoginRefused: this.itemId !== null && this.git.remoteChecks.isRefused(this.itemId),
       branches: branches.shownBranches,
       branchFilter: branches.filter,
       branchesLoading: branches.loading,

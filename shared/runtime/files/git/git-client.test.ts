@@ -42,11 +42,12 @@ function commit(subject: string) {
 }
 
 /** Its computer is this one. The cache forgets all, but counts what it is given. */
-function clientOf(row: object = { checkout_path: checkout }) {
+function clientOf(row: object = { checkout_path: checkout }, maxBytes = 1_000_000) {
   const written: unknown[] = [];
   const exec = async (_: string, command: string) => {
     const { stdout, stderr, status } = spawnSync("/bin/sh", ["-c", command], { encoding: "utf8" });
-    return { stdout, stderr, exitCode: status ?? 1 };
+    const note = stdout.length > maxBytes ? `truncated after ${maxBytes} bytes` : "";
+    return { stdout: stdout.slice(0, maxBytes), stderr: stderr + note, exitCode: status ?? 1 };
   };
   const activeRawRows = [{ id: "repo", checkout_computer_id: "here", ...row }];
   const cache = {
@@ -56,15 +57,22 @@ function clientOf(row: object = { checkout_path: checkout }) {
     computer: { exec },
     computerSettings: { computerMap: new Map() },
     drive: { data: { activeRawRows }, cache } as never,
+    space: { currentSpaceId: "home" },
   });
-  return { client: new GitClient(runtime), written };
+  const gitStatus = async (...[spaceId, itemId]: [string, string, object?]) => {
+    const files = [{ status: "??", path: `all of ${spaceId} ${itemId}` }];
+    return { ahead: 0, behind: 0, operation: null, files };
+  };
+  return { client: new GitClient(runtime, { gitStatus }), written };
 }
 
 test("changed files have their names as they are, a renamed one its new name", async () => {
   write("old.txt", "a text that is long enough to be found again\n");
   write("gone.txt", "");
+  write("password.txt", "secret");
   commit("Begin");
   git("mv", "old.txt", "new name.txt");
+  git("rm", "--quiet", "--cached", "password.txt");
   rmSync(join(checkout, "gone.txt"));
   write("my notes é.txt", "");
   write("a\nb", "");
@@ -77,7 +85,14 @@ test("changed files have their names as they are, a renamed one its new name", a
     { status: "D", path: "gone.txt" },
     { status: "??", path: "my notes é.txt" },
     { status: "R", path: "new name.txt" },
+    { status: "D", path: "password.txt" },
   ]);
+});
+
+test("a list that the computer cuts comes from the service", async () => {
+  for (const name of ["a", "b", "c"]) write(name, "");
+  const { client } = clientOf(undefined, 10);
+  expect(await client.listFiles("repo")).toEqual([{ status: "??", path: "all of home repo" }]);
 });
 
 test("branches keep their whole names, and each is listed once", async () => {

@@ -3,6 +3,7 @@ import { translate } from "../../../locale/i18n.ts";
 import type { ChangedFile } from "../../../types/changed-files.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type ExecResult, isTruncatedExecOutput } from "../../computers/computer-store.ts";
+import type { GitApi } from "../../ground/api/git-api.ts";
 import type { GitCacheKind } from "../drive/cache/git-result-cache.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
 import type { GitCommit, GitDiff } from "./commit-dialog-props.ts";
@@ -43,14 +44,18 @@ interface ReadOptions {
  * long as the repository's row stays the same. What changes a repository goes to the service instead.
  */
 export class GitClient {
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly api: Pick<GitApi, "gitStatus">,
+  ) {}
 
   listFiles(itemId: string, options?: ReadOptions): Promise<ChangedFile[]> {
     return this.read(itemId, "files", "", options, [], async (target) => {
       const status = await this.git(target, statusArgs);
-      // Of too many files, the last name may be cut.
-      const end = isTruncatedExecOutput(status) ? status.stdout.lastIndexOf("\0") : undefined;
-      return parseStatus(status.stdout.slice(0, end));
+      if (!isTruncatedExecOutput(status)) return parseStatus(status.stdout);
+      // A computer cuts a long list. The service has all of it.
+      const spaceId = this.runtime.space.currentSpaceId ?? "";
+      return (await this.api.gitStatus(spaceId, itemId)).files;
     });
   }
 

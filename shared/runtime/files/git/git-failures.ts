@@ -44,11 +44,17 @@ function unsentText(): string {
   return t`Tovane couldn't push your commits. Pull the latest changes, check your connection, then try again.`;
 }
 
+/** The token or key has run out or is missing, by what git has written. */
+export function isLoginRefused(message: string): boolean {
+  // Of a file on the disk, git says "Permission denied" without a reason behind it.
+  const refusal =
+    /authentication failed|could not read (username|password)|permission denied \(|access denied|returned error: 40[13]/i;
+  return refusal.test(message);
+}
+
 /** The same for a repository that the chosen way does not open. */
 export function connectFailureText(message: string, isPublic: boolean): string {
-  const isClosed =
-    /authentication failed|could not read (username|password)|permission denied|access denied/i;
-  if (!isClosed.test(message)) return message;
+  if (!isLoginRefused(message)) return message;
   return isPublic
     ? t`This repository is private, or it doesn't exist. Choose an account, a token or an SSH key that can read it.`
     : t`The chosen credential can't read this repository.`;

@@ -17,13 +17,16 @@ export const statusArgs = [
 /** Each entry is "XY path"; that of a renamed or copied file is followed by its old path. */
 export function parseStatus(output: string): ChangedFile[] {
   const files: ChangedFile[] = [];
+  /** Of git, not of the disk. These are listed again as new files. */
+  const takenOut = new Set<string>();
   const entries = output.split("\0").values();
   for (const entry of entries) {
     const status = entry.slice(0, 2).trim();
     const path = entry.slice(3);
     // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
-    if (!status || path.endsWith("/")) continue;
+    if (!status || path.endsWith("/") || takenOut.has(path)) continue;
     files.push({ status, path });
+    if (entry.startsWith("D ")) takenOut.add(path);
     if (/[RC]/.test(status)) entries.next();
   }
   return files;

@@ -46,9 +46,9 @@ export class GitStore {
   readonly changes: RepositoryChanges;
   readonly switches: BranchSwitches;
   readonly merges: Merges;
+  readonly remoteChecks: RemoteChecks;
 
   private readonly reader: RepositoryReader;
-  private readonly remoteChecks: RemoteChecks;
   private conflictTimer: ReturnType<typeof setInterval> | undefined;
   private readonly disposers = new Disposers();
 
@@ -56,7 +56,7 @@ export class GitStore {
     private readonly runtime: AppRuntime,
     private readonly api: GitApi = new GitApi(runtime.api.rpc),
   ) {
-    this.client = new GitClient(runtime);
+    this.client = new GitClient(runtime, api);
     this.commit = new CommitDialogState(runtime, this);
     this.changes = new RepositoryChanges(runtime, this);
     this.switches = new BranchSwitches(runtime, api, this);
@@ -134,7 +134,7 @@ export class GitStore {
   /** Asks the remote what is new there. */
   fetch(itemId: string): Promise<void> {
     return this.changes.sync("fetch", itemId, t`Failed to fetch git status`, async (spaceId) => {
-      const status = await this.api.gitStatus(spaceId, itemId, { fetch: true });
+      const status = await this.remoteChecks.ask(spaceId, itemId);
       this.commit.takeStatus(itemId, status);
       const pull = { id: "pull", label: t`Pull`, onClick: () => void this.pull(itemId) };
       const text = distanceText(status.ahead, status.behind) || t`Up to date`;

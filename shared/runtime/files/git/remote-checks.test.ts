@@ -21,7 +21,7 @@ test("each remote is asked every five minutes, and no two at once", async () => 
     return { ahead: 0, behind: 0, operation: null, files: [] };
   };
   const runtime = testRuntime({
-    drive: { data: { repositoryRows: rows } } as never,
+    drive: { data: { activeRawRows: rows, repositoryRows: rows } } as never,
     space: { currentSpaceId: "s" },
   });
   const checks = new RemoteChecks(runtime, { gitStatus }, (id) => id === "busy");
@@ -35,4 +35,27 @@ test("each remote is asked every five minutes, and no two at once", async () => 
   checks.close();
   await vi.advanceTimersByTimeAsync(9 * minute);
   expect(asked).toHaveLength(7);
+});
+
+test("a refused login is told until the remote answers, but not a line that is down", async () => {
+  const row = { id: "repo", git_checked_at: minute };
+  let reason =
+    "fatal: unable to access 'https://code.test/a.git/': Could not resolve host: code.test";
+  const gitStatus = async () => {
+    throw new Error(reason);
+  };
+  const runtime = testRuntime({
+    drive: { data: { activeRawRows: [row], repositoryRows: [row] } } as never,
+    space: { currentSpaceId: "s" },
+  });
+  const checks = new RemoteChecks(runtime, { gitStatus }, () => false);
+  await vi.advanceTimersByTimeAsync(minute);
+  expect(checks.isRefused("repo")).toBe(false);
+  reason = "fatal: Authentication failed for 'https://code.test/a.git/'";
+  await vi.advanceTimersByTimeAsync(5 * minute);
+  expect(checks.isRefused("repo")).toBe(true);
+  // Somebody else has renewed the token.
+  row.git_checked_at = 105 * minute;
+  expect(checks.isRefused("repo")).toBe(false);
+  checks.close();
 });

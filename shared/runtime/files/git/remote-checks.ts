@@ -1,6 +1,9 @@
+import { observable, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
+import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { GitApi } from "../../ground/api/git-api.ts";
+import type { GitApi, GitStatus } from "../../ground/api/git-api.ts";
+import { isLoginRefused } from "./git-failures.ts";
 
 const periodMs = 300_000;
 /** A remote that keeps silent must not keep the others waiting. */
@@ -11,6 +14,8 @@ const longestCheckMs = 60_000;
  * of the browser at a time: all its pages share six connections, and a sent message must not wait for one.
  */
 export class RemoteChecks {
+  /** When the remotes that refuse the login have answered last. */
+  private readonly refusals = observable.map<string, unknown>();
   private readonly timer: ReturnType<typeof setInterval>;
   private readonly closing = new AbortController();
   private isRunning = false;
@@ -27,6 +32,23 @@ export class RemoteChecks {
   close() {
     clearInterval(this.timer);
     this.closing.abort();
+  }
+
+  /** Until the remote answers anybody. */
+  isRefused(itemId: string): boolean {
+    return this.refusals.has(itemId) && this.refusals.get(itemId) === this.answeredAt(itemId);
+  }
+
+  /** Asks the remote of one repository. */
+  async ask(spaceId: string, itemId: string, signal?: AbortSignal): Promise<GitStatus> {
+    try {
+      return await this.api.gitStatus(spaceId, itemId, { fetch: true, signal });
+    } catch (error) {
+      if (isLoginRefused(toError(error).message)) {
+        runInAction(() => this.refusals.set(itemId, this.answeredAt(itemId)));
+      }
+      throw error;
+    }
   }
 
   private async checkAll(): Promise<void> {
@@ -61,6 +83,11 @@ export class RemoteChecks {
     const { space } = this.runtime;
     if (!space.currentSpaceId) return;
     const signal = AbortSignal.any([this.closing.signal, AbortSignal.timeout(longestCheckMs)]);
-    await this.api.gitStatus(space.currentSpaceId, itemId, { fetch: true, signal });
+    await this.ask(space.currentSpaceId, itemId, signal);
+  }
+
+  private answeredAt(itemId: string): unknown {
+    const { activeRawRows } = this.runtime.drive.data;
+    return activeRawRows.find(({ id }) => id === itemId)?.git_checked_at;
   }
 }

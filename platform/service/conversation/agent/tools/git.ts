@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { branchIn } from "../../../git/checkout/git-folder.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
@@ -65,8 +66,12 @@ export const git: Tool = {
       run: async ({ itemId }, call) => JSON.stringify(await ask("POST", itemId, "pull", call)),
     }),
     commit: action({
-      about: "commits changed files, or all of them but submodules, which have to be named",
-      input: { itemId, message: z.string().trim().min(1), files: z.array(z.string()).optional() },
+      about: "commits what has changed, but for new versions of submodules, which have to be named",
+      input: {
+        itemId,
+        message: z.string().trim().min(1),
+        files: z.array(z.string()).optional().describe("Files, folders or submodules"),
+      },
       async run({ itemId, ...commit }, call) {
         await ask("POST", itemId, "commit", call, commit);
         return "Committed";
@@ -75,8 +80,13 @@ export const git: Tool = {
     push: action({
       about: "sends the commits to the remote repository",
       input: { itemId },
-      consequence: ({ itemId }, call) =>
-        `The commits of "${nameInSpace("drive_items", itemId, call)}" would reach its remote repository.`,
+      consequence({ itemId }, call) {
+        const name = nameInSpace("drive_items", itemId, call);
+        const { folder } = call.service.containers.find(call.message.spaceId, itemId) ?? {};
+        const branch = folder && branchIn(folder);
+        const commits = branch ? `commits of the branch "${branch}"` : "commits";
+        return `The ${commits} of "${name}" would reach its remote repository.`;
+      },
       async run({ itemId }, call) {
         await ask("POST", itemId, "push", call);
         return "Pushed";
