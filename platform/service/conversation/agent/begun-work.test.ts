@@ -33,12 +33,26 @@ async function growing(names: string[]) {
   return names.filter((_, index) => Number(after[index]) > Number(before[index] ?? 0));
 }
 
+/** A command that has begun, and is not waited for. */
+const begin = (name: string) => ({ action: "run", timeout: 1, command: writes(name) });
+
+test("words in place of an answer end the question alone, and allow nothing", async () => {
+  const build = `terminal ${JSON.stringify(begin("build"))}`;
+  await (await anna.thread.post(`${build}\nfs {"action": "delete", "path": "old.md"}`)).read();
+  expect(anna.thread.row?.status).toBe("awaiting_action");
+  await anna.ask("terminal", { action: "list" });
+  expect(await growing(["build"])).toEqual(["build"]);
+  const told = anna.endpoint.requests.at(-1)?.messages.map(({ content }) => content);
+  expect(told).toContainEqual(
+    expect.stringMatching(/^This has not run\. .* words allow nothing\.$/),
+  );
+}, 60_000);
+
 test("a Stop ends all that its turn has begun, whichever call is under way, and nothing else", async () => {
   const shell = async () => {
     const told = await anna.ask("terminal", { action: "create" });
     return /terminal ([\w-]+)\./.exec(told)?.[1] ?? "";
   };
-  const begin = (name: string) => ({ action: "run", timeout: 1, command: writes(name) });
   const type = (sessionId: string, name: string) => {
     return { action: "write", sessionId, input: writes(name) };
   };

@@ -187,8 +187,8 @@ export class MessageIntake {
     thread.markSubmitStarted();
     if (pending.edit || input.editTargetMessageId) composer.setEditingMessageId(null);
     const stops = [this.hidden.hide(thread, pending)];
-    if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
     if (hasTurn) stops.push(stream.start(pending.messageId));
+    operations.supersedeRequiredActionForNewTurn();
     view.appendUserMessage(localUserMessage(pending));
     display.scroll.requestPinToLatest();
     input.takeOut(content);

@@ -3,6 +3,7 @@ import {
   cancelledText,
   type RequiredActionDecision,
   type StreamIntent,
+  supersededText,
   type ToolCallMeta,
   type ToolCallStatus,
   type ToolOutput,
@@ -58,6 +59,12 @@ export class ThreadStream {
     );
   }
 
+  /** The agent waits for an answer, as far as is known here. */
+  get isAsking(): boolean {
+    const { operations, serverStatus } = this.thread;
+    return Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  }
+
   get hasLiveAwaitingActionTool(): boolean {
     return this.state.liveSegments.some(
       (segment) => isToolCall(segment) && segment.status === "awaiting_action",
@@ -78,8 +85,11 @@ export class ThreadStream {
   /** Opens the turn of a message. Answers the stop request that its post has to wait for. */
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
+    // The message itself takes the place of an answer. A stop would also end what goes on beside the question.
+    if (this.isAsking) this.leaveTurn(supersededText);
     // A second stop would end the turn of a message that has waited for this one.
-    if (!this.pendingServerStop && this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
+    else if (!this.pendingServerStop && this.isEarlierTurnOpen())
+      void this.cancel({ handoff: true });
     this.stoppedMessageIds.delete(userMessageId);
     session.abort();
     reply.commit();
@@ -140,20 +150,10 @@ export class ThreadStream {
 
   /** Stops the turn here and on the service. With `handoff`, another turn is about to follow. */
   @action cancel({ handoff = false, discardActiveTurn = false } = {}): Promise<void> {
-    const { operations, view } = this.thread;
     const startedBy = this.state.activeTurn?.userMessageId;
     if (startedBy && !handoff) this.stoppedMessageIds.add(startedBy);
-    this.session.abort();
-    this.currentAbort?.();
     const stop = this.requestStop();
-    operations.supersedeRequiredActionForNewTurn();
-    for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
-      const errorText = cancelledText;
-      this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
-      operations.requiredActionDecisions.set(id, "error");
-      view.updateToolStatus(id, "error", errorText);
-    }
-    this.end("stopped", { discardActiveTurn });
+    this.leaveTurn(cancelledText, discardActiveTurn);
     if (handoff) this.markDesiredStreamRunningLocal({ persist: false });
     else this.markDesiredStreamStoppedLocal(true);
     return stop;
@@ -273,6 +273,16 @@ export class ThreadStream {
     if (persist) this.saveIntent("running");
   }
 
+  /** The service has not heard of them, so the agent still asks. */
+  @action takeBackDecisions(decisions: readonly Pick<RequiredActionDecision, "toolCallId">[]) {
+    const { operations, view } = this.thread;
+    for (const { toolCallId: toolUseId } of decisions) {
+      operations.requiredActionDecisions.delete(toolUseId);
+      this.events.apply({ type: "tool_status_changed", toolUseId, status: "awaiting_action" });
+      view.reopenToolCall(toolUseId);
+    }
+  }
+
   private asHost(): StreamHost {
     return {
       holdsEndedTurn: () => this.state.hasStreamEnded && this.state.liveSegments.length > 0,
@@ -290,11 +300,24 @@ export class ThreadStream {
   }
 
   private isEarlierTurnOpen(): boolean {
-    const { serverStatus, operations, display } = this.thread;
-    if (operations.requiredAction) return true;
-    if (serverStatus === "waiting" || serverStatus === "awaiting_action") return true;
+    const { serverStatus, display } = this.thread;
+    if (serverStatus === "waiting") return true;
     const mayStillRun = display.turnStatus.isGenerating || this.state.lastEndReason === "stopped";
     return serverStatus === "streaming" && mayStillRun;
+  }
+
+  /** Its open calls end with this text, as they do on the service. */
+  private leaveTurn(errorText: string, discardActiveTurn = false) {
+    const { operations, view } = this.thread;
+    this.session.abort();
+    this.currentAbort?.();
+    operations.supersedeRequiredActionForNewTurn();
+    for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
+      this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
+      operations.requiredActionDecisions.set(id, "error");
+      view.updateToolStatus(id, "error", errorText);
+    }
+    this.end("stopped", { discardActiveTurn });
   }
 
   private openTurn(starterId: string, shown: ThreadMessage | undefined, modelId?: string | null) {
@@ -414,15 +437,6 @@ export class ThreadStream {
       segments: content ? [{ type: "text", content }] : [],
       files: files?.length ? files : undefined,
     });
-  }
-
-  private takeBackDecisions(decisions: readonly RequiredActionDecision[]) {
-    const { operations, view } = this.thread;
-    for (const { toolCallId: toolUseId } of decisions) {
-      operations.requiredActionDecisions.delete(toolUseId);
-      this.events.apply({ type: "tool_status_changed", toolUseId, status: "awaiting_action" });
-      view.reopenToolCall(toolUseId);
-    }
   }
 
   /** The thread goes on while the agent waits for an answer, or a later message for its turn. */
