@@ -70,7 +70,6 @@ export class ThreadOperations {
   @observable accessor requestedBrowserUrl: string | null = null;
   private readonly askedAt = new Map<string, number>();
   private readonly expiredCallIds = new Set<string>();
-  private supersededCallId: string | null = null;
 
   constructor(private readonly thread: Thread) {
     this.undo = new ThreadUndo(thread);
@@ -291,16 +290,7 @@ export class ThreadOperations {
   }
 
   @action supersedeRequiredActionForNewTurn() {
-    if (!this.requiredAction) return;
-    this.supersededCallId = this.requiredAction.toolCallId;
-    this.decide(this.supersededCallId, "error", supersededText);
-  }
-
-  /** The message that was to take the answer's place has not got through. */
-  @action reopenQuestion() {
-    const toolCallId = this.supersededCallId;
-    const isOpen = toolCallId && this.thread.serverStatus === "awaiting_action";
-    if (isOpen) this.thread.stream.takeBackDecisions([{ toolCallId }]);
+    if (this.requiredAction) this.decide(this.requiredAction.toolCallId, "error", supersededText);
   }
 
   messageIdForToolCall(toolCallId: string): string | null {

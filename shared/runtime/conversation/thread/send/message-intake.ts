@@ -180,7 +180,7 @@ export class MessageIntake {
     input: ComposerInput,
     { content, pending }: { content: InputContent; pending: PendingSend },
   ): Attempt {
-    const { composer, display, operations, stream, view } = thread;
+    const { composer, display, stream, view } = thread;
     const hasTurn = !pending.status && !isBusy(thread, pending.edit);
     this.runtime.send.setPending(pending);
     this.runtime.userPreferences.setDefaultMode(pending.mode);
@@ -188,7 +188,7 @@ export class MessageIntake {
     if (pending.edit || input.editTargetMessageId) composer.setEditingMessageId(null);
     const stops = [this.hidden.hide(thread, pending)];
     if (hasTurn) stops.push(stream.start(pending.messageId));
-    operations.supersedeRequiredActionForNewTurn();
+    stream.passQuestion();
     view.appendUserMessage(localUserMessage(pending));
     display.scroll.requestPinToLatest();
     input.takeOut(content);

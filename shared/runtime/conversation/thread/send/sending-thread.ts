@@ -20,11 +20,6 @@ export interface SendingThread {
     askAgain(messageId: string, submit: () => void): void;
   };
   readonly stream: ThreadStream;
-  readonly operations: {
-    readonly requiredAction: object | null;
-    supersedeRequiredActionForNewTurn(): void;
-    reopenQuestion(): void;
-  };
   readonly display: {
     readonly turnStatus: { readonly isGenerating: boolean; readonly isAnyStreaming: boolean };
     readonly scroll: { requestPinToLatest(): void };

@@ -36,6 +36,7 @@ export class ThreadStream {
   private readonly stoppedMessageIds = new Set<string>();
   private currentAbort: (() => void) | null = null;
   private pendingServerStop: Promise<void> | null = null;
+  private passedCallId: string | null = null;
   /** A message that has been announced; the one before it shows until its first content. */
   private deferredSegmentResetMessageId: string | null = null;
   /** The message that each announced reply answers. */
@@ -85,11 +86,13 @@ export class ThreadStream {
   /** Opens the turn of a message. Answers the stop request that its post has to wait for. */
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
-    // The message itself takes the place of an answer. A stop would also end what goes on beside the question.
-    if (this.isAsking) this.leaveTurn(supersededText);
-    // A second stop would end the turn of a message that has waited for this one.
-    else if (!this.pendingServerStop && this.isEarlierTurnOpen())
+    if (this.isAsking) {
+      // The message itself takes the answer's place. A stop would also end what goes on beside the question.
+      this.leaveTurn(supersededText);
+    } else if (!this.pendingServerStop && this.isEarlierTurnOpen()) {
+      // A second stop would end the turn of a message that has waited for this one.
       void this.cancel({ handoff: true });
+    }
     this.stoppedMessageIds.delete(userMessageId);
     session.abort();
     reply.commit();
@@ -157,6 +160,20 @@ export class ThreadStream {
     if (handoff) this.markDesiredStreamRunningLocal({ persist: false });
     else this.markDesiredStreamStoppedLocal(true);
     return stop;
+  }
+
+  /** A message is to take the place of the answer. */
+  @action passQuestion() {
+    const { operations } = this.thread;
+    this.passedCallId = operations.requiredAction?.toolCallId ?? this.passedCallId;
+    operations.supersedeRequiredActionForNewTurn();
+  }
+
+  /** That message has not got through. */
+  @action reopenQuestion() {
+    const toolCallId = this.passedCallId;
+    const isOpen = this.thread.serverStatus === "awaiting_action";
+    if (toolCallId && isOpen) this.takeBackDecisions([{ toolCallId }]);
   }
 
   /** Whether the user has stopped the turn of that message, be it posted or not. */
@@ -273,16 +290,6 @@ export class ThreadStream {
     if (persist) this.saveIntent("running");
   }
 
-  /** The service has not heard of them, so the agent still asks. */
-  @action takeBackDecisions(decisions: readonly Pick<RequiredActionDecision, "toolCallId">[]) {
-    const { operations, view } = this.thread;
-    for (const { toolCallId: toolUseId } of decisions) {
-      operations.requiredActionDecisions.delete(toolUseId);
-      this.events.apply({ type: "tool_status_changed", toolUseId, status: "awaiting_action" });
-      view.reopenToolCall(toolUseId);
-    }
-  }
-
   private asHost(): StreamHost {
     return {
       holdsEndedTurn: () => this.state.hasStreamEnded && this.state.liveSegments.length > 0,
@@ -311,7 +318,7 @@ export class ThreadStream {
     const { operations, view } = this.thread;
     this.session.abort();
     this.currentAbort?.();
-    operations.supersedeRequiredActionForNewTurn();
+    this.passQuestion();
     for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
       this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
       operations.requiredActionDecisions.set(id, "error");
@@ -437,6 +444,15 @@ export class ThreadStream {
       segments: content ? [{ type: "text", content }] : [],
       files: files?.length ? files : undefined,
     });
+  }
+
+  private takeBackDecisions(decisions: readonly Pick<RequiredActionDecision, "toolCallId">[]) {
+    const { operations, view } = this.thread;
+    for (const { toolCallId: toolUseId } of decisions) {
+      operations.requiredActionDecisions.delete(toolUseId);
+      this.events.apply({ type: "tool_status_changed", toolUseId, status: "awaiting_action" });
+      view.reopenToolCall(toolUseId);
+    }
   }
 
   /** The thread goes on while the agent waits for an answer, or a later message for its turn. */
