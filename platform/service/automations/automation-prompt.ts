@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { StreamRequestBody } from "#shared/types/chat.ts";
+import { asSeen } from "../ai-safety/in-plain-sight.ts";
 import { fileRefs } from "../conversation/routes/requests.ts";
 import { parseJson } from "../parse-json.ts";
 
@@ -14,7 +15,11 @@ const text = z.string().optional().catch(undefined);
 
 /** Clients write it: what can't be read is left out. */
 const storedConfig = z.object({
-  prompt: z.string().refine((prompt) => prompt.trim()),
+  // As its message is read, by which a run is known.
+  prompt: z
+    .string()
+    .transform(asSeen)
+    .refine((prompt) => prompt.trim()),
   autoModel: z.unknown().optional(),
   modelId: text,
   mode: z.enum(["ask", "work"]).optional().catch(undefined),

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
 import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { TurnFailure } from "#shared/types/chat.ts";
+import type { ChatConfig, PostingAutomation, TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { MessageFollower } from "../conversation/chat.ts";
 import type { Conversations } from "../conversation/conversations.ts";
@@ -10,6 +10,7 @@ import { ensureMainThread } from "../conversation/rows/main-thread.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import type { Reply } from "../conversation/turns/reply.ts";
 import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
@@ -248,7 +249,9 @@ export class AutomationRuns implements MessageFollower {
     const { isQuiet, ...request } = prompt;
     // The scripted agent never finds anything that is worth telling.
     if (isQuiet && !this.parts.models) return this.finish(id, null);
+    const automation = { id, name: String(row.name ?? ""), dueAt };
     if (message_id && is_cut_off) {
+      this.renew(message_id, automation);
       const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));
       if (state === "busy")
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
@@ -261,19 +264,28 @@ export class AutomationRuns implements MessageFollower {
       this.conversations?.post(
         userId,
         { ...request, threadId, spaceId, userMessageId },
-        { isPatient: true, automation: { id, name: String(row.name ?? ""), dueAt } },
+        { isPatient: true, automation },
       ),
     );
     this.tellOfQuestion(id);
   }
 
+  /** The model may have been away for days, and who wants the news of today gets none from before. */
+  private renew(messageId: string, automation: PostingAutomation) {
+    const { rows } = this.parts;
+    const stored = rows.read("messages", messageId)?.config;
+    const config = parseJson(String(stored)) as ChatConfig | null;
+    // One that its user has edited has words of their own.
+    if (!config?.automation) return;
+    rows.write("messages", messageId, { config: JSON.stringify({ ...config, automation }) });
+  }
+
   /** Of several times that have passed meanwhile, the last one. */
-  private meantTimeOf({ id, schedule, schedule_kind, schedule_timezone }: SqlRow): number {
+  private meantTimeOf({ run_at, schedule, schedule_kind, schedule_timezone }: SqlRow): number {
+    if (schedule_kind === "once") return Number(run_at);
     const now = this.parts.clock.now();
-    const dueAt = this.notes.read(String(id)).due_at ?? now;
-    if (schedule_kind === "once") return dueAt;
-    const last = lastRunTime(String(schedule ?? ""), now, schedule_timezone as string | null);
-    return Math.max(dueAt, last ?? 0);
+    // This very moment is one that has passed.
+    return lastRunTime(String(schedule ?? ""), now + 1, schedule_timezone as string | null) ?? now;
   }
 
   private finish(id: string, failure: TurnFailure | null, threadId?: string) {

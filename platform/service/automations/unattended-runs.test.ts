@@ -62,7 +62,8 @@ test("what a run was allowed holds for later ones, until the prompt changes", as
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const request = { url, secrets: [{ name: "Shop", header: "Authorization" }] };
-  const prompt = `http_request ${JSON.stringify(request)}`;
+  // What is copied from a page may end with signs that nobody sees.
+  const prompt = `http_request ${JSON.stringify(request)}\u200b\u200b\u200b`;
   const { id, patch } = await add(prompt);
 
   expect(await run()).toBe("awaiting_action");
@@ -231,6 +232,29 @@ test("a run that begins hours later is told what time it was meant for", async (
   const told = JSON.stringify(anna.endpoint.requests.at(-1)?.messages.at(-1)?.content);
   const date = due.toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
   expect(told).toContain(`This was due on ${date} at 11:00`);
+});
+
+test("a run whose model was away means the last of the times that have passed", async () => {
+  const { clock } = anna.service;
+  await add("The news of today", { schedule: "0 8 * * *" });
+  const due = new Date(clock.time + 24 * 60 * minuteMs);
+  due.setUTCHours(8, 0, 0, 0);
+  anna.endpoint.answers.push({ refusal: { status: 402, message: "No credit." } });
+  // The model is back three days later, and an hour after the time.
+  for (const late of [0, 3 * 24 * 60 + 60]) {
+    const hasBegun = anna.endpoint.nextRequest();
+    clock.sleep(due.getTime() + late * minuteMs - clock.time);
+    clock.advance(minuteMs);
+    await hasBegun;
+    await rest();
+    // Soon after its end a turn is still known, with its message.
+    clock.advance(6 * minuteMs);
+  }
+  const told = JSON.stringify(anna.endpoint.requests.at(-1)?.messages.at(-1)?.content);
+  due.setUTCDate(due.getUTCDate() + 3);
+  const date = due.toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
+  expect(told).toContain(`This was due on ${date} at 8:00`);
+  expect(main.transcript).toHaveLength(2);
 });
 
 test("a message that was written offline is sent though an automation has run since", async () => {

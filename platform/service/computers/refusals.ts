@@ -38,10 +38,10 @@ export async function wakeOrRefuse(
   computerId: string,
 ): Promise<void> {
   const { computerLifecycle } = parts;
-  if (computerOf(parts, spaceId, computerId) && !obstacleToCaller()) {
-    // A new one is still being prepared.
+  if (computerOf(parts, spaceId, computerId)) {
+    // A new one is still being prepared, whoever asks.
     await computerLifecycle.run(computerId, async () => {});
-    await computerLifecycle.wakeIfOff(computerId);
+    if (!obstacleToCaller()) await computerLifecycle.wakeIfOff(computerId);
   }
   refuseOutOfReach(parts, spaceId, computerId);
 }

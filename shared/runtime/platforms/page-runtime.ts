@@ -140,7 +140,7 @@ export class PageRuntime extends AppRuntime {
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string, _fileName: string, site?: PrintedSite) {
     import("./printing/print-frame.ts").then(
-      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html, site?.url),
+      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html, site),
       () => this.toast.error(t`Couldn't export PDF`),
     );
   }

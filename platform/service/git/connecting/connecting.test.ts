@@ -156,6 +156,23 @@ test("a cloud computer that was stopped is woken for a repository", async () => 
   expect(service.select(sql, [computerId])).toEqual([{ connection_state: "online" }]);
 });
 
+test("who may wake no computer still waits for one that is being prepared", async () => {
+  const { computerId } = (await call("POST computers/create", { type: "vorn-sandbox" })).body;
+  const request = {
+    repoUrl: addressOf("acme/website"),
+    path: "website",
+    authMode: "public",
+    checkoutComputerId: computerId,
+  };
+  const answer = await fetch(`${service.url}/spaces/${anna.spaceId}/git/connect`, {
+    method: "POST",
+    // As through a tunnel.
+    headers: { Authorization: `Bearer ${anna.token}`, "X-Forwarded-For": "203.0.113.7" },
+    body: JSON.stringify(request),
+  });
+  expect(await cloned((await answer.json()).id)).toMatchObject({ branch: "main" });
+});
+
 test("a token opens a private repository, and lies nowhere but in the vault", async () => {
   const save = async (token: string) =>
     (await call("POST git/credentials/pat", { name: "Notes", token })).body.id;
