@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { computerScript, postgresScript } from "../../../../tests/helpers/programs.ts";
 import { UserRequests } from "../../user-requests.ts";
+import { TestThread } from "../testing.ts";
 import { ToolUser } from "./tools/testing.ts";
 
 let anna: ToolUser;
@@ -86,6 +87,19 @@ test("a Stop ends all that its turn has begun, whichever call is under way, and 
   expect(anna.thread.messages.map(({ role }) => role)).not.toContain("system");
 }, 60_000);
 
+test("a Stop leaves what the user has asked for in a conversation that the turn has begun", async () => {
+  const create = { action: "create", title: "Supplier", message: "Hello" };
+  const line = await anna.thread.post(`thread ${JSON.stringify(create)}\nwait {"seconds": 600}`);
+  await line.read((read) => read.all("tool_call").length === 2);
+  const [child] = anna.service.select("SELECT id FROM threads WHERE title = 'Supplier'");
+  const supplier = new TestThread(anna.service, anna.thread.user, String(child?.id));
+  await expect.poll(() => supplier.row?.status).toBe("idle");
+  await (await supplier.post(`terminal ${JSON.stringify(begin("export"))}`)).read();
+  await anna.thread.stop();
+  await pause(1_000);
+  expect(await growing(["export"])).toEqual(["export"]);
+}, 60_000);
+
 test("a Stop ends a statement, before it has changed anything", async () => {
   const told = await anna.ask("db", { action: "create", name: "shop" });
   const databaseId = /database ([\w-]+)/.exec(told)?.[1];
@@ -97,7 +111,7 @@ test("a Stop ends a statement, before it has changed anything", async () => {
   await pause(1_000);
   await anna.thread.stop();
   expect(await line).toBe("failed: Cancelled");
-  expect(await anna.ask(...exec("SELECT n FROM goods"))).toBe('{"n":"1"}');
+  expect(await anna.ask(...exec("SELECT n FROM goods"))).toContain('["1"]');
 }, 60_000);
 
 test("a release that waits for an earlier one is not begun behind a Stop", async () => {

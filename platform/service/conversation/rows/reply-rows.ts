@@ -33,10 +33,13 @@ export class ReplyRows {
     return this.parts.rows.read("messages", replyId)?.turn_outcome === "errored";
   }
 
-  /** The ids of all that were saved. */
-  inThread(threadId: string): string[] {
-    const sql = "SELECT id FROM messages WHERE thread_id = ? AND role = 'assistant'";
-    return this.parts.database.all(sql, [threadId]).map(({ id }) => String(id));
+  /** All that were saved, each with the message that it answers. */
+  inThread(threadId: string): { replyId: string; messageId: string }[] {
+    const sql = `SELECT id, reply_to_message_id FROM messages
+      WHERE thread_id = ? AND role = 'assistant'`;
+    return this.parts.database.all(sql, [threadId]).map((row) => {
+      return { replyId: String(row.id), messageId: String(row.reply_to_message_id) };
+    });
   }
 
   /** Whether the last one of a thread has ended before it was done. */
