@@ -51,8 +51,8 @@ export class PostgresClient {
     private readonly socket: Socket,
     private readonly postgres: SharedPostgres,
     options: { mark: string; settings: Record<string, string> },
-    /** Called for a statement that nobody wants any more, and that does not end by itself. */
-    private readonly onStuck: () => void,
+    /** Called for a statement that does not end by itself, though it has to. */
+    private readonly onStuck: (reason: string) => void,
   ) {
     this.names = new StatementNames(options.mark);
     this.knownRestarts = postgres.restarts;
@@ -70,7 +70,7 @@ export class PostgresClient {
   cancel(): void {
     if (!this.isRunning || this.isEnding) return;
     this.isEnding = true;
-    this.watch(graceMs, () => true, this.endStatement);
+    this.endStatement(graceMs, () => true, "this statement was cancelled");
   }
 
   /** Its session has something that ends with Postgres. */
@@ -175,13 +175,17 @@ export class PostgresClient {
   private limit() {
     const endsAt = performance.now() + longestMs;
     const isTooLong = () => this.postgres.isWanted || performance.now() > endsAt;
-    this.watch(yieldsAfterMs, isTooLong, this.endStatement);
+    const reason = "this took more than a minute while others waited, or more than 15";
+    this.endStatement(yieldsAfterMs, isTooLong, reason);
   }
 
-  private readonly endStatement = () => {
-    this.isEnding = true;
-    this.onStuck();
-  };
+  /** Unless it ends by itself before. */
+  private endStatement(afterMs: number, holds: () => boolean, reason: string) {
+    this.watch(afterMs, holds, () => {
+      this.isEnding = true;
+      this.onStuck(reason);
+    });
+  }
 
   /** Calls back after so long, but not before that holds. */
   private watch(afterMs: number, holds: () => boolean, callback: () => void) {
@@ -193,7 +197,7 @@ export class PostgresClient {
 
   private async leave() {
     if (this.isRunning && !this.isEnding) {
-      this.watch(graceMs, () => this.postgres.isWanted, this.endStatement);
+      this.endStatement(graceMs, () => this.postgres.isWanted, "its client has gone");
     }
     await this.working;
     this.stopWatching();

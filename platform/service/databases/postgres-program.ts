@@ -43,7 +43,9 @@ class PostgresProgram {
     key.writeUInt32BE(++this.lastMark);
     key.writeUInt32BE(randomInt(2 ** 32), 4);
     const options = { mark: `${this.lastMark}:`, settings };
-    const client = new PostgresClient(socket, this.postgres, options, () => this.free(client));
+    const client = new PostgresClient(socket, this.postgres, options, (reason) =>
+      this.free(client, reason),
+    );
     this.clients.set(key.toString("hex"), client);
     // The service would read some of what the client says once it is greeted.
     await this.untilHeard("taken");
@@ -56,9 +58,8 @@ class PostgresProgram {
   }
 
   /** Ends the statement of a client. All others go on, but for what they had nowhere else. */
-  private free(stuck: PostgresClient) {
-    const reason = "this statement was ended, and what was not committed by then is undone";
-    void stuck.dismiss("57014", reason);
+  private free(stuck: PostgresClient, reason: string) {
+    void stuck.dismiss("57014", `${reason}, and what was not committed is undone`);
     for (const client of this.clients.values()) {
       if (client === stuck || !client.hasTemporaryTables) continue;
       void client.dismiss("57P01", "the temporary tables have ended with the database");
