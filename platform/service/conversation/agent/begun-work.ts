@@ -36,11 +36,13 @@ export function endBegunWork(
 }
 
 function endThread(parts: SurroundingParts, user: OwnedThread, threadId: string) {
-  if (parts.rows.threads.read(threadId)?.user_id !== user.userId) return;
+  const { messages, replies, threads } = parts.rows;
+  if (threads.read(threadId)?.user_id !== user.userId) return;
   parts.endTurns((message) => message.threadId === threadId && !message.isOwn);
   // Its turns that are over may have left something, too.
-  for (const replyId of parts.rows.replies.inThread(threadId)) {
-    endBegunWork(parts, user, parts.rows.replies.segmentsOf(replyId));
+  for (const { id, askedId } of replies.inThread(threadId)) {
+    const isOwn = messages.userMessage(askedId)?.isOwn;
+    if (!isOwn) endBegunWork(parts, user, replies.segmentsOf(id));
   }
 }
 

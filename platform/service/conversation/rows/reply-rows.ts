@@ -33,10 +33,11 @@ export class ReplyRows {
     return this.parts.rows.read("messages", replyId)?.turn_outcome === "errored";
   }
 
-  /** The ids of all that were saved. */
-  inThread(threadId: string): string[] {
-    const sql = "SELECT id FROM messages WHERE thread_id = ? AND role = 'assistant'";
-    return this.parts.database.all(sql, [threadId]).map(({ id }) => String(id));
+  /** All that were saved, each with the message that it answers. */
+  inThread(threadId: string): { id: string; askedId: string }[] {
+    const sql = `SELECT id, reply_to_message_id AS askedId FROM messages
+      WHERE thread_id = ? AND role = 'assistant'`;
+    return this.parts.database.all(sql, [threadId]) as { id: string; askedId: string }[];
   }
 
   /** Whether the last one of a thread has ended before it was done. */
