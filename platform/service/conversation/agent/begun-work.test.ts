@@ -3,8 +3,13 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { Places } from "#platform/computer/places.ts";
+import { KeptScreens } from "#platform/computer/shells/kept-screens.ts";
+import { Shells } from "#platform/computer/shells/shells.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { computerScript, postgresScript } from "../../../../tests/helpers/programs.ts";
+import { openTestDisk, registerDevice } from "../../computers/testing.ts";
+import { startTestService } from "../../testing.ts";
 import { UserRequests } from "../../user-requests.ts";
 import { TestThread } from "../testing.ts";
 import { ToolUser } from "./tools/testing.ts";
@@ -134,3 +139,40 @@ test("a release that waits for an earlier one is not begun behind a Stop", async
   await pause(1_500);
   expect(asked).not.toHaveBeenCalled();
 });
+
+test("a Stop also ends what the turn has begun before the service was restarted", async () => {
+  const ben = await ToolUser.start();
+  onTestFinished(() => ben.close());
+  const { thread, folder, endpoint } = ben;
+  const { id: computerId, machineToken: token } = await registerDevice(
+    ben.service.url,
+    thread.user,
+  );
+  // Its shells go on without the service.
+  const screens = new KeptScreens(join(folder, "screens"));
+  const shells = new Shells(new Places(folder), { PATH: process.env.PATH ?? "" }, screens);
+  const connect = () =>
+    openTestDisk(thread.service.url, { computerId, token }, folder, () => shells.methods());
+
+  await connect();
+  const calls = ["server", "script"].map((name) => {
+    const command = name === "server" ? `${writes(name)} & echo listens` : writes(name);
+    return `terminal ${JSON.stringify({ ...begin(name), command, computerId })}`;
+  });
+  const wait = 'wait {"seconds": 600}';
+  await (await thread.post([...calls, wait, wait].join("\n"))).read();
+  await thread.allow();
+  void ben.decide();
+  const names = ["server", "script"];
+  await expect.poll(() => growing(names), { timeout: 10_000 }).toEqual(names);
+
+  await ben.service.close();
+  thread.service = await startTestService({
+    file: join(folder, "service.db"),
+    env: { MODEL_URL: endpoint.url },
+  });
+  await connect();
+  await pause(500);
+  await thread.stop();
+  await expect.poll(() => growing(names), { timeout: 10_000 }).toEqual(["server"]);
+}, 60_000);

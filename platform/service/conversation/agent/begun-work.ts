@@ -20,12 +20,12 @@ export function endBegunWork(
   for (const { meta = {} } of calls) {
     const { terminalSessionId, childThreadId } = meta;
     if (typeof terminalSessionId === "string") {
-      endSubscriptions(parts, user, terminalSessionId);
       void agentTerminals.endCommand(user, terminalSessionId);
+      endSubscriptions(parts, user, terminalSessionId);
     }
     if (typeof childThreadId === "string") {
-      endSubscriptions(parts, user, childThreadId);
       endThread(parts, user, childThreadId);
+      endSubscriptions(parts, user, childThreadId);
     }
   }
   // In a shell that stays, only what the turn waits for is sure to be its own.
@@ -40,13 +40,13 @@ function endThread(parts: SurroundingParts, user: OwnedThread, threadId: string)
   if (threads.read(threadId)?.user_id !== user.userId) return;
   parts.endTurns((message) => message.threadId === threadId && !message.isOwn);
   // Its turns that are over may have left something, too.
-  for (const { replyId, messageId } of replies.inThread(threadId)) {
-    if (messages.userMessage(messageId)?.isOwn) continue;
-    endBegunWork(parts, user, replies.segmentsOf(replyId));
+  for (const { id, askedId } of replies.inThread(threadId)) {
+    const isOwn = messages.userMessage(askedId)?.isOwn;
+    if (!isOwn) endBegunWork(parts, user, replies.segmentsOf(id));
   }
 }
 
-/** Else the end would begin a new turn. */
+/** Who waits for that end is told a moment later, which would begin a new turn. */
 function endSubscriptions(
   { rows, service }: SurroundingParts,
   { userId }: OwnedThread,

@@ -34,12 +34,10 @@ export class ReplyRows {
   }
 
   /** All that were saved, each with the message that it answers. */
-  inThread(threadId: string): { replyId: string; messageId: string }[] {
-    const sql = `SELECT id, reply_to_message_id FROM messages
+  inThread(threadId: string): { id: string; askedId: string }[] {
+    const sql = `SELECT id, reply_to_message_id AS askedId FROM messages
       WHERE thread_id = ? AND role = 'assistant'`;
-    return this.parts.database.all(sql, [threadId]).map((row) => {
-      return { replyId: String(row.id), messageId: String(row.reply_to_message_id) };
-    });
+    return this.parts.database.all(sql, [threadId]) as { id: string; askedId: string }[];
   }
 
   /** Whether the last one of a thread has ended before it was done. */
