@@ -42,7 +42,8 @@ const pages: Record<string, string> = {
     <div contenteditable aria-label="Note"><p>Call Ben</p></div>
     <div contenteditable aria-label="Comment"><p>&#8203;<br></p><span contenteditable=false class="cm-placeholder">Say something</span></div>
     <div contenteditable aria-label="Card"><img src="data:,"></div>
-    <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">`,
+    <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">
+    <form role="search"><textarea title="Search">Tea</textarea></form>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -210,6 +211,9 @@ test("what somebody has written in a box or a field of several lines goes only w
   ]);
   await type("Page", "Only this", "instead");
   expect((await read()).at(-2)).toBe("Only this");
+  // The next search is another one.
+  await type("Search", "Coffee");
+  expect((await run("snapshot")).content).toContain('textbox "Search" = "Coffee"');
 });
 
 test("what stands in a field for a password is in no answer", async () => {

@@ -42,6 +42,8 @@ export class AutomationCalls {
   constructor(
     private readonly parts: SurroundingParts,
     private readonly message: UserMessage,
+    /** Hears of the thread of a run. */
+    private readonly tell: (meta: { childThreadId: string }) => void = () => {},
   ) {}
 
   /** An action that is none of these is only played. */
@@ -157,6 +159,8 @@ export class AutomationCalls {
         );
       }),
     );
+
+    this.tell({ childThreadId: runId });
 
     const { row } = this.outputOf(id);
     const ended = await end;

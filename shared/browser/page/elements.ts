@@ -106,7 +106,10 @@ export function enterField(
   const field = isText ? element : (element as Element).querySelector<HTMLInputElement>(text);
   if (!field || field.matches(":disabled, :read-only:not([contenteditable], [contenteditable] *)"))
     return as("none");
-  const held = field.matches("input") ? "" : textIn(field);
+  // Some sites take what is searched for in a field of several lines, too.
+  const search =
+    "[type=search], [enterkeyhint=search], [role=searchbox], search *, [role=search] *";
+  const held = field.matches(`input, ${search}`) ? "" : textIn(field);
   if (held && !place) return as("text", held);
   field.focus({ preventScroll: true });
   const selection = getSelection();

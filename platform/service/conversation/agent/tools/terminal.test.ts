@@ -163,8 +163,19 @@ test("the end of a command, or of another thread, begins a new turn", async () =
     anna.service.writeRow("threads", part.id, { status });
   }
   anna.service.clock.advance(60_000);
-  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" asks something\./s);
+  await expect.poll(() => part.row?.status, { timeout: 10_000 }).toBe("awaiting_action");
   await part.allow();
   await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" has finished\./s);
+  expect(anna.thread.messages.filter(({ role }) => role === "system")).toHaveLength(2);
   expect(await anna.ask("subscribe", { action: "list" })).toBe("Nothing.");
+
+  const left = { action: "create", title: "Supplier", message: 'wait {"seconds": 600}' };
+  await anna.ask("thread", left);
+  const supplier = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
+  await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId: supplier.id });
+  await supplier.stop();
+  const stopped = "was stopped before it was done. Leave it so unless the user asks for it.";
+  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Supplier" was stopped/s);
+  expect(anna.thread.transcript.at(-2)).toMatch(stopped);
+  expect(await anna.ask("thread", { action: "wait", threadId: supplier.id })).toMatch(stopped);
 }, 60_000);

@@ -1,6 +1,9 @@
 import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
-import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
+import type {
+  AgentShellStart,
+  AgentTerminal,
+} from "../../../computers/terminals/agent-terminals.ts";
 import { hungUp } from "../../../computers/terminals/terminal-session.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
@@ -55,11 +58,11 @@ export const terminal: Tool = {
           ...secretVariables({ command, ...place }, secrets, call),
         };
         const terminal = open(place, call, { command, name: nameOf(command), env });
+        call.tell({ terminalSessionId: terminal.id });
         const isOver = () => terminal.commandCode !== null;
         await terminal.until(isOver, timeout * 1000, call.signal);
         // A server first says where it listens.
         if (isOver()) await terminal.rest(5_000, call.signal);
-        if (call.signal.aborted) terminal.kill();
         return told(terminal);
       },
     }),
@@ -70,7 +73,7 @@ export const terminal: Tool = {
       input: { description, ...where },
       facts: placeFacts,
       async run(place, call) {
-        const terminal = open(place, call, {});
+        const terminal = open(place, call, { toolCallId: call.toolCallId });
         await terminal.rest(5_000, call.signal);
         return told(terminal);
       },
@@ -87,6 +90,7 @@ export const terminal: Tool = {
       facts: sessionFacts,
       async run({ sessionId, input, enter }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        call.tell({ typedIn: sessionId });
         terminal.type(input + (enter ? "\r" : ""));
         await terminal.rest(10_000, call.signal);
         return told(terminal);
@@ -179,7 +183,7 @@ type Place = { computerId?: string; cwd: string; container_drive_item_id?: strin
 function open(
   { cwd, ...place }: Place,
   call: CallContext,
-  start: { command?: string; name?: string; env?: Record<string, string> },
+  start: Omit<AgentShellStart, "cwd">,
 ): AgentTerminal {
   const { agentTerminals, cloudComputers, hostedComputers } = call.service;
   const { folder, ...found } = workplace(place, call);
