@@ -290,6 +290,24 @@ test("a deleted teammate takes its automations along", async () => {
   expect([own.row(), others.row()?.name]).toEqual([undefined, "Check"]);
 });
 
+test("automations rest while their teammate is switched off, and one-offs are made up for", async () => {
+  const agentId = randomUUID();
+  const change = (enabled: number) =>
+    service.writeRow("agents", agentId, { space_id: user.spaceId, name: "Ada", enabled });
+  change(1);
+  const ofAda = (values: SqlRow = {}) =>
+    add("[mock:text-only,1] Hi", { agent_id: agentId, ...values });
+  const [steady, single] = [await ofAda(), await ofAda(once())];
+  change(0);
+  service.clock.advance(5 * minuteMs);
+  expect([steady.row()?.last_run_at, single.row()?.last_run_at]).toEqual([null, null]);
+  change(1);
+  service.clock.advance(minuteMs / 2);
+  expect([steady.row()?.last_run_at, single.row()]).toEqual([null, undefined]);
+  service.clock.advance(minuteMs);
+  expect(steady.row()?.last_run_at).toBeGreaterThan(0);
+});
+
 test("what is due while the disk is full runs once there is room", async () => {
   const { row } = await add("[mock:text-only,1] Good morning");
   const log = vi.spyOn(console, "error").mockImplementation(() => {});

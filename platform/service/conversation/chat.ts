@@ -6,6 +6,7 @@ import { ThreadSearch } from "./agent/thread-search.ts";
 import { ChatUploads } from "./chat-uploads.ts";
 import { Conversations } from "./conversations.ts";
 import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
+import { refuseIdle } from "./rows/teammates.ts";
 import { Subscriptions } from "./subscriptions.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
@@ -51,8 +52,10 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     changes,
     search,
     // What is asked there is for the user to answer.
-    post: (userId, message, sender) =>
-      conversations.post(userId, message, { ...sender, isPatient: true }),
+    post(userId, message, sender) {
+      refuseIdle(service, message.threadId, sender.senderAgentId);
+      conversations.post(userId, message, { ...sender, isPatient: true });
+    },
     stop: (userId, threadId) => conversations.stop(userId, threadId),
     endTurns: (isMeant) => endTurns(parts, isMeant),
     questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,

@@ -76,6 +76,10 @@ export class PageRuntime extends AppRuntime {
     super(options, { audio: (runtime) => new MicrophoneAudioStore(runtime), ...stores });
   }
 
+  override async awayMs(): Promise<number> {
+    return this.attendance.awayMs;
+  }
+
   override get isAttended(): boolean {
     return this.attendance.isAttended;
   }

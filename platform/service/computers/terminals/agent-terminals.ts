@@ -123,6 +123,7 @@ export class AgentTerminal {
   private readonly written = new WrittenText();
   /** As the agent has seen it last. */
   private seenText = "";
+  private seenCode: number | null = null;
   /** The lines that were typed last. */
   typed: string[] = [];
   private textBeforeTyped = "";
@@ -151,8 +152,18 @@ export class AgentTerminal {
     return this.written.commandCode;
   }
 
+  /** The agent hasn't seen yet that its command has ended. */
+  get hasNewEnd(): boolean {
+    return this.commandCode !== this.seenCode;
+  }
+
   get text(): string {
     return this.written.text;
+  }
+
+  /** Whether such a text begins where the terminal remembers nothing more of what it showed before. */
+  isCut(text: string): boolean {
+    return this.written.isFull && text === this.text;
   }
 
   /** What came since something was typed, with that. */
@@ -164,6 +175,7 @@ export class AgentTerminal {
   look(): string {
     const { seenText, text } = this;
     this.seenText = text;
+    this.seenCode = this.commandCode;
     return newLines(seenText, text);
   }
 

@@ -44,6 +44,11 @@ export class WrittenText {
     return new Promise((resolve) => this.terminal.write(data, resolve));
   }
 
+  /** Lines that were written before these have gone. */
+  get isFull(): boolean {
+    return this.terminal.buffer.active.length >= scrollbackLines + this.terminal.rows;
+  }
+
   /** All that can still be seen by who scrolls up. */
   get text(): string {
     const { active } = this.terminal.buffer;

@@ -11,6 +11,7 @@ import { computerScript, postgresScript } from "../../../../tests/helpers/progra
 import { openTestDisk, registerDevice } from "../../computers/testing.ts";
 import { startTestService } from "../../testing.ts";
 import { UserRequests } from "../../user-requests.ts";
+import { TestThread } from "../testing.ts";
 import { ToolUser } from "./tools/testing.ts";
 
 let anna: ToolUser;
@@ -38,6 +39,9 @@ async function growing(names: string[]) {
   return names.filter((_, index) => Number(after[index]) > Number(before[index] ?? 0));
 }
 
+/** What the model was sent last. */
+const told = () => anna.endpoint.requests.at(-1)?.messages.map(({ content }) => content);
+
 /** A command that has begun, and is not waited for. */
 const begin = (name: string) => ({ action: "run", timeout: 1, command: writes(name) });
 
@@ -47,16 +51,15 @@ test("words in place of an answer end the question alone, and allow nothing", as
   expect(anna.thread.row?.status).toBe("awaiting_action");
   await anna.ask("terminal", { action: "list" });
   expect(await growing(["build"])).toEqual(["build"]);
-  const told = anna.endpoint.requests.at(-1)?.messages.map(({ content }) => content);
-  expect(told).toContainEqual(
+  expect(told()).toContainEqual(
     expect.stringMatching(/^This has not run\. .* words allow nothing\.$/),
   );
 }, 60_000);
 
 test("a Stop ends all that its turn has begun, whichever call is under way, and nothing else", async () => {
   const shell = async () => {
-    const told = await anna.ask("terminal", { action: "create" });
-    return /terminal ([\w-]+)\./.exec(told)?.[1] ?? "";
+    const opened = await anna.ask("terminal", { action: "create" });
+    return /terminal ([\w-]+)\./.exec(opened)?.[1] ?? "";
   };
   const type = (sessionId: string, name: string) => {
     return { action: "write", sessionId, input: writes(name) };
@@ -91,9 +94,22 @@ test("a Stop ends all that its turn has begun, whichever call is under way, and 
   expect(anna.thread.messages.map(({ role }) => role)).not.toContain("system");
 }, 60_000);
 
+test("a Stop leaves what the user has asked for in a conversation that the turn has begun", async () => {
+  const create = { action: "create", title: "Supplier", message: "Hello" };
+  const line = await anna.thread.post(`thread ${JSON.stringify(create)}\nwait {"seconds": 600}`);
+  await line.read((read) => read.all("tool_call").length === 2);
+  const [child] = anna.service.select("SELECT id FROM threads WHERE title = 'Supplier'");
+  const supplier = new TestThread(anna.service, anna.thread.user, String(child?.id));
+  await expect.poll(() => supplier.row?.status).toBe("idle");
+  await (await supplier.post(`terminal ${JSON.stringify(begin("export"))}`)).read();
+  await anna.thread.stop();
+  await pause(1_000);
+  expect(await growing(["export"])).toEqual(["export"]);
+}, 60_000);
+
 test("a Stop ends a statement, before it has changed anything", async () => {
-  const told = await anna.ask("db", { action: "create", name: "shop" });
-  const databaseId = /database ([\w-]+)/.exec(told)?.[1];
+  const created = await anna.ask("db", { action: "create", name: "shop" });
+  const databaseId = /database ([\w-]+)/.exec(created)?.[1];
   const exec = (sql: string) => ["db", { action: "exec", databaseId, sql }] as const;
   await anna.allow(...exec("CREATE TABLE goods (n numeric); INSERT INTO goods VALUES (1)"));
   const slow = "UPDATE goods SET n = (SELECT count(*) FROM generate_series(1, 1e15))";
@@ -102,7 +118,8 @@ test("a Stop ends a statement, before it has changed anything", async () => {
   await pause(1_000);
   await anna.thread.stop();
   expect(await line).toBe("failed: Cancelled");
-  expect(await anna.ask(...exec("SELECT n FROM goods"))).toBe('{"n":"1"}');
+  expect(await anna.ask(...exec("SELECT n FROM goods"))).toContain('["1"]');
+  expect(told()).toContainEqual(expect.stringMatching(/^This was stopped .* look before/));
 }, 60_000);
 
 test("a release that waits for an earlier one is not begun behind a Stop", async () => {

@@ -148,6 +148,16 @@ export class MessageRows {
     return this.askedAtEnd(threadId, "DESC");
   }
 
+  /** Whether its user has written something between these turns. */
+  hasOwnWords(threadId: string, before: number, behind: number): boolean {
+    const found = this.parts.database.all(
+      `SELECT 1 FROM messages WHERE thread_id = ? AND turn_order > ? AND turn_order < ?
+         AND role = 'user' AND ${isOwnWord} LIMIT 1`,
+      [threadId, before, behind],
+    );
+    return found.length > 0;
+  }
+
   /** The messages of a turn and of all after it. */
   fromTurn(threadId: string, turnOrder: number): { id: string; role: string; order: number }[] {
     return this.parts.database.all(

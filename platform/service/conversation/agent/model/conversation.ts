@@ -100,10 +100,16 @@ export class Conversation {
    */
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
-    const run = PromptedRun.of(parts.service, message);
-    if (run) return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
-
     const known = this.knownSummary();
+    const run = PromptedRun.of(parts.service, message);
+    if (run) {
+      if (this.mayLoseWords(known)) {
+        const summed = this.turnsBehind(known, room).slice(0, -maxKeptTurns);
+        await this.sumUp(summed, model, room, free);
+      }
+      return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
+    }
+
     const turns = this.turnsBehind(known, room);
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
     const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
@@ -113,8 +119,29 @@ export class Conversation {
     const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
     while (kept.length > 0 && isLong()) kept = kept.slice(1);
     const summed = turns.slice(0, turns.length - kept.length);
-    const request = summaryRequest(known?.text, messagesOf(summed), free / 2, room * briefShare);
-    const summary = await this.models.complete(model, request, this.around.signal);
+    const summary = await this.sumUp(summed, model, room, free);
+    const opening = this.opening(this.knownSummary(), room);
+    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+  }
+
+  /** Enough runs drive out of reach what was agreed before them. Each looks after that once, as it begins. */
+  private mayLoseWords(known: Summary | null): boolean {
+    const { message, parts } = this.around;
+    const { threadId, turnOrder } = message;
+    const first = firstBehind(known, turnOrder);
+    const isBeginning = this.reply.segments.length === 0;
+    if (!isBeginning || turnOrder - first <= maxEarlierTurns) return false;
+    return parts.rows.messages.hasOwnWords(threadId, first, turnOrder - maxKeptTurns);
+  }
+
+  /** Has these turns replaced by a summary, which also stands for the last one. */
+  private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
+    const { message, parts, signal } = this.around;
+    const before = this.knownSummary()?.text;
+    const request = summaryRequest(before, messagesOf(summed), free, room * briefShare);
+    const written = await this.models.complete(model, request, signal);
+    // Some models repeat all that they were told, and each question would have it summed up anew.
+    const summary = written.slice(0, free / 2);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
       parts.rows.threads.update(message.threadId, {
@@ -123,8 +150,7 @@ export class Conversation {
       });
     }
     this.forgetTexts();
-    const opening = this.opening(this.knownSummary(), room);
-    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+    return summary;
   }
 
   private fit(before: Message[], turn: Message[], free: number): Message[] {
@@ -161,7 +187,9 @@ export class Conversation {
     const { messages } = parts.rows;
     const textOf = (id = "") =>
       withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
-    const request = textOf(messages.firstAsked(message.threadId)?.id);
+    const first = messages.firstAsked(message.threadId);
+    const isSummed = first && first.turnOrder <= summary.turnOrder;
+    const request = isSummed ? textOf(first.id) : "(Only automations have written here.)";
     const said = textOf(summary.lastId);
     const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
@@ -172,9 +200,8 @@ export class Conversation {
 
   private turnsBehind(summary: Summary | null, room: number): EarlierTurn[] {
     const { turnOrder } = this.around.message;
-    const summedTo = summary?.turnOrder ?? 0;
-    const place = `${summedTo} ${room}`;
-    const first = Math.max(summedTo, turnOrder - maxSummedTurns);
+    const first = firstBehind(summary, turnOrder);
+    const place = `${first} ${room}`;
     const turns = this.behind.get(place) ?? this.turnsBetween(first, turnOrder, room);
     this.behind.set(place, turns);
     return turns;
@@ -224,6 +251,11 @@ export class Conversation {
 /** Who answers such a prompt writes to its automation, which reads none of that. */
 function postedBy({ id, name }: PostingAutomation): string {
   return `(The automation ${JSON.stringify(name)}, ${id}, has posted this. Its later runs don't know what is said here: what shall last for them has to go into the automation itself.)`;
+}
+
+/** The turn behind which all are told, or summed up. */
+function firstBehind(summary: Summary | null, turnOrder: number): number {
+  return Math.max(summary?.turnOrder ?? 0, turnOrder - maxSummedTurns);
 }
 
 function messagesOf(turns: readonly EarlierTurn[]): Message[] {

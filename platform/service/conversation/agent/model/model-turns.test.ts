@@ -136,22 +136,33 @@ test("a long conversation goes on with a summary, its first request and its newe
   for (let turn = 1; turn <= 49; turn++) endpoint.answers.push({ text: `Answer ${turn}` });
   await ask("Build me a boat");
   for (let turn = 2; turn <= 49; turn++) await ask(`Question ${turn}`);
-  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 50" });
+  // An endpoint may not like what it shall sum up, and answer all the same.
+  const refusal = { status: 400, message: "This text is not allowed." };
+  endpoint.answers.push({ refusal }, { text: "Answer 50" });
   await ask("Question 50");
+  expect(thread.transcript.at(-1)).toBe("50 assistant: Answer 50");
+  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 51" });
+  await ask("Question 51");
   expect(thread.segmentsOf(thread.replies.at(-1))).toMatchObject([
     { type: "summary", text: "A boat is being built." },
-    { type: "text", text: "Answer 50" },
+    { type: "text", text: "Answer 51" },
   ]);
-  const sent = endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
-  expect(sent.slice(1, 5)).toEqual([
+  const told = () => endpoint.requests.at(-1)?.messages.map(textOf).slice(1, 5);
+  const summed = [
     "Build me a boat",
-    expect.stringMatching(/A boat is being built\..*Answer 37$/s),
-    "Question 38",
-    "Answer 38",
-  ]);
+    expect.stringMatching(/A boat is being built\..*Answer 38$/s),
+    "Question 39",
+    "Answer 39",
+  ];
+  expect(told()).toEqual(summed);
+
+  // With each edit clients take it away.
+  const none = { rolling_summary: null, summary_up_to_message_id: null };
+  await thread.user.upload([thread.patch(none)]);
   const { length } = endpoint.requests;
-  await ask("Question 51");
+  await ask("Question 52");
   expect(endpoint.requests).toHaveLength(length + 1);
+  expect(told()).toEqual(summed);
 });
 
 /** Has the endpoint name how much the model takes. */

@@ -9,6 +9,7 @@ import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
+import { noteOn } from "./tool-results.ts";
 
 const where = {
   computerId: z.string().optional().describe("Without it the space's own computer"),
@@ -51,7 +52,11 @@ export const terminal: Tool = {
       },
       facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {
-        const env = secretVariables({ command, ...place }, secrets, call);
+        // Nobody would see the editor. So git takes the text that it proposes.
+        const env = {
+          GIT_EDITOR: "true",
+          ...secretVariables({ command, ...place }, secrets, call),
+        };
         const terminal = open(place, call, { command, name: nameOf(command), env });
         call.tell({ terminalSessionId: terminal.id });
         const isOver = () => terminal.commandCode !== null;
@@ -131,7 +136,7 @@ export const terminal: Tool = {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         const { agentSecrets } = call.service;
         const isThere = () => {
-          if (pattern === undefined) return false;
+          if (pattern === undefined) return terminal.hasNewEnd;
           // By what is found a model could guess a secret, letter by letter.
           const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);
           // The terminal shows what is typed, too.
@@ -161,7 +166,7 @@ export const terminal: Tool = {
       run(_, { service, message }) {
         const found = service.database.all(
           `SELECT id, computer_id, shell, cwd FROM terminal_sessions WHERE space_id = ?
-           ORDER BY created_at DESC LIMIT 100`,
+           ORDER BY created_at DESC`,
           [message.spaceId],
         );
         const lines = found.map(({ id, computer_id, shell, cwd }) => {
@@ -245,7 +250,12 @@ function told(terminal: AgentTerminal, text = terminal.look()): string {
     !terminal.hasEnded && `${subject} goes on in the terminal ${id}.`,
   ];
   const state = states.filter(Boolean).join(" ");
-  return [text || (code === 0 && "Done, without a word."), state && `[${state}]`]
+  const rest = "Of long output only the end is kept: have it written into a file, and read that.";
+  return [
+    terminal.isCut(text) && noteOn("Earlier lines", rest),
+    text || (code === 0 && "Done, without a word."),
+    state && `[${state}]`,
+  ]
     .filter(Boolean)
     .join("\n\n");
 }
