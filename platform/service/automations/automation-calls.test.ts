@@ -64,6 +64,16 @@ test("the agent changes and deletes automations, and is told what can't be done"
   expect(rows()).toEqual([]);
 });
 
+test("reminders that are made in one message stay apart, also under one name", async () => {
+  const { lastCall, rows } = await startThread();
+  const steps = ["0 9 * * *", "0 12 * * *", "0 12 * * *"].map((schedule) => {
+    const config = { prompt: "Take the pills" };
+    return { tool: "automation", input: { action: "create", name: "Pills", schedule, config } };
+  });
+  await lastCall(`/play ${JSON.stringify(steps)}`);
+  expect(rows().map(({ schedule }) => schedule)).toEqual(["0 9 * * *", "0 12 * * *"]);
+});
+
 test("times are those of the user's own time zone, unless the call names another", async () => {
   const { call, rows, service } = await startThread();
   const config = { prompt: "Look" };

@@ -42,6 +42,8 @@ export class AutomationCalls {
   constructor(
     private readonly parts: SurroundingParts,
     private readonly message: UserMessage,
+    /** Hears of the thread of a run. */
+    private readonly tell: (meta: { childThreadId: string }) => void = () => {},
   ) {}
 
   /** An action that is none of these is only played. */
@@ -86,8 +88,8 @@ export class AutomationCalls {
     const schedule = this.scheduleOf(input);
     if (!schedule) throw new Refusal(422, "An automation needs a schedule.");
     const agentId = rows.read("threads", threadId)?.agent_id ?? null;
-    // A step that is played again after a restart makes no second one.
-    const id = deterministicUuid(messageId, `automation ${input.name}`);
+    // A step that is played again after a restart makes no second one. Several in a message may have one name.
+    const id = deterministicUuid(messageId, `automation ${JSON.stringify(input)}`);
     rows.write("automations", id, {
       ...schedule,
       space_id: spaceId,
@@ -157,6 +159,8 @@ export class AutomationCalls {
         );
       }),
     );
+
+    this.tell({ childThreadId: runId });
 
     const { row } = this.outputOf(id);
     const ended = await end;

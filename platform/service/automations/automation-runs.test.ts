@@ -11,7 +11,13 @@ import { Database } from "../database.ts";
 import type { Environment } from "../settings.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
-import { addAutomation, configOf, mainThreadOf, promptsIn } from "./testing.ts";
+import {
+  addAutomation,
+  configOf,
+  mainThreadOf,
+  promptsIn,
+  type TestAutomation,
+} from "./testing.ts";
 
 const minuteMs = 60_000;
 const dayMs = 24 * 60 * minuteMs;
@@ -210,6 +216,26 @@ test("a prompt that waits goes with its automation, and is the run also when it 
   expect(promptsIn(main).slice(1)).toEqual(["By hand", "Beside"]);
   expect([edited.row(), beside.row()]).toEqual([undefined, undefined]);
   expect(switchedOff.row()).toMatchObject({ enabled: 0, pause_kind: null });
+});
+
+test("who deletes or disables an automation ends its run, unless that has asked for it", async () => {
+  const steps = (...first: object[]) => `/play ${JSON.stringify([...first, { wait: 9_000 }])}`;
+  const outcomes = () => main.replies.map(({ turn_outcome }) => turn_outcome);
+  const remove = { tool: "automation", input: { action: "delete", name: "Once" } };
+  const ends = [
+    [steps(), (added: TestAutomation) => added.remove(), "stopped"],
+    [steps(), (added: TestAutomation) => added.patch({ enabled: 0 }), "stopped"],
+    [steps(), (added: TestAutomation) => added.patch({ name: "Renamed" }), "completed"],
+    [steps(remove), () => {}, "completed"],
+  ] as const;
+  for (const [prompt, change, outcome] of ends) {
+    const added = await add(prompt, { ...once(), name: "Once" });
+    service.clock.advance(minuteMs + 1_000);
+    await main.post("[mock:text-only,100] Meanwhile");
+    await change(added);
+    service.clock.advance(minuteMs);
+    expect(outcomes().slice(-2)).toEqual([outcome, "completed"]);
+  }
 });
 
 test("a quiet one only notes that it has run", async () => {

@@ -237,20 +237,26 @@ function repeatRun(count: number) {
   }
 }
 
-test("what was agreed before a hundred long reports is still known", async () => {
-  for (const text of ["Hello", "Which offers are there?", "We take offer B."])
-    await (await main.post(text)).read();
-  await add(`Report. ${"x".repeat(5_000)}`);
-  expect(await run()).toBe("idle");
-  repeatRun(50);
-  expect(await run()).toBe("idle");
-  expect(main.segmentsOf(main.replies.at(-1)).map(({ type }) => type)).not.toContain("summary");
-  repeatRun(50);
-  await (await main.post("Go on as we agreed.")).read();
-  const asked = anna.endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
-  expect(asked.at(-1)).toBe("Go on as we agreed.");
-  expect(asked.join()).toContain("We take offer B.");
-});
+test.each(["any", 8_000])(
+  "what was agreed before a hundred long reports is still known to a model that takes %s tokens",
+  async (tokens) => {
+    const refusal = { status: 400, message: `The maximum context length is ${tokens} tokens.` };
+    if (tokens !== "any") anna.endpoint.answers.push({ refusal });
+    const agreed = "We take offer B from Miller, with delivery before May 3 and all forty chairs.";
+    for (const text of ["Hello", "Which offers are there?", agreed])
+      await (await main.post(text)).read();
+    await add(`Report. ${"x".repeat(5_000)}`);
+    expect(await run()).toBe("idle");
+    repeatRun(50);
+    expect(await run()).toBe("idle");
+    expect(main.segmentsOf(main.replies.at(-1)).map(({ type }) => type)).not.toContain("summary");
+    repeatRun(50);
+    await (await main.post("Go on as we agreed.")).read();
+    const asked = anna.endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
+    expect(asked.at(-1)).toBe("Go on as we agreed.");
+    expect(asked.join()).toContain(agreed);
+  },
+);
 
 test("a run that begins hours later is told what time it was meant for", async () => {
   const { clock } = anna.service;

@@ -11,6 +11,8 @@ import { Subscriptions } from "./subscriptions.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
 import { Departures } from "./turns/departures.ts";
+import { endTurns } from "./turns/end-turns.ts";
+import { EndedAutomations } from "./turns/ended-automations.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
@@ -55,6 +57,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
       conversations.post(userId, message, { ...sender, isPatient: true });
     },
     stop: (userId, threadId) => conversations.stop(userId, threadId),
+    endTurns: (isMeant) => endTurns(parts, isMeant),
     questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };
@@ -65,6 +68,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const stops = new Stops(parts, admission);
   const conversations = new Conversations(parts, admission, stops);
   new Subscriptions(service, parts, admission);
+  new EndedAutomations(parts);
 
   new Departures(parts, service.spaces, service.callers).settle();
   queue.recover();

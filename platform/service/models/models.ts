@@ -106,7 +106,7 @@ export class Models {
     }
   }
 
-  /** A text that no user sees as it comes. Empty if the endpoint takes no such question: the user's own may still pass. */
+  /** A text that no user sees as it comes. Empty if the endpoint refuses or fails this question: the user's own may still pass. */
   async complete(
     model: KnownModel,
     messages: ChatCompletionMessageParam[],
@@ -120,7 +120,7 @@ export class Models {
         isWhole ||= piece.kind === "end";
       }
     } catch (error) {
-      if (isOfEndpoint(error) && kindOf(error) === "refused") return "";
+      if (isOfEndpoint(error) && ["refused", "failed"].includes(kindOf(error))) return "";
       throw error;
     }
     if (!isWhole) throw brokenLine();

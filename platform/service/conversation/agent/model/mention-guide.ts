@@ -19,4 +19,6 @@ export const mentionGuide = `With "@" the user names things of this space. Each 
 
 ${Object.entries(paths)
   .map(([kind, rest]) => `- /ref/${kind}${rest}`)
-  .join("\n")}`;
+  .join("\n")}
+
+Your answers can name them in the same way, behind "tovane:/". As a picture such a link shows the file itself: ![Chart](tovane://ref/file/<container_drive_item_id>/chart.png)`;

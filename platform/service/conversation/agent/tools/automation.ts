@@ -191,6 +191,6 @@ async function carryOut(input: JsonRecord, call: CallContext): Promise<ToolAnswe
   return output ?? {};
 }
 
-function callsOf({ around, message }: CallContext): AutomationCalls {
-  return new AutomationCalls(around.parts, message);
+function callsOf({ around, message, tell }: CallContext): AutomationCalls {
+  return new AutomationCalls(around.parts, message, tell);
 }

@@ -55,11 +55,12 @@ export const db: Tool = {
       about: `runs SQL on a connection of its own, so a transaction has to end in the same call. Tells the names of the columns, and up to ${maxRows} rows as lists. What changes something may have to be allowed by the user`,
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
-      async run({ databaseId, sql }, { service, message }) {
+      async run({ databaseId, sql }, { service, message, signal }) {
         refuseComputers(service, message.userId);
         const readsOnly = sqlRiskOf(sql) === "low";
         const answers = await service.databases.query(message.spaceId, databaseId, sql, {
           readsOnly,
+          signal,
         });
         const told = answers.map(({ command, fields, rowCount, rows }) => {
           const head = rowCount === null ? command : `${command}: ${rowCount} rows`;

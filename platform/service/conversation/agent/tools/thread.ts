@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { stoppedThread } from "../../subscriptions.ts";
 import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 import { noteOn } from "./tool-results.ts";
@@ -48,12 +49,15 @@ export const thread: Tool = {
     list: action({
       about: "the conversations that were begun from this one",
       input: {},
-      run(_, { service, message }) {
+      run(_, { around, service, message }) {
         const found = service.database.all(
           "SELECT id, title, status FROM threads WHERE parent_thread_id = ? ORDER BY created_at DESC",
           [message.threadId],
         );
-        const lines = found.map(({ id, title, status }) => `${title} (thread ${id}): ${status}`);
+        const lines = found.map(({ id, title, status }) => {
+          const isLeft = status === "idle" && around.parts.rows.replies.wasStopped(String(id));
+          return `${title} (thread ${id}): ${isLeft ? "stopped before it was done" : status}`;
+        });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
       },
     }),
@@ -79,9 +83,9 @@ export const thread: Tool = {
           call.service.rows.read("threads", threadId)?.status !== "awaiting_action";
         if (isRunning()) await endOrTimeout(threadId, timeout, call);
         const { status } = call.service.rows.read("threads", threadId) ?? {};
-        const state = isRunning()
-          ? "is still at work"
-          : (questionIn(threadId, call) ?? `is "${status}"`);
+        const isLeft = call.around.parts.rows.replies.wasStopped(threadId);
+        const ended = isLeft ? stoppedThread : `is "${status}"`;
+        const state = isRunning() ? "is still at work" : (questionIn(threadId, call) ?? ended);
         return `${newestMessages(thread, 1, call)[0] ?? nothingSaid}\n\n[This conversation ${state}.]`;
       },
     }),

@@ -19,16 +19,21 @@ export class ToolResults {
   constructor(private readonly database: Database) {}
 
   /** The text, or its beginning and end with a word on what is missing. */
-  cut(text: string, { replyId, toolCallId, message }: AnsweredCall): string {
-    if (text.length <= maxResultChars) return text;
-    // Bytes are handed over at once. A long text would be so letter by letter, for a second or more.
-    this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, CAST(? AS TEXT))", [
+  cut(
+    text: string,
+    { replyId, toolCallId, message }: AnsweredCall,
+    maxChars = maxResultChars,
+  ): string {
+    if (text.length <= maxChars) return text;
+    // What is cut further is there already, and whole. Bytes are handed over at once. A long text would be so letter by
+    // letter, for a second or more.
+    this.database.run("INSERT OR IGNORE INTO tool_results VALUES (?, ?, ?, CAST(? AS TEXT))", [
       toolCallId,
       replyId,
       message.threadId,
       Buffer.from(beginningOf(text, maxKeptChars, "Nothing has them: ask for less at once.")),
     ]);
-    return withoutMiddle(text, maxResultChars, toolCallId);
+    return withoutMiddle(text, maxChars, toolCallId);
   }
 
   /** Null for a call of another thread, or one that was not cut. */
