@@ -38,16 +38,22 @@ export class PageServer {
       const asked = new URL(url);
       return asked.port === port && isLoopbackHost(asked.hostname);
     };
+    const pause = () => new Promise<void>((resolve) => void clock.after(absencePauseMs, resolve));
     for (;;) {
       await this.untilEnded();
-      // While nobody listens, the page has what the browser has kept.
       sessions.default.onBeforeRequest(
-        async (request) =>
-          isOfServer(request) && !["own", "nobody"].includes(await this.findOwner()),
+        async (request) => isOfServer(request) && (await this.isStranger(pause)),
       );
-      do await new Promise<void>((resolve) => void clock.after(absencePauseMs, resolve));
+      do await pause();
       while (!(await this.isOwn()));
       sessions.default.onBeforeRequest(null);
     }
+  }
+
+  /** While nobody listens, the page has what the browser has kept. One that is silent may be the own server at work. */
+  private async isStranger(pause: () => Promise<void>): Promise<boolean> {
+    let owner = await this.findOwner();
+    for (; owner === "silent"; owner = await this.findOwner()) await pause();
+    return owner === "stranger";
   }
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CrudEntry, SyncDatabase } from "../../../sync/engine.ts";
 import { AuthClient } from "../../session/auth/auth-client.ts";
-import { testRuntime } from "../../testing.ts";
+import { testAuth, testRuntime } from "../../testing.ts";
 import { UploadConnector } from "./upload-connector.ts";
 
 beforeEach(() => {
@@ -135,3 +135,12 @@ test.each([
     expect(requests[0]?.ops.map(({ id }) => id)).toEqual([...ids, "b1"]);
   },
 );
+
+test("no line begins with an old token, also while the service is looked for", async () => {
+  const auth = testAuth("held");
+  await auth.initToken();
+  auth.configureTokenFetcher(async () => ({ ok: true, token: "fresh" }));
+  const connector = new UploadConnector(testRuntime({}, { auth }), { endpoint: "e" }, () => {});
+  void auth.awaitService(async () => true);
+  expect(await connector.fetchCredentials()).toEqual({ endpoint: "e", token: "fresh" });
+});

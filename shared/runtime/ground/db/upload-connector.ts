@@ -64,10 +64,13 @@ export class UploadConnector implements SyncConnector {
     }
   }
 
-  /** Always a fresh one, so that a long sleep of the device costs no refused request. */
+  /**
+   * Always a fresh one, so that a long sleep of the device costs no refused request, and a session that has ended
+   * meanwhile is left.
+   */
   private async fetchToken(): Promise<string | null> {
     const { auth } = this.runtime;
-    if (auth.getAuthToken()) return auth.refreshToken();
+    if (auth.isAwaitingService || auth.getAuthToken()) return auth.refreshToken();
     const result = await auth.initTokenResult();
     if (result.ok) return result.token;
     if (result.reason !== "transient-error") return null;

@@ -79,6 +79,11 @@ export class AuthManager {
     return true;
   }
 
+  /** A request fails then as without a network: that it gets no token says nothing of the session. */
+  get isAwaitingService(): boolean {
+    return this.isServiceBack !== null;
+  }
+
   /** Null also when the held token is about to end. */
   getAuthToken(): string | null {
     const held = this.isServiceBack ? null : this.held;

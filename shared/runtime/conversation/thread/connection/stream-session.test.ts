@@ -144,6 +144,18 @@ test("a send waits for its token as long as for the service", async () => {
   expect(thread.text).toBe("0ä 1ä ");
 });
 
+test("a send goes on while the service is looked for, and shows it no token before", async () => {
+  const { thread, session, auth, requests } = await threadWith([whole]);
+  let isBack = false;
+  void auth.awaitService(async () => isBack);
+  void thread.send("Hello");
+  await wait(120);
+  expect([session.connection, requests]).toEqual(["connecting", []]);
+  isBack = true;
+  await wait(20);
+  expect(thread.text).toBe("0ä 1ä ");
+});
+
 test("while the service can't take a message, its words say why", async () => {
   const message = "The disk of the service is full.";
   const { thread, session } = await threadWith([
