@@ -130,6 +130,9 @@ journey(
     await desktop.storeAccount();
     const page = await desktop.start();
     await emptyThread(page).waitFor();
+    // Its code comes from the service.
+    const box = editorOf(messageBox(page));
+    await box.waitFor();
     await waitForSync(page);
 
     const asked: string[] = [];
@@ -144,7 +147,7 @@ journey(
     });
     await ownService.stop();
     await once(stranger.listen(Number(new URL(ownService.url).port), "127.0.0.1"), "listening");
-    await editorOf(messageBox(page)).fill("For the service alone");
+    await box.fill("For the service alone");
     await page.keyboard.press("Enter");
     await expect.poll(() => asked.length).toBeGreaterThan(3);
     expect(asked.filter((path) => !path.startsWith(proofPath))).toEqual([]);
