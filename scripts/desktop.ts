@@ -64,7 +64,7 @@ async function isServiceMissing(isHeadless: boolean): Promise<boolean> {
   if (!isHeadless) findDisplay();
   const owner = await findPortOwner(Number(servicePort), process.env.SERVICE_DATA || ".data");
   if (owner === "stranger") throw new Error(strangerMessage);
-  return owner === "nobody";
+  return owner !== "own";
 }
 
 async function build(script: string, settings = {}) {

@@ -31,7 +31,7 @@ const server = await createServer({
   plugins: [config.plugins, ownServer],
   logLevel: "warn",
   server: {
-    host: "localhost",
+    host: "127.0.0.1",
     port: servicePort + 1,
     strictPort: true,
     hmr: { path: "@hmr" },

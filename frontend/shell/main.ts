@@ -3,7 +3,7 @@ import { dirname, join, resolve } from "node:path";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import type { UpdateSource } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
-import { findPortOwner } from "#shared/device/server-proof.ts";
+import { findPortOwner, untilServerEnds } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
 import { hasAmbientWindow } from "./ambient/has-ambient-window.ts";
 import type { ShellFacts } from "./bridge/install-bridge.ts";
@@ -67,7 +67,12 @@ async function main() {
   const { DEV_SERVER_PORT, SERVICE_DATA } = environment.variables;
   // Started by a link, the program does not run in the checkout.
   const serviceData = resolve(host.app.appPath, SERVICE_DATA || ".data");
-  const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
+  const pagePort = [Number(DEV_SERVER_PORT), serviceData] as const;
+  const pageServer = new PageServer(
+    // A packaged program has its own pages, and does not know whose service it calls.
+    async () => (launch.isPackaged ? "own" : findPortOwner(...pagePort)),
+    () => untilServerEnds(...pagePort),
+  );
   const bridgeScripts = readBridgeScripts(environment);
   const runDevice = deviceProgram(
     join(launch.isPackaged ? installedPath : dirname(resourcesPath), "computer.js"),

@@ -51,7 +51,10 @@ export function testShell({
       ...variables,
     },
   });
-  const pageServer = new PageServer(async () => "own");
+  const pageServer = new PageServer(
+    async () => "own",
+    () => new Promise(() => {}),
+  );
   const shell = new Shell(
     host,
     environment,

@@ -382,7 +382,7 @@ export interface KeptAdblockRules {
 }
 
 /** Only the first is called before an extension is installed. */
-export interface ExtensionHooks extends Pick<RuntimeOptions, "storeHost" | "isOwnServer"> {
+export interface ExtensionHooks extends Pick<RuntimeOptions, "storeHost" | "ownServers"> {
   /** Whether extensions can be installed from there, and in that tab. */
   isStore(browserTabId: string, url: string): boolean;
   /** The module "partition-runtime" of the package that lies beside the program. */

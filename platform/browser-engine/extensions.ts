@@ -215,7 +215,7 @@ export class EngineExtensions implements Extensions {
       sessionValues,
       storageFolder: extensions.storageFolder(partition),
       storeHost: extensions.storeHost,
-      isOwnServer: extensions.isOwnServer,
+      ownServers: extensions.ownServers,
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
       setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),

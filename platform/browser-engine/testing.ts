@@ -33,7 +33,7 @@ export interface Stage {
 export const noExtensions: ExtensionHooks = {
   isStore: () => false,
   storeHost: "store.localhost",
-  isOwnServer: () => false,
+  ownServers: [],
   loadRuntime: () => Promise.reject(new Error("There is no runtime here")),
   resolveExtensionPath: async ({ extensionPath }) => extensionPath,
   storageFolder: () => "",

@@ -76,7 +76,10 @@ export class DeviceIdentity {
   take({ machineToken, ...address }: Credentials) {
     const { url, computerId, token } = address;
     const isKnown = this.known?.url === url && this.known.computerId === computerId;
-    if (!isKnown) this.store(stored.parse({ url, computerId }));
+    if (!isKnown) {
+      this.service.owner.forget();
+      this.store(stored.parse({ url, computerId }));
+    }
     // The token of another computer is worth nothing to this one.
     if (machineToken || !isKnown) this.storeMachineToken(machineToken ?? null);
     const own = machineToken ?? (this.isRefused ? null : this.machineToken);
@@ -147,6 +150,7 @@ export class DeviceIdentity {
     );
     this.storeMachineToken(null);
     this.service.close();
+    this.service.owner.forget();
     this.tell({ type: "credentials-cleared" });
     if (this.known) this.keep({ ...this.known, isLeaving });
   }

@@ -9,6 +9,7 @@ import { DeviceBrowsers } from "./device-browsers.ts";
 import { type Credentials, DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
+import { ServiceOwner } from "./lines/service-owner.ts";
 import { notificationMethods } from "./notifications.ts";
 
 export interface DeviceOptions extends ComputerOptions {
@@ -49,7 +50,8 @@ export class Device {
       },
       onShellsChange: () => this.programs.send(this.snapshot()),
     });
-    this.service = new ServiceLine(this.computer, {
+    const serviceOwner = new ServiceOwner(join(stateFolder, "service-owner"));
+    this.service = new ServiceLine(this.computer, serviceOwner, {
       onPhase: (phase) => {
         this.identity.notePhase(phase);
         if (phase !== "authenticated") return;

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
 import { computerTokenVariable } from "#shared/types/computer-line.ts";
+import { ServiceOwner } from "./lines/service-owner.ts";
 import { StartEntry } from "./start-entry.ts";
 
 const credentials = z.object({
@@ -16,6 +17,7 @@ export async function linkMachine(url: string, token: string) {
   const body = await answer.json();
   if (!answer.ok) throw new Error(body.error);
   const { computerId, label, machineToken } = credentials.parse(body);
+  linkedServiceOwner(computerId).forget();
   const entry = new StartEntry(linkedFolder(computerId), computerId);
   const args = ["--service", url, "--computer", computerId];
   const way = await entry.add({
@@ -33,4 +35,8 @@ export async function linkMachine(url: string, token: string) {
 /** Where the program keeps what belongs to one of the computers that this machine is. */
 export function linkedFolder(computerId: string): string {
   return join(homedir(), ".tovane/linked", computerId);
+}
+
+export function linkedServiceOwner(computerId: string): ServiceOwner {
+  return new ServiceOwner(join(linkedFolder(computerId), "service-owner"));
 }

@@ -13,9 +13,9 @@ import { Device, type DeviceOptions } from "./device.ts";
 import { InstalledDevice } from "./installed-device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 import { StarterLine } from "./lines/starter-line.ts";
-import { linkedFolder, linkMachine } from "./link-machine.ts";
+import { linkedFolder, linkedServiceOwner, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
-import { withUserPath } from "./shells/user-path.ts";
+import { withUserEnvironment } from "./shells/user-environment.ts";
 import { leave, StartEntry } from "./start-entry.ts";
 
 const usage = `computer.js --device --home FOLDER [--app-version VERSION] [--installed TASK]
@@ -31,7 +31,7 @@ async function startDevice(folder: string, appVersion: string | undefined, task?
   const environment = deviceEnvironment();
   const open = async (options?: Partial<DeviceOptions>) => {
     const stateFolder = join(folder, "daemon");
-    const commandEnvironment = withUserPath(environment);
+    const commandEnvironment = withUserEnvironment(environment);
     const ownDisk = { home: homedir(), environment, commandEnvironment };
     const device = new Device({ ...ownDisk, stateFolder, ...options });
     device.report({ current_app_version: appVersion });
@@ -111,16 +111,16 @@ function startLinkedComputer(url: string, computerId: string) {
     home: homedir(),
     stateFolder,
     environment,
-    commandEnvironment: withUserPath(environment),
+    commandEnvironment: withUserEnvironment(environment),
     restart: () => entry.restart(),
   });
   // Whoever pastes a new command wants this program replaced.
   entry.follow(leave);
-  const onRefused = async () => {
+  const onRemoved = async () => {
     await entry.remove();
     process.exit(0);
   };
-  const service = new ServiceLine(computer, { onRefused });
+  const service = new ServiceLine(computer, linkedServiceOwner(computerId), { onRemoved });
   const token = process.env[computerTokenVariable] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }

@@ -134,8 +134,8 @@ export interface RuntimeOptions {
   sessionValues: Map<string, Record<string, unknown>>;
   /** With its port, if it has one of its own. */
   storeHost: string;
-  /** Whether the program itself serves there: it trusts what asks it. */
-  isOwnServer(url: string): boolean;
+  /** Patterns of where the program itself serves: it trusts what asks there, and shows what only the user may read. */
+  ownServers: readonly string[];
   tabs: RuntimeTabs;
   openTab(tab: { url: string; active: boolean }): void;
   /** What extensions make of the requests of the partition's pages. Null while they have no rules. */

@@ -36,7 +36,7 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   stage = await startExtensionStage({
     storeHost: hostOf("store"),
-    isOwnServer: (url) => new URL(url).host === hostOf("own"),
+    ownServers: [`http://${hostOf("own")}/*`],
     forwardUnknownApi,
   });
 }, 60_000);
@@ -143,7 +143,7 @@ async function marksIn(page: WebContents) {
   return marks as string[];
 }
 
-test("scripts of an extension run neither in pages of others nor in the store", async () => {
+test("scripts of an extension run neither in pages of others nor in those of the program and the store", async () => {
   const all = {
     matches: ["<all_urls>", "*://*/*"],
     all_frames: true,
@@ -212,7 +212,8 @@ test("scripts of an extension run neither in pages of others nor in the store", 
   const framing = await stage.open(partition, addressOf(`/?frame=${other}`));
   await vi.waitFor(async () => expect(await framing.frames()).toHaveLength(4), busyMs);
   await vi.waitFor(async () => expect(await allMarksIn(framing)).toEqual(everything), busyMs);
-  for (const url of [`chrome-extension://${otherId}/page.html`, addressOf("/", "store")]) {
+  const closed = ["store", "own"].map((name) => addressOf("/", name));
+  for (const url of [`chrome-extension://${otherId}/page.html`, ...closed]) {
     const page = await stage.open(partition, url);
     await vi.waitFor(
       async () => expect(await page.executeJavaScript("document.readyState")).toBe("complete"),

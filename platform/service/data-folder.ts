@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
 import { flushFolderLater } from "#shared/device/flushed-files.ts";
@@ -12,9 +12,13 @@ const maxSocketPath = 103;
 
 const claimEnding = ".claim";
 
+/** Where the files of users lie. */
+const filledFolders = ["computers", "files", "releases", "repositories", "trash", "unfinished"];
+
 /** Opens the database in a folder that no other service uses, and keeps others out from then on. */
 export async function openDataFolder(folder: string): Promise<Database> {
   await claim(folder);
+  for (const name of filledFolders) closeToOthers(join(folder, name));
   const file = join(folder, "service.db");
   // A killed service leaves the library's lock behind, and with it every statement fails.
   rmSync(`${file}.lock`, { recursive: true, force: true });
@@ -31,6 +35,16 @@ export async function openDataFolder(folder: string): Promise<Database> {
     return database;
   } catch (error) {
     throw new Error(`The database ${file} cannot be opened: ${(error as Error).message}.`);
+  }
+}
+
+/** The data folder itself may be open to other users of the machine, if it was made by hand or by systemd. */
+function closeToOthers(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true });
+    chmodSync(folder, 0o700);
+  } catch {
+    // It may lie on a disk that is away, or knows no permissions.
   }
 }
 

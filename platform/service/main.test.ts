@@ -6,6 +6,7 @@ import {
   mkdirSync,
   mkdtempSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -145,6 +146,14 @@ database.close()`;
 const hasSqlite = spawnSync("python3", ["-c", "import sqlite3"]).status === 0;
 
 const bookmarkId = "00000000-0000-4000-8000-000000000000";
+
+test.concurrent("keeps the files of its users from others, whoever has made the data folder", async () => {
+  mkdirSync(join(folder, "open/files"), { recursive: true, mode: 0o755 });
+  await start("open");
+  const names = ["computers", "files", "releases", "repositories", "trash", "unfinished"];
+  const modes = names.map((name) => statSync(join(folder, "open", name)).mode & 0o777);
+  expect(modes).toEqual(names.map(() => 0o700));
+});
 
 test.concurrent("holds the answers of sync back when it is started so", async () => {
   const { url } = await start("slow", ["--sync-delay", "400"]);

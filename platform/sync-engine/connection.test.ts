@@ -77,8 +77,8 @@ class ScriptedNetwork extends TestSurroundings {
     await settle();
   }
 
-  async cut(code = 1006) {
-    this.events?.closed(code);
+  async cut() {
+    this.events?.closed();
     await settle();
   }
 }

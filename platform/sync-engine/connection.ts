@@ -1,7 +1,6 @@
 import type { Stop, SyncCredentials } from "#shared/sync/engine.ts";
 import {
   type ClientMessage,
-  closeUnauthorized,
   type HelloMessage,
   type ServerMessage,
   syncPath,
@@ -109,10 +108,10 @@ export class Connection {
             this.send({ type: "hello", token, ...greeting });
           }),
         received: (text) => !isOld() && this.receive(text),
-        closed: (code) => {
+        closed: () => {
           if (isOld()) return;
-          // Without an answer it may be the credentials that are wrong, whatever the reason given.
-          if (code === closeUnauthorized || !this.isConnected) this.credentials = null;
+          // They may be at fault, whatever the reason given. And whoever answers next need not be the service.
+          this.credentials = null;
           this.fail(new Error("The network connection to the service has ended"));
         },
       });

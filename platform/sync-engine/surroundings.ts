@@ -21,5 +21,5 @@ export interface SocketEvents {
   opened(): void;
   received(text: string): void;
   /** Comes once, also when the connection was never made. */
-  closed(code: number): void;
+  closed(): void;
 }

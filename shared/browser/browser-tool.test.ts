@@ -37,6 +37,13 @@ const pages: Record<string, string> = {
     <input name="password" value="hunter2secret">`,
   "/next": "<title>Next</title><p>The next page</p>",
   "/long": `<title>Long</title>${"<p>A row of <a href='#'>some</a> length</p>".repeat(3000)}`,
+  "/mail": `<title>Answer</title><style>p { margin: 1em 0 }</style>
+    <div contenteditable aria-label="Mail"><div><br></div><div>-- <br>Ann</div><blockquote>On Monday Ben wrote:<div hidden>Old</div></blockquote></div>
+    <div contenteditable aria-label="Note"><p>Call Ben</p></div>
+    <div contenteditable aria-label="Comment"><p>&#8203;<br></p><span contenteditable=false class="cm-placeholder">Say something</span></div>
+    <div contenteditable aria-label="Card"><img src="data:,"></div>
+    <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">
+    <form role="search"><textarea title="Search">Tea</textarea></form>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -163,6 +170,50 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   expect((await run("upload", { text: "Letter", paths })).isError).toBe(false);
   const script = "const [file] = document.querySelector('[type=file]').files; file.name";
   expect((await run("eval", { script })).content).toBe('"browser-tool.test.ts"');
+});
+
+test("what somebody has written in a box or a field of several lines goes only when the call says so", async () => {
+  const { run, refOf } = await openTab("/mail");
+  const { content } = await run("snapshot");
+  expect(content).toContain('textbox "Mail" = "-- Ann On Monday Ben wrote:"');
+  expect(content).toContain('textbox "Page" = "First Second"');
+  expect(content).toMatch(/textbox "Comment"$/m);
+  const type = (name: string, text: string, where?: string) =>
+    run("type", { ref: refOf(content, `"${name}"`), text, where });
+  const script = `Array.from(document.querySelectorAll("[aria-label]"), (one) => one.value ?? one.innerText)`;
+  const read = async () => JSON.parse((await run("eval", { script })).content);
+  const before = await read();
+  for (const name of ["Mail", "Note", "Card", "Page"]) {
+    const refused = await type(name, "Yes");
+    expect(refused).toMatchObject({ isError: true, code: "browser_element_unusable" });
+    expect(refused.content).toMatch(
+      /"instead" of it:\n(--\nAnn|Call Ben|\[a picture|First\nSecond)/,
+    );
+  }
+  const fields = [{ text: "Page", value: "Yes" }];
+  expect(await run("fill_form", { fields })).toMatchObject({ isError: true });
+  expect(await read()).toEqual(before);
+
+  await type("Mail", "Yes,\ngladly", "before");
+  await type("Note", "Call Ada", "behind");
+  await type("Comment", "Nice");
+  await type("Subject", "Tea");
+  await run("fill_form", { fields: [{ text: "Page", value: "Zeroth", where: "before" }] });
+  await type("Page", "Third", "behind");
+  const [mail, ...others] = await read();
+  expect(mail).toMatch(/^Yes,\ngladly\n--\nAnn\n+On Monday/);
+  expect(others).toEqual([
+    "Call Ben\n\nCall Ada",
+    "Nice",
+    "",
+    "Zeroth\nFirst\nSecond\nThird",
+    "Tea",
+  ]);
+  await type("Page", "Only this", "instead");
+  expect((await read()).at(-2)).toBe("Only this");
+  // The next search is another one.
+  await type("Search", "Coffee");
+  expect((await run("snapshot")).content).toContain('textbox "Search" = "Coffee"');
 });
 
 test("what stands in a field for a password is in no answer", async () => {

@@ -1,5 +1,13 @@
-import { lstatSync, realpathSync, renameSync, type Stats, statSync } from "node:fs";
-import { join, posix, sep } from "node:path";
+import {
+  accessSync,
+  constants,
+  lstatSync,
+  realpathSync,
+  renameSync,
+  type Stats,
+  statSync,
+} from "node:fs";
+import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "../sync/free-name.ts";
 
 const keptPrefix = ".tovane-trash-";
@@ -61,6 +69,22 @@ export function followPath(folder: string, names: readonly string[]): string | n
   } catch {
     // A link that leads nowhere, a file that has nothing below it, or a name too long for this disk.
     return null;
+  }
+}
+
+/** What is there of the folders above a place, which may still have to be made. */
+export function nearestFolder(place: string): string {
+  const folder = dirname(place);
+  return statsAt(folder) ? folder : nearestFolder(folder);
+}
+
+/** Whether something can be made, replaced and deleted in a folder. */
+export function isOpenToWriting(folder: string): boolean {
+  try {
+    accessSync(folder, constants.W_OK);
+    return true;
+  } catch {
+    return false;
   }
 }
 

@@ -5,7 +5,13 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createSecret, findPortOwner, proofFor, proofPath } from "./server-proof.ts";
+import {
+  createSecret,
+  findPortOwner,
+  proofFor,
+  proofPath,
+  untilServerEnds,
+} from "./server-proof.ts";
 
 function folderWithSecret() {
   const folder = mkdtempSync(join(tmpdir(), "secret-"));
@@ -14,8 +20,8 @@ function folderWithSecret() {
   return folder;
 }
 
-async function listen(answer: RequestListener, host = "127.0.0.1", port = 0) {
-  const server = createServer(answer).listen(port, host);
+async function listen(answer: RequestListener) {
+  const server = createServer(answer).listen(0, "127.0.0.1");
   await once(server, "listening");
   onTestFinished(() => void server.close());
   return (server.address() as AddressInfo).port;
@@ -36,11 +42,27 @@ test("tells the servers that read the user's secret from all others", async () =
   expect(await ownerOf(await listen(provingWith(folderWithSecret())))).toBe("stranger");
   expect(await ownerOf(await listen((_request, response) => response.end()))).toBe("stranger");
   expect(await ownerOf(await listen(passingOn))).toBe("stranger");
+  expect(await ownerOf(await listen(({ socket }) => socket.destroy()))).toBe("silent");
   expect(await ownerOf(1)).toBe("nobody");
+});
 
-  // Browsers try this address of "localhost" first.
-  await listen(passingOn, "::1", own);
-  expect(await ownerOf(own)).toBe("stranger");
+test("tells when the own server has ended", async () => {
+  const folder = folderWithSecret();
+  const server = createServer(({ url = "", socket }, response) =>
+    response.end(proofFor(folder, socket, url.slice(proofPath.length))),
+  ).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  let hasEnded = false;
+  const ended = untilServerEnds(port, folder).then(() => {
+    hasEnded = true;
+  });
+  expect(await findPortOwner(port, folder)).toBe("own");
+  expect(hasEnded).toBe(false);
+  server.close();
+  server.closeAllConnections();
+  await ended;
+  await untilServerEnds(port, folder);
 });
 
 test("the secret stays the same, and is its owner's alone", () => {

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
-import { get, type IncomingMessage } from "node:http";
+import { Agent, get, type IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -13,13 +13,13 @@ import { attempt } from "../attempt.ts";
 /** A random text follows it; the answer is its proof. */
 export const proofPath = "/dev/proof/";
 
-export type PortOwner = "own" | "stranger" | "nobody";
+/** One that is silent may be the own server, which hangs, or anybody's. */
+export type PortOwner = "own" | "stranger" | "silent" | "nobody";
 
-/** A server that hangs longer counts as none. */
 const patienceMs = 2000;
 
-/** Both have the name "localhost", and a browser tries one after the other. */
-const loopbackAddresses = ["127.0.0.1", "::1"];
+/** Of "localhost" the program's pages know this address alone. */
+const host = "127.0.0.1";
 
 const secretFile = (dataFolder: string) => join(dataFolder, "secret");
 
@@ -45,28 +45,33 @@ export function proofFor(
     : null;
 }
 
-/** Who answers at this port of "localhost". */
-export async function findPortOwner(port: number, dataFolder: string): Promise<PortOwner> {
-  const owners = await Promise.all(
-    loopbackAddresses.map((address) => findOwner(address, port, dataFolder)),
-  );
-  return (
-    owners.find((owner) => owner === "stranger") ??
-    owners.find((owner) => owner === "own") ??
-    "nobody"
-  );
+/** Settles once the own server at this port may have ended, and the port be somebody else's. */
+export async function untilServerEnds(port: number, dataFolder: string): Promise<void> {
+  const agent = new Agent({ keepAlive: true });
+  const owner = await findPortOwner(port, dataFolder, agent);
+  // What has proved to be the server also ends the connection: nobody can hold that in its place.
+  const lines = { ...agent.sockets, ...agent.freeSockets };
+  const [line] = Object.values(lines).flatMap((sockets) => sockets ?? []);
+  if (owner === "own" && line?.destroyed === false)
+    await new Promise((resolve) => line.once("close", resolve));
+  agent.destroy();
 }
 
-async function findOwner(host: string, port: number, dataFolder: string): Promise<PortOwner> {
+/** Who answers at this port of the machine. */
+export async function findPortOwner(
+  port: number,
+  dataFolder: string,
+  agent?: Agent,
+): Promise<PortOwner> {
   const challenge = randomBytes(32).toString("hex");
   try {
     const signal = AbortSignal.timeout(patienceMs);
-    const request = get({ host, port, path: proofPath + challenge, signal });
+    const request = get({ host, port, path: proofPath + challenge, signal, agent });
     const [response] = (await once(request, "response")) as [IncomingMessage];
     const proof = await text(response);
     const address = { localAddress: host, localPort: port };
     return proof === proofFor(dataFolder, address, challenge) ? "own" : "stranger";
-  } catch {
-    return "nobody";
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "ECONNREFUSED" ? "nobody" : "silent";
   }
 }

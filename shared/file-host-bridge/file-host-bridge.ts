@@ -6,6 +6,7 @@ import { PREVIEW_PAGE_GAP } from "./preview-messages.ts";
 import { refuseDrops } from "./refuse-drops.ts";
 import { relaxViewport } from "./relax-viewport.ts";
 import { reportSize } from "./report-size.ts";
+import { tellStored } from "./stored-entries.ts";
 import { tellOfRefusals } from "./tell-of-refusals.ts";
 
 /**
@@ -19,6 +20,7 @@ export function fileHostBridgeScript(): string {
     (${relaxViewport})();
     (${refuseDrops})();
     (${tellOfRefusals})(post);
+    (${tellStored})(post);
     (${guardSecrets})(post);
     (${keepTyped})(post);
     (${forwardInput})(post, (${reportSize})(post, ${findPageBoxes}, ${PREVIEW_PAGE_GAP}));

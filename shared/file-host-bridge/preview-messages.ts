@@ -32,8 +32,10 @@ export type PreviewDocumentMessage =
   | { type: "tovane-preview-zoom-key"; key: string }
   | { type: "tovane-preview-zoom-dblclick"; clientX: number; clientY: number }
   | { type: "tovane-preview-link"; url: string; meta: boolean }
-  /** It could not load something, since that lies elsewhere. */
-  | { type: "tovane-preview-refused" }
+  /** It could not read a file beside it, or load something of another site. */
+  | { type: "tovane-preview-refused"; isBeside: boolean }
+  /** All of its `localStorage`, as JSON. */
+  | { type: "tovane-preview-stored"; stored: string }
   /** Without fields it asks for those that it had when it was last shown. */
   | { type: "tovane-preview-typed"; fields?: readonly TypedField[] };
 
@@ -41,6 +43,7 @@ export type PreviewDocumentMessage =
 export type PreviewHostMessage =
   | { type: "tovane-vault-response"; id: number; refs: Record<string, unknown>; error?: string }
   | { type: "tovane-preview-typed"; fields: readonly TypedField[] }
-  | { type: "tovane-preview-gutter"; gap: number };
+  | { type: "tovane-preview-gutter"; gap: number }
+  | { type: "tovane-preview-stored" };
 
 export type PostToHost = (message: PreviewDocumentMessage) => void;

@@ -59,6 +59,11 @@ export class PlatformHooks extends StoreHolder {
     return true;
   }
 
+  /** How long the user has been in another window or program. 0 where the platform does not tell. */
+  async awayMs(): Promise<number> {
+    return 0;
+  }
+
   canOpenTab(type: string): boolean {
     return this.canBrowse || !type.startsWith("browser");
   }

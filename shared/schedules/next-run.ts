@@ -18,6 +18,15 @@ export function lastRunTime(
   return timeOf(expression, timezone, (schedule) => schedule.previousRuns(1, new Date(now))[0]);
 }
 
+/** When something is due that happens once. Without an offset it is written in this time zone. Null for what is no time. */
+export function singleRunTime(time: string, timezone?: string | null): number | null {
+  try {
+    return new Cron(time, { timezone: timezone || undefined }).getOnce()?.getTime() ?? null;
+  } catch {
+    return null;
+  }
+}
+
 function timeOf(
   expression: string,
   timezone: string | null | undefined,

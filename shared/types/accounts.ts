@@ -32,7 +32,7 @@ export interface AccountsBridge {
   /** Replaces an account of the same id, but keeps its spaces when the call names none. */
   add(account: NewAccount, token: string): Promise<void>;
   remove(userId: string): Promise<void>;
-  /** The account stays, and is no longer logged in. */
+  /** The account stays, and is no longer logged in. Its spaces are not for the next user's eyes. */
   clearToken(userId: string): Promise<void>;
   /** Also ends its session at the service, and deletes its data on this device. */
   removeAndWipe(userId: string): Promise<void>;

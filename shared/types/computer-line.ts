@@ -107,7 +107,10 @@ export interface ComputerReport {
   app_lifecycle_state?: string;
 }
 
-/** With these codes the service ends the connection of a computer that it refuses. */
+/**
+ * With these codes the service ends the connection of a computer that it refuses: it does not know the token, as if it
+ * were another service, or it has removed the computer.
+ */
 export const computerRefused = { token: 4401, computer: 4404 } as const;
 
 export type ComputerToService =

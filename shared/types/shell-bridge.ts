@@ -61,6 +61,8 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
     getMachineToken(): Promise<string | null>;
   };
   daemon?: { getStatus(): Promise<DaemonStatus> };
+  /** Whether the user's own service answers at its port, and not another user of this machine. */
+  service?: { isOwn(): Promise<boolean> };
   auth?: AuthBridge;
   focus?: FocusBridge;
   quit?: QuitBridge;
@@ -171,6 +173,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   /** Empty for a page that lies in no window of the shell. */
   id?: string;
   getId?(): Promise<string | null>;
+  /** How long the user has been in another window or program. */
+  getAwayMs?(): Promise<number>;
   /** All open windows, the oldest first, and then those that can be opened again. */
   list?(): Promise<{ id: string; title: string; isClosed?: boolean }[]>;
   close?(): void;

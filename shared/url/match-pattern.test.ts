@@ -3,7 +3,12 @@ import { matchGlob, matchPatterns } from "./match-pattern.ts";
 
 test.each<[pattern: string, matching: string[], others: string[]]>([
   ["<all_urls>", ["http://a.example/", "file:///a"], ["about:blank", "chrome://settings/"]],
-  ["*://*/*", ["https://a.example:80/?q", "http://localhost/"], ["file:///a", "ws://a.example/"]],
+  [
+    "*://*/*",
+    ["https://a.example:80/?q", "http://localhost/", "http://[::1]:80/"],
+    ["file:///a", "ws://a.example/"],
+  ],
+  ["http://[::1]:80/*", ["http://[::1]:80/a"], ["http://[::1]/a", "http://[::2]:80/a"]],
   [
     "https://*.example.com/*",
     ["https://example.com/", "https://a.b.example.com/x?y"],

@@ -18,13 +18,15 @@ export function withoutFragment(url: string): string {
 
 function sourceOf(pattern: string): string | null {
   if (pattern === "<all_urls>") return "(?:https?|file)://.*";
-  const parts = /^(\*|https?|file):\/\/(\*|(?:\*\.)?[^/*:]+)?(:\d+|:\*)?(\/.*)$/.exec(pattern);
+  const parts = /^(\*|https?|file):\/\/(\*|\[[^\]/]+\]|(?:\*\.)?[^/*:]+)?(:\d+|:\*)?(\/.*)$/.exec(
+    pattern,
+  );
   if (!parts) return null;
   const [, scheme = "", host = "", port = "", path = ""] = parts;
   if ((scheme === "file") !== (host === "")) return null;
   const hostSource = escaped(host.toLowerCase())
     .replace(/^\\\*\\\./, "(?:[^/:]+\\.)?")
-    .replace(/^\\\*$/, "[^/:]+");
+    .replace(/^\\\*$/, "(?:[^/:]+|\\[[^/]+\\])");
   const portSource = port === "" || port === ":*" ? "(?::\\d+)?" : port;
   const address = host && hostSource + portSource;
   const pathSource = escaped(path).replaceAll("\\*", ".*");

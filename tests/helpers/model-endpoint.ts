@@ -121,7 +121,7 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
  * A model that does as it is told: each line of the user's last message such as `fs {"action": "list"}` is a call, and
  * what comes of them all is its answer. Any other message it repeats.
  */
-function obey({ messages }: AskedRequest): ModelAnswer {
+function obey({ messages, tools }: AskedRequest): ModelAnswer {
   const place = messages.findLastIndex(({ role }) => role === "user");
   const text = textOf(messages[place]);
   const results = messages.slice(place + 1).filter(({ role }) => role === "tool");
@@ -132,8 +132,8 @@ function obey({ messages }: AskedRequest): ModelAnswer {
     return name && input ? [{ name, input: JSON.parse(input) }] : [];
   });
   if (calls.length > 0) return { thinking: "I do as I am told.", calls };
-  // A long thread also asks for a summary of itself, which nobody watches.
-  const wordMs = text.length > 5_000 ? 0 : 40;
+  // Nobody watches a summary come, which needs no tools.
+  const wordMs = !tools || text.length > 5_000 ? 0 : 40;
   return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs };
 }
 

@@ -59,8 +59,9 @@ test("a wipe waits 5 s for the service, and goes on with a database that is stil
   const script = vi.spyOn(host.answers, "script").mockRejectedValueOnce(new Error("open"));
 
   const wiping = accounts.removeAndWipe("anna");
+  await settle();
   expect(fetch.mock.calls).toMatchObject([
-    ["http://localhost:4000/auth/sign-out", { headers: { Authorization: "Bearer secret" } }],
+    ["http://127.0.0.1:4000/auth/sign-out", { headers: { Authorization: "Bearer secret" } }],
   ]);
   host.clock.advance(5000);
   await wiping;

@@ -28,7 +28,7 @@ test("accounts are added, signed out and removed, and never listed with their to
   expect(fs.existsSync(authFile)).toBe(false);
 
   registry.add({ ...account("anna"), spaces: [space] }, "first");
-  registry.add(account("ben"), "ben's");
+  registry.add({ ...account("ben"), spaces: [space] }, "ben's");
   registry.add(account("anna"), "second");
   registry.clearToken("ben");
   expect(open().list()).toStrictEqual([

@@ -56,7 +56,7 @@ export class AccountsRegistry {
   }
 
   clearToken(userId: string) {
-    this.changeUser(userId, { token: "" });
+    this.changeUser(userId, { token: "", spaces: undefined });
   }
 
   updateSpaces(userId: string, spaces: SpaceSummary[] | null | undefined) {

@@ -46,10 +46,13 @@ function userPartition(env: string, userId: string): string {
 }
 
 /** No other service knows the tokens. */
-async function signOut({ environment, clock }: Shell, token: string) {
+async function signOut({ environment, clock, pageServer }: Shell, token: string) {
+  if (!(await pageServer.isOwn())) return;
   const waiting = new AbortController();
   const cancel = clock.after(signOutTimeoutMs, () => waiting.abort());
-  await fetch(`${serviceUrl(environment)}/auth/sign-out`, {
+  // Unlike its pages, this process may be led to "::1", where anybody can listen.
+  const service = serviceUrl(environment).replace("//localhost:", "//127.0.0.1:");
+  await fetch(`${service}/auth/sign-out`, {
     method: "POST",
     headers: { Authorization: `Bearer ${token}` },
     signal: waiting.signal,

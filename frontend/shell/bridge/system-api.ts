@@ -55,6 +55,7 @@ export function createSystemApi(
       requestDefault: () => request(transport, "defaultBrowser:requestDefault"),
       openSystemSettings: () => request(transport, "defaultBrowser:openSystemSettings"),
     },
+    service: { isOwn: () => request(transport, "service:isOwn") },
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },
     windowOps: {
       newWindow: () => transport.message("window:newWindow"),

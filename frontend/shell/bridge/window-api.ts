@@ -61,6 +61,7 @@ function windowFamily(
     id: initial.windowId,
     initialSpaceId: initial.spaceId || null,
     getId: () => request(transport, "window:getId"),
+    getAwayMs: () => request(transport, "window:getAwayMs"),
     setCurrentSpace: (spaceId) =>
       transport.message("window:setCurrentSpace", { spaceId: spaceId ?? null }),
     create: (options) => request(transport, "window:create", options),

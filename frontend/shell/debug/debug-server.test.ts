@@ -2,6 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { matchPatterns } from "#shared/url/match-pattern.ts";
 import { extensionHooks } from "../extensions/extension-hooks.ts";
 import { printedLines, servingShell } from "../testing.ts";
 import { startDebugServer } from "./debug-server.ts";
@@ -46,12 +47,19 @@ test("only who can read the token's file learns anything", async () => {
   }
 });
 
-test("extensions are kept from its port, by whatever name, and from that of the developer tools", async () => {
-  const { server, shell } = await serve({ ELECTRON_DEBUG_PORT: "9333" });
-  const { isOwnServer } = extensionHooks(shell);
-  const hosts = [`127.0.0.1:${server.port}`, `any.example:${server.port}`, "[::1]:9333"];
-  expect(hosts.map((host) => isOwnServer(`http://${host}/state`))).toEqual([true, true, true]);
-  expect(isOwnServer("http://127.0.0.1/state")).toBe(false);
+test("extensions are kept from its port, by whatever name, and from where the pages of the program come from", async () => {
+  const { server, shell } = await serve({ ELECTRON_DEBUG_PORT: "9333", DEV_SERVER_PORT: "4681" });
+  const own = [
+    `127.0.0.1:${server.port}`,
+    `any.example:${server.port}`,
+    "[::1]:9333",
+    "localhost:4681",
+    "127.0.0.1:4681",
+    "[::1]:4681",
+  ];
+  const others = ["127.0.0.1", "localhost:3000", "one.localhost:4681", "any.example:4681"];
+  const closed = matchPatterns(extensionHooks(shell).ownServers);
+  expect([...own, ...others].filter((host) => closed.test(`http://${host}/state`))).toEqual(own);
 });
 
 test("runs code in the page of the window that is named, or of the one in front", async () => {

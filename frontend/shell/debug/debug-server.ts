@@ -4,13 +4,9 @@ import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
-import { ownValue } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
 import type { Shell } from "../shell.ts";
 import { handleDebugRequest, sendJson } from "./debug-requests.ts";
-
-/** None is a port at which pages can be inspected, so builds of the three environments can run side by side. */
-const DEBUG_SERVER_PORTS = { local: 9422, dev: 9423, prod: 9424 };
 
 const TOKEN_FILENAME = "debug-token";
 
@@ -27,8 +23,11 @@ export interface DebugServer {
  * token, which is the user's own, so it may run in every build.
  */
 export function startDebugServer(shell: Shell): DebugServer {
-  const { tovaneEnv, variables } = shell.environment;
-  const askedPort = resolvePort(tovaneEnv, variables.TOVANE_DEBUG_SERVER_PORT);
+  const { debugServerPort } = shell.environment;
+  const askedPort = Number(debugServerPort);
+  if (!Number.isInteger(askedPort) || askedPort < 0) {
+    throw new Error(`Invalid debug server port: ${debugServerPort}`);
+  }
   const tokenPath = join(shell.host.app.getPath("userData"), TOKEN_FILENAME);
   const token = randomBytes(32).toString("hex");
   writeTokenFile(tokenPath, token);
@@ -59,17 +58,6 @@ export function startDebugServer(shell: Shell): DebugServer {
 }
 
 const portOf = (server: Server) => (server.address() as AddressInfo | null)?.port;
-
-function resolvePort(tovaneEnv: string, override: string | undefined): number {
-  if (override) {
-    const port = Number(override);
-    if (Number.isInteger(port) && port >= 0) return port;
-    throw new Error(`Invalid debug server port: ${override}`);
-  }
-  const port = ownValue(DEBUG_SERVER_PORTS, tovaneEnv);
-  if (port === undefined) throw new Error(`No debug server port for env "${tovaneEnv}"`);
-  return port;
-}
 
 function writeTokenFile(path: string, token: string) {
   mkdirSync(dirname(path), { recursive: true });

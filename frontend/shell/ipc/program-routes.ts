@@ -12,7 +12,7 @@ import { registerTabSignalRoutes } from "./tab-signal-routes.ts";
 
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
-  const { calls, registry, host, appData, environment, quitConfirmation } = shell;
+  const { calls, registry, host, appData, environment, pageServer, quitConfirmation } = shell;
 
   calls.on("window:newWindow", () => shell.openWindow());
   calls.on("window:closeFocused", () => {
@@ -34,6 +34,7 @@ export function registerWindowIndependentIpc(shell: Shell) {
     host.system.writeClipboard(text);
   });
 
+  calls.handle("service:isOwn", () => pageServer.isOwn());
   calls.handle("device:getId", () =>
     getOrCreateStableDeviceId({ home: appData.global.root(), platform: environment.platform }),
   );

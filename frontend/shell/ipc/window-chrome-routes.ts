@@ -5,6 +5,7 @@ import type { Shell } from "../shell.ts";
 export function registerWindowChromeRoutes(shell: Shell) {
   const { calls, host, environment, quitConfirmation } = shell;
   calls.registerWindowIpc("window:getId", ({ id }) => id);
+  calls.registerWindowIpc("window:getAwayMs", ({ awayMs }) => awayMs);
   calls.registerWindowIpc<{ title?: unknown }>("window:setTitle", ({ window }, _, request) => {
     if (typeof request?.title === "string") window.setTitle(request.title.trim() || "Tovane");
   });

@@ -135,12 +135,17 @@ test("a document gets the script of its frame, and what a script fetches is as i
   await tovane.mount.registerRoot("c1", root);
   const shown = await ask("tovane-mount://c1-closed/", { isDocument: true });
   expect(await shown.text()).toBe(`<body>Grüße${FILE_HOST_BRIDGE}</body>`);
-  expect(shown.headers.get("Content-Security-Policy")).toMatch(/^default-src 'self'/);
+  expect(shown.headers.get("Content-Security-Policy")).toMatch(
+    /; connect-src data: blob:;.*; frame-ancestors 'self' http:\/\/localhost:5173$/,
+  );
   expect(shown.headers.get("Content-Type")).toBe("text/html; charset=utf-8");
   writeFileSync(join(root, "old.html"), "<meta charset=windows-1252>\xe4", "latin1");
   const old = await ask("tovane-mount://c1/old.html", { isDocument: true });
   expect(old.headers.get("Content-Type")).toBe("text/html");
   const opened = await ask("tovane-mount://c1/index.html");
   expect(await opened.text()).toBe("<body>Grüße</body>");
-  expect(opened.headers.get("Content-Security-Policy")).toBeNull();
+  expect(opened.headers.get("X-Content-Type-Options")).toBe("nosniff");
+  expect(opened.headers.get("Content-Security-Policy")).toBe(
+    "frame-ancestors 'self' http://localhost:5173",
+  );
 });

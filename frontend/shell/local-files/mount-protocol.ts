@@ -1,21 +1,28 @@
 import { realpath } from "node:fs/promises";
 import { isAbsolute, relative, resolve, sep } from "node:path";
-import { closedPolicy, isClosedHost, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { applyPolicy, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import { documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
 import { mimeForPath } from "#shared/types/file-types.ts";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { Shell } from "../shell.ts";
+import { shellPageUrl } from "../windows/loading/shell-page-url.ts";
 import { fileResponse } from "./file-response.ts";
 
 /** Folders of this device as read-only websites, each under an origin of its own. */
-export function registerMountProtocol({ host, mountRoots }: Shell) {
+export function registerMountProtocol({ environment, host, mountRoots }: Shell) {
+  const pageOrigins = [new URL(toPageUrl(shellPageUrl(environment))).origin];
   host.sessions.default.handleScheme("tovane-mount", async ({ url, headers, isDocument }) => {
-    const { host: name, pathname } = new URL(url);
+    const { host: name, pathname, searchParams } = new URL(url);
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (headers.has("Service-Worker")) return refusal(403, "forbidden");
     const root = mountRoots.getMountRoot(openHostOf(name));
-    const response = await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
-    if (isClosedHost(name)) response.headers.set("Content-Security-Policy", closedPolicy);
+    const response =
+      isDocument && searchParams.has("stored")
+        ? new Response(storingPage, { headers: { "Content-Type": "text/html" } })
+        : await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
+    applyPolicy(response, name, pageOrigins, isDocument);
     return response;
   });
 }
@@ -64,7 +71,8 @@ export async function buildMountResponse(
   );
   if (!realRoot || !realPath) return refusal(404, "not found");
   if (!isWithin(realRoot, realPath)) return refusal(403, "forbidden");
-  const type = mimeForPath(path);
+  // Browsers add an ending to the scripts of a page that they save.
+  const type = mimeForPath(path.replace(/\.download$/, ""));
   const response = await fileResponse(realPath, rangeHeader, {
     "Content-Type": type,
     "Referrer-Policy": "no-referrer",

@@ -1,4 +1,6 @@
 import type { App } from "#platform/desktop/contract.ts";
+import { isLoopbackHost } from "#shared/url/own-addresses.ts";
+import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import type { ShellEnvironment } from "./environment.ts";
 
 /** Tells the browser engine how to run; it has no effect once that has started. */
@@ -14,6 +16,12 @@ export function setEngineSwitches(app: App, environment: ShellEnvironment) {
     features.push("MacWebContentsOcclusion");
   }
   app.setSwitch("enable-features", features.join());
+
+  // The service listens at 127.0.0.1 alone. Chromium tries "::1" first, where any user of the machine can listen.
+  const { hostname, port } = new URL(serviceUrl(environment));
+  if (port && isLoopbackHost(hostname)) {
+    app.setSwitch("host-resolver-rules", `MAP *localhost:${port} 127.0.0.1`);
+  }
 
   if (debugPort) app.setSwitch("remote-debugging-port", debugPort);
 }

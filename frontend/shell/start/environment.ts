@@ -34,6 +34,8 @@ export interface ShellEnvironment extends Launch {
   debugAppInstanceName: string;
   /** Null where nobody may inspect the pages. */
   debugPort: string | null;
+  /** Where tools of this machine ask what the program does; "0" takes a free one. */
+  debugServerPort: string;
   /** 0 for none. */
   idleTimeoutMs: number;
   /** Set when the program only installs the daemon, or removes it. */
@@ -50,6 +52,7 @@ const appNames = { local: "Tovane (Local)", dev: "Tovane (Dev)" };
 
 /** Where nobody names another. Builds of the three environments can be inspected side by side. */
 const DEBUG_PORT_BY_ENV = { local: "9222", dev: "9223", prod: "9224" };
+const DEBUG_SERVER_PORTS = { local: "9422", dev: "9423", prod: "9424" };
 
 /** Throws a sentence when nothing names the environment. */
 export function readEnvironment(launch: Launch): ShellEnvironment {
@@ -74,6 +77,9 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
     debugProfileName,
     debugAppInstanceName,
     debugPort: debugPortOf(tovaneEnv, variables),
+    debugServerPort:
+      variables.TOVANE_DEBUG_SERVER_PORT ||
+      (ownValue(DEBUG_SERVER_PORTS, tovaneEnv) ?? DEBUG_SERVER_PORTS.prod),
     idleTimeoutMs: Math.max(0, Number.parseInt(idleTimeout, 10) || 0),
     installArgs: parseInstallArgs(launch.argv, variables),
   };

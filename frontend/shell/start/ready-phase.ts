@@ -31,7 +31,7 @@ export async function runReadyPhase(shell: Shell) {
     const pages = servePageFolder(join(host.app.resourcesPath, "dist"));
     host.sessions.default.handleScheme(DESKTOP_SHELL_SCHEME, pages);
   } else {
-    shell.pageServer.guard(host, environment);
+    shell.pageServer.guard(host, environment, clock);
   }
   registerLocalMediaProtocol(shell);
   registerMountProtocol(shell);

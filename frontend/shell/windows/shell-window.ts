@@ -74,6 +74,7 @@ export class ShellWindow {
   private readonly disposers = new Disposers();
   private isClosed = false;
   private stopWaiting: Disposer = () => {};
+  private leftAt = 0;
 
   constructor(
     private readonly shell: Shell,
@@ -255,6 +256,11 @@ export class ShellWindow {
     warnOnError("overlay closeAll", () => void this.overlays.host?.closeAll("reload"));
   }
 
+  /** How long the user has been in another window or program. */
+  get awayMs(): number {
+    return this.window.isFocused() ? 0 : this.shell.clock.now - this.leftAt;
+  }
+
   private followWindow() {
     const { window } = this;
     const tellFullScreen = (isOn: boolean) => {
@@ -271,6 +277,7 @@ export class ShellWindow {
     window.page.on("dom-ready", () => window.isMaximized() && tellMaximized());
     // The page hears of no key that is let go in another window.
     window.on("blur", () => {
+      this.leftAt = this.shell.clock.now;
       window.page.send("shortcut:modifiers", noModifiers);
       this.heldKeys.release();
     });

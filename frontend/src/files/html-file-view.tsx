@@ -1,12 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { fileLocationKey } from "#shared/runtime/files/places/file-location.ts";
 import { Button } from "../components/button/button.tsx";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
+import { storedIn } from "../components/preview-frame/stored-in.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import { FileFailure, FileLoading } from "./file-notices.tsx";
@@ -46,27 +47,32 @@ interface HtmlPreviewProps {
 /** A web page as it looks. */
 export const HtmlPreview = observer(function HtmlPreview({ content, active }: HtmlPreviewProps) {
   const { filePath, fileName, location, preview, previewSrc } = content;
-  const [refusedSrc, setRefusedSrc] = useState<string | null>(null);
+  const area = useRef<HTMLDivElement>(null);
+  const [refused, setRefused] = useState({ src: "", isBeside: false });
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   if (!previewSrc) {
     const text = content.loadError ?? preview.refusal;
     return <FileFailure text={text} onRetry={() => content.retryPreviewSrc()} />;
   }
+  const allow = async () => preview.letOut(await storedIn(area.current?.querySelector("iframe")));
   return (
     <>
-      {refusedSrc === previewSrc && (
+      {preview.isClosed && refused.src === previewSrc && (
         <Question role="status">
-          {t`This page also uses other sites. They could read the files beside it.`}
-          <Button onClick={() => preview.letOut()}>{t`Allow`}</Button>
+          {refused.isBeside
+            ? t`This page wants to read the files beside it. It could send them to other sites.`
+            : t`This page also uses other sites. They could read the files beside it.`}
+          <Button onClick={allow}>{t`Allow`}</Button>
         </Question>
       )}
-      <Area>
+      <Area ref={area}>
         <ZoomablePreview active={active} resetKey={filePath}>
           <PreviewFrame
             fill
             src={previewSrc}
             isClosed={preview.isClosed}
-            onRefused={() => setRefusedSrc(previewSrc)}
+            stored={preview.stored}
+            onRefused={(isBeside) => setRefused({ src: previewSrc, isBeside })}
             title={fileName}
             uri={location ? fileLocationKey(location) : undefined}
           />

@@ -1,11 +1,13 @@
-import { accessSync, constants, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { basename, dirname, sep } from "node:path";
 import { z } from "zod";
 import {
   entryAt,
   followPath,
+  isOpenToWriting,
   isSameInOtherCase,
   namesInPath,
+  nearestFolder,
   statsAt,
 } from "#shared/device/disk-paths.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
@@ -59,7 +61,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
   const writerFor = async (id: string, to: PathInFolder) => {
     const place = await placeOf(to);
     requireFree(place);
-    const folder = nearestFolder(dirname(place));
+    const folder = nearestFolder(place);
     requireOpen(folder);
     return new TreeWriter(keptEntries.placeFor(id, folder));
   };
@@ -173,13 +175,6 @@ function requireFree(place: string) {
 
 /** What has come so far would be for nothing. */
 function requireOpen(folder: string) {
-  try {
-    accessSync(folder, constants.W_OK);
-  } catch {
-    throw new Error(`"${basename(folder)}" can't be changed: permission denied.`);
-  }
-}
-
-function nearestFolder(folder: string): string {
-  return statsAt(folder) ? folder : nearestFolder(dirname(folder));
+  if (isOpenToWriting(folder)) return;
+  throw new Error(`"${basename(folder)}" can't be changed: permission denied.`);
 }

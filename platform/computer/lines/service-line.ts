@@ -14,6 +14,7 @@ import {
 } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import type { Computer } from "../computer.ts";
+import { findOwner, ServiceOwner } from "./service-owner.ts";
 
 /** The service pings every 15 s. */
 const silenceMs = 40_000;
@@ -37,8 +38,8 @@ type Metadata = Omit<Extract<ServiceToComputer, { type: "metadata-update" }>, "t
 interface Listener {
   onPhase?(phase: ServerLinkPhase): void;
   onMetadata?(metadata: Metadata): void;
-  /** The service does not know this computer, or not by this token. */
-  onRefused?(): void;
+  /** The service has removed this computer. */
+  onRemoved?(): void;
 }
 
 /** A call of the service that has no answer yet. */
@@ -66,6 +67,8 @@ class RunningCall {
 export class ServiceLine implements Caller {
   private address: ServiceAddress | null = null;
   private socket: WebSocket | null = null;
+  /** Whose program is at the other end. Before that is known, it learns nothing, and nobody listens to it. */
+  private peerOwner: string | null = null;
   private isWelcome = false;
   private failures = 0;
   private lastTryAt = Number.NEGATIVE_INFINITY;
@@ -77,6 +80,7 @@ export class ServiceLine implements Caller {
 
   constructor(
     private readonly computer: Pick<Computer, "methods" | "report" | "forget">,
+    readonly owner = new ServiceOwner(),
     private readonly listener?: Listener,
   ) {}
 
@@ -147,8 +151,12 @@ export class ServiceLine implements Caller {
     if (!this.address) return;
     const { url, computerId, token } = this.address;
     this.lastTryAt = performance.now();
-    const address = url.replace(/^http/, "ws").replace(/\/+$/, "") + computerPath;
-    const socket = new WebSocket(address, {
+    const address = url
+      .replace(/^http/, "ws")
+      // The service listens there alone. At "::1", the other place of this name, anybody can.
+      .replace(/^ws:\/\/localhost(?=[:/]|$)/, "ws://127.0.0.1")
+      .replace(/\/+$/, "");
+    const socket = new WebSocket(address + computerPath, {
       handshakeTimeout: 10_000,
       maxPayload: maxMessageBytes,
       perMessageDeflate: false,
@@ -158,23 +166,28 @@ export class ServiceLine implements Caller {
     this.socket = socket;
     this.listener?.onPhase?.("connecting");
     this.expectNoSilence(socket);
-    socket.on("open", () => {
+    socket.on("upgrade", async ({ socket: peer }) => {
+      const owner = await findOwner(peer);
+      if (this.socket !== socket) return;
+      // "close" follows, and another try.
+      if (!this.owner.mayBe(owner)) return socket.terminate();
+      this.peerOwner = owner;
       this.send({ type: "hello", token, computerId, report: this.computer.report });
     });
     socket.on("ping", () => this.expectNoSilence(socket));
     socket.on("message", (data) => {
       this.expectNoSilence(socket);
-      this.receive(JSON.parse(String(data)));
+      if (this.peerOwner) this.receive(JSON.parse(String(data)));
     });
     // "close" follows.
     socket.on("error", () => {});
     socket.on("close", (code) => {
       if (this.socket !== socket) return;
+      const reason = this.peerOwner && code;
       this.drop();
-      const isRefused = code === computerRefused.token;
       this.tryAfter(Math.min(1000 * 2 ** this.failures++, maxRetryMs));
-      this.listener?.onPhase?.(isRefused ? "auth-failed" : "disconnected");
-      if (isRefused || code === computerRefused.computer) this.listener?.onRefused?.();
+      this.listener?.onPhase?.(reason === computerRefused.token ? "auth-failed" : "disconnected");
+      if (reason === computerRefused.computer) this.listener?.onRemoved?.();
     });
   }
 
@@ -187,6 +200,7 @@ export class ServiceLine implements Caller {
   private drop() {
     const { socket } = this;
     this.socket = null;
+    this.peerOwner = null;
     this.isWelcome = false;
     clearTimeout(this.silenceTimer);
     socket?.terminate();
@@ -201,6 +215,7 @@ export class ServiceLine implements Caller {
       case "welcome":
         this.isWelcome = true;
         this.failures = 0;
+        if (this.peerOwner) this.owner.note(this.peerOwner);
         this.listener?.onPhase?.("authenticated");
         return;
       case "metadata-update": {

@@ -5,17 +5,18 @@ test("commands get what is the user's, and nothing of the program that has start
   const env = {
     PATH: "/checkout/node_modules/.bin:/home/ann/node_modules/.bin:/usr/bin",
     LANG: "de_DE.UTF-8",
-    EDITOR: "vim",
+    NODE_EXTRA_CA_CERTS: "/etc/company.pem",
+    NODE_ENV: "production",
     TOVANE_HOME: "/home/ann/.tovane",
     SERVICE_DATA: "/data",
     COMPUTER_TOKEN: "secret",
   };
-  const { PATH, LANG, EDITOR } = env;
+  const { PATH, LANG, NODE_EXTRA_CA_CERTS } = env;
   expect(agentEnvironment("/disks/one", env)).toEqual({
     ...{ PATH, LANG, HOME: "/disks/one" },
     GIT_CEILING_DIRECTORIES: "/disks",
   });
-  expect(deviceEnvironment(env)).toEqual({ PATH, LANG, EDITOR });
+  expect(deviceEnvironment(env)).toEqual({ PATH, LANG, NODE_EXTRA_CA_CERTS });
   const byNpm = { ...env, npm_lifecycle_event: "desktop" };
-  expect(deviceEnvironment(byNpm)).toEqual({ PATH: "/usr/bin", LANG, EDITOR });
+  expect(deviceEnvironment(byNpm)).toEqual({ PATH: "/usr/bin", LANG, NODE_EXTRA_CA_CERTS });
 });

@@ -3,9 +3,9 @@ import { dirname } from "node:path";
 /** All that the agent's computers get of the service's environment, which may hold what is for the service alone. */
 const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", "LOGNAME", "SHELL"];
 
-/** What the desktop program and its start have set for themselves. */
+/** What the desktop program and its start have set for themselves. The certificates of a company are the user's. */
 const ownSettings =
-  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_|npm_|INIT_CWD$|COMPUTER_TOKEN$)/;
+  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_(?!EXTRA_CA_CERTS$)|npm_|INIT_CWD$|COMPUTER_TOKEN$)/;
 
 export type Environment = Record<string, string>;
 

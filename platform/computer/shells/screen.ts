@@ -1,5 +1,6 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
+import { commandEnd, onCommandEnd } from "#shared/terminal/command-end.ts";
 import { drawScreen, drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { scrollbackLines, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import { ScreenColors } from "./screen-colors.ts";
@@ -13,6 +14,8 @@ const require = createRequire(import.meta.url);
  */
 export class Screen {
   private readonly colors: ScreenColors;
+  /** Says to whoever comes later, too, that its command has ended. */
+  private endMark = "";
 
   private constructor(
     private readonly terminal: Terminal,
@@ -21,6 +24,9 @@ export class Screen {
     setUpEmulator(terminal);
     terminal.onData(answer);
     this.colors = new ScreenColors(terminal, answer);
+    onCommandEnd(terminal, (code) => {
+      this.endMark = `\x1b]${commandEnd};D;${code}\x07`;
+    });
   }
 
   static create(
@@ -49,7 +55,7 @@ export class Screen {
 
   /** A text that draws the screen, and the lines above it, as they are after all that was written up to now. */
   draw(): Promise<string> {
-    return this.onceDrawn(() => drawTerminal(this.terminal) + this.colors.draw());
+    return this.onceDrawn(() => drawTerminal(this.terminal) + this.colors.draw() + this.endMark);
   }
 
   /** The same with nothing but the screen. */

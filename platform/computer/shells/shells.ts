@@ -10,7 +10,7 @@ import type { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
 import { themeColors } from "./screen-colors.ts";
 import { Shell } from "./shell.ts";
-import { profileOptions } from "./user-path.ts";
+import { profileOptions } from "./user-environment.ts";
 
 const keepMs = 15_000;
 

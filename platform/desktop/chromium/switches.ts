@@ -36,7 +36,7 @@ export class Switches {
 
   set(name: string, value?: string) {
     const last = this.values.get(name);
-    const isList = name.endsWith("-features") && last && value;
+    const isList = /-(features|rules)$/.test(name) && last && value;
     this.values.set(name, isList ? `${last},${value}` : value);
   }
 

@@ -25,7 +25,7 @@ export class OwnRequests {
   constructor(
     private readonly protocol: PageDebugger,
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
-    private readonly isOwnServer: (url: string) => boolean,
+    private readonly ownServers: RegExp,
     private readonly answers: StreamedAnswers,
   ) {}
 
@@ -45,8 +45,10 @@ export class OwnRequests {
     return this.send("Fetch.disable", {});
   }
 
-  private async take({ requestId, request }: Paused) {
-    if (this.isOwnServer(request.url)) {
+  private async take({ requestId, request, resourceType }: Paused) {
+    // The tab may go on to such a page, which is closed to extensions.
+    const isAsked = resourceType !== "Document";
+    if (isAsked && this.ownServers.test(`${new URL(request.url).origin}/`)) {
       return this.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
     const extension = this.callerOf(request);

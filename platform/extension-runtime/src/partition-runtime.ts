@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
+import { matchPatterns } from "../../../shared/url/match-pattern.ts";
 import type {
   DocumentStage,
   PageDebugger,
@@ -67,6 +68,7 @@ class PartitionExtensions implements PartitionRuntime {
   private readonly requests = new WeakMap<WebContents, OwnRequests>();
   private readonly session: Session;
   private readonly closed: RegExp;
+  private readonly ownServers: RegExp;
   private readonly background: BackgroundPage;
   private readonly calls: ExtensionCalls;
   /** Beside the scripts of extensions' own pages, which have no other way to the runtime. */
@@ -107,7 +109,8 @@ class PartitionExtensions implements PartitionRuntime {
   constructor(private readonly options: RuntimeOptions) {
     const { host, partition } = options;
     this.session = host.sessions.fromPartition(partition);
-    this.closed = closedSites(options.storeHost);
+    this.closed = closedSites(options);
+    this.ownServers = matchPatterns(options.ownServers);
     this.background = new BackgroundPage(host, partition, this.running);
     this.calls = new ExtensionCalls(options, this.running, this.background, this.documents);
     this.contextMenus = this.calls.menus.handle;
@@ -350,8 +353,8 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   private requestsOf(page: PageDebugger) {
-    const { isOwnServer, host } = this.options;
-    return new OwnRequests(page, this.running, isOwnServer, host.streamedAnswers);
+    const { streamedAnswers } = this.options.host;
+    return new OwnRequests(page, this.running, this.ownServers, streamedAnswers);
   }
 
   private leaveRequests(page: WebContents) {

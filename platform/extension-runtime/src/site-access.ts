@@ -1,15 +1,16 @@
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import { programDomains } from "../../../shared/url/scheme-url.ts";
+import type { RuntimeOptions } from "../contract.ts";
 import type { Manifest } from "./manifest.ts";
 
 /**
  * Where no extension does anything, whatever the user lets it: in pages of the program and of other extensions, and in
  * the store, which says what the user is about to install.
  */
-export function closedSites(storeHost: string): RegExp {
+export function closedSites({ storeHost, ownServers }: RuntimeOptions): RegExp {
   const hosts = [...programDomains.map((domain) => `*.${domain}`), storeHost];
-  return matchPatterns(hosts.map((host) => `*://${host}/*`));
+  return matchPatterns([...hosts.map((host) => `*://${host}/*`), ...ownServers]);
 }
 
 /** Which sites an extension reaches: those that its manifest names, as far as the user lets it. */

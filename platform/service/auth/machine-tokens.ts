@@ -22,11 +22,17 @@ export class MachineTokens {
 
   /** The computer that a token stands for; null for a false or revoked one. */
   async verify(token: string): Promise<string | null> {
+    const known = await this.read(token);
+    return known?.isRevoked === false ? known.computerId : null;
+  }
+
+  /** What was signed here. Null for a false token, such as one of another service. */
+  async read(token: string): Promise<{ computerId: string; isRevoked: boolean } | null> {
     try {
       const options = { algorithms: ["HS256"], audience, requiredClaims: ["sub"] };
       const { payload } = await jwtVerify(token, this.key, options);
       const computerId = payload.sub as string;
-      return payload.series === this.seriesOf(computerId) ? computerId : null;
+      return { computerId, isRevoked: payload.series !== this.seriesOf(computerId) };
     } catch {
       return null;
     }

@@ -64,6 +64,34 @@ test("the agent changes and deletes automations, and is told what can't be done"
   expect(rows()).toEqual([]);
 });
 
+test("reminders that are made in one message stay apart, also under one name", async () => {
+  const { lastCall, rows } = await startThread();
+  const steps = ["0 9 * * *", "0 12 * * *", "0 12 * * *"].map((schedule) => {
+    const config = { prompt: "Take the pills" };
+    return { tool: "automation", input: { action: "create", name: "Pills", schedule, config } };
+  });
+  await lastCall(`/play ${JSON.stringify(steps)}`);
+  expect(rows().map(({ schedule }) => schedule)).toEqual(["0 9 * * *", "0 12 * * *"]);
+});
+
+test("times are those of the user's own time zone, unless the call names another", async () => {
+  const { call, rows, service } = await startThread();
+  const config = { prompt: "Look" };
+  const day = new Date(service.clock.time + 86_400_000).toISOString().slice(0, 10);
+  const known = { action: "create", name: "Call", config };
+  await call({ ...known, run_at: `${day}T18:00` });
+  expect(rows()).toMatchObject([{ run_at: Date.parse(`${day}T18:00+09:00`) }]);
+  const update = { action: "update", name: "Call", schedule_timezone: "Europe/Berlin" };
+  expect(await call(update)).toMatchObject({ errorText: expect.stringContaining("run_at") });
+  await call({ ...update, run_at: `${day}T18:00Z` });
+  expect(rows()).toMatchObject([{ run_at: Date.parse(`${day}T18:00Z`) }]);
+
+  await call({ action: "update", name: "Call", schedule: "0 18 * * *" });
+  expect(rows()).toMatchObject([{ schedule: "0 18 * * *", schedule_timezone: "Asia/Tokyo" }]);
+  await call(update);
+  expect(rows()).toMatchObject([{ schedule: "0 18 * * *", schedule_timezone: "Europe/Berlin" }]);
+});
+
 test("an automation runs as the member whose agent has last changed what it does", async () => {
   const { call, rows, service, thread } = await startThread();
   const { spaceId, userId } = thread.user;

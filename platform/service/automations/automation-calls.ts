@@ -1,17 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import { needsTime } from "#shared/schedules/automation-state.ts";
-import { nextRunTime } from "#shared/schedules/next-run.ts";
+import { nextRunTime, singleRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { CallEffect, SurroundingParts } from "../conversation/agent/surroundings.ts";
-import { timeZoneOf } from "../conversation/agent/time-zone.ts";
+import { timeIn, timeZoneOf } from "../conversation/agent/time-zone.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
 import { Refusal } from "../refusal.ts";
+import { agentOf } from "./agent-of.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation } from "./changed-automation.ts";
 import { failureOfRun } from "./run-failure.ts";
@@ -21,8 +22,8 @@ const callInput = z.object({
   name: z.string().trim().min(1).optional(),
   /** Of five fields, for one that comes again and again. */
   schedule: z.string().trim().optional(),
-  /** In milliseconds, for one that runs once. */
-  run_at: z.number().optional(),
+  /** For one that runs once, as in "2026-03-01T09:00". */
+  run_at: z.string().optional(),
   schedule_timezone: z.string().optional(),
   enabled: z.boolean().optional(),
   config: z.record(z.string(), z.unknown()).default({}),
@@ -31,16 +32,6 @@ const callInput = z.object({
 type CallInput = z.infer<typeof callInput>;
 
 const shownRuns = 3;
-
-const timeFormat = {
-  weekday: "long",
-  day: "numeric",
-  month: "long",
-  year: "numeric",
-  hour: "numeric",
-  minute: "2-digit",
-  timeZoneName: "short",
-} as const;
 
 const timeHasPassed = "This time has passed.";
 
@@ -51,6 +42,8 @@ export class AutomationCalls {
   constructor(
     private readonly parts: SurroundingParts,
     private readonly message: UserMessage,
+    /** Hears of the thread of a run. */
+    private readonly tell: (meta: { childThreadId: string }) => void = () => {},
   ) {}
 
   /** An action that is none of these is only played. */
@@ -66,11 +59,11 @@ export class AutomationCalls {
 
   /** The times of the first runs, by which people know a schedule. Empty when the call names none. */
   firstRuns(fields: JsonRecord): string[] {
-    const schedule = this.scheduleOf(callInput.parse(fields));
+    const input = callInput.parse(fields);
+    const schedule = this.scheduleOf(input, input.id ? this.find(input) : undefined);
     if (!schedule) return [];
+    if (schedule.run_at) return [timeText(Number(schedule.run_at), this.timeZone)];
     const timeZone = schedule.schedule_timezone ? String(schedule.schedule_timezone) : undefined;
-    const format = new Intl.DateTimeFormat("en", { ...timeFormat, timeZone });
-    if (schedule.run_at) return [format.format(Number(schedule.run_at))];
     const times: number[] = [];
     let time: number | null = this.parts.service.clock.now();
     while (times.length < shownRuns) {
@@ -78,7 +71,13 @@ export class AutomationCalls {
       if (time === null) break;
       times.push(time);
     }
-    return times.map((time) => format.format(time));
+    return times.map((time) => timeText(time, timeZone));
+  }
+
+  /** When one runs, with the time zone in which that is meant. */
+  timesOf({ run_at, schedule, schedule_kind, schedule_timezone }: SqlRow): string {
+    if (schedule_kind === "once") return `once, ${timeText(Number(run_at), this.timeZone)}`;
+    return `${schedule} in ${schedule_timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone}`;
   }
 
   private create(input: CallInput): ToolOutput {
@@ -89,8 +88,8 @@ export class AutomationCalls {
     const schedule = this.scheduleOf(input);
     if (!schedule) throw new Refusal(422, "An automation needs a schedule.");
     const agentId = rows.read("threads", threadId)?.agent_id ?? null;
-    // A step that is played again after a restart makes no second one.
-    const id = deterministicUuid(messageId, `automation ${input.name}`);
+    // A step that is played again after a restart makes no second one. Several in a message may have one name.
+    const id = deterministicUuid(messageId, `automation ${JSON.stringify(input)}`);
     rows.write("automations", id, {
       ...schedule,
       space_id: spaceId,
@@ -114,7 +113,7 @@ export class AutomationCalls {
     const isRewritten = Object.keys(input.config).length > 0;
     const after = {
       ...before,
-      ...this.scheduleOf(input),
+      ...this.scheduleOf(input, before),
       name: input.name ?? before.name ?? null,
       ...(input.enabled !== undefined && { enabled: input.enabled ? 1 : 0 }),
       ...(isRewritten && { config: configOf({ ...storedConfigOf(before), ...input.config }) }),
@@ -149,7 +148,7 @@ export class AutomationCalls {
       service.database.transaction(() => {
         rows.threads.createChild(this.message.threadId, runId, {
           title: automation.name ?? null,
-          agent_id: automation.agent_id ?? service.spaces.assistantOf(this.message.spaceId),
+          agent_id: agentOf(service, automation)?.id ?? null,
           automation_id: id,
         });
         const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };
@@ -160,6 +159,8 @@ export class AutomationCalls {
         );
       }),
     );
+
+    this.tell({ childThreadId: runId });
 
     const { row } = this.outputOf(id);
     const ended = await end;
@@ -184,19 +185,32 @@ export class AutomationCalls {
     return automation as SqlRow;
   }
 
-  /** Null when the call names none. */
-  private scheduleOf({ run_at, schedule, schedule_timezone }: CallInput): SqlRow | null {
+  /** Null when the call names none. A time zone alone is for the schedule that there was before. */
+  private scheduleOf(
+    { run_at, schedule, schedule_timezone }: CallInput,
+    before?: SqlRow,
+  ): SqlRow | null {
+    const cron = schedule ?? (schedule_timezone && before?.schedule);
+    if (run_at === undefined && cron === undefined) return null;
     const now = this.parts.service.clock.now();
+    const timezone = schedule_timezone ?? this.timeZone ?? null;
+    const there = timezone ? ` in the time zone "${timezone}"` : "";
     if (run_at !== undefined) {
-      if (run_at <= now) throw new Refusal(422, timeHasPassed);
-      return { schedule_kind: "once", schedule: "", run_at, schedule_timezone: null };
+      const time = singleRunTime(run_at, timezone);
+      if (time === null)
+        throw new Refusal(422, `"${run_at}" is no time${there}. Write it as 2026-03-01T09:00.`);
+      if (time <= now) throw new Refusal(422, timeHasPassed);
+      return { schedule_kind: "once", schedule: "", run_at: time, schedule_timezone: null };
     }
-    if (schedule === undefined) return null;
-    const timezone = schedule_timezone ?? timeZoneOf(this.parts.service, this.message) ?? null;
-    if (nextRunTime(schedule, now, timezone) === null) {
-      throw new Refusal(422, `"${schedule}" never comes due.`);
+    if (!cron) throw new Refusal(422, 'A time for a single run is named by "run_at".');
+    if (nextRunTime(String(cron), now, timezone) === null) {
+      throw new Refusal(422, `"${cron}" never comes due${there}.`);
     }
-    return { schedule_kind: "cron", schedule, run_at: null, schedule_timezone: timezone };
+    return { schedule_kind: "cron", schedule: cron, run_at: null, schedule_timezone: timezone };
+  }
+
+  private get timeZone(): string | undefined {
+    return timeZoneOf(this.parts.service, this.message);
   }
 
   /** All that clients show of it below the call. */
@@ -205,6 +219,12 @@ export class AutomationCalls {
       this.parts.service.rows.read("automations", automationId) ?? {};
     return { row: { id, name, schedule, enabled: enabled === 1 } };
   }
+}
+
+/** In the words of a time zone, and with its name. */
+function timeText(time: number, timeZone: string | undefined): string {
+  const { text, zone } = timeIn(timeZone, time);
+  return `${text} (${zone})`;
 }
 
 function storedConfigOf({ config }: SqlRow): object | null {

@@ -11,7 +11,13 @@ import { Database } from "../database.ts";
 import type { Environment } from "../settings.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
-import { addAutomation, configOf, mainThreadOf, promptsIn } from "./testing.ts";
+import {
+  addAutomation,
+  configOf,
+  mainThreadOf,
+  promptsIn,
+  type TestAutomation,
+} from "./testing.ts";
 
 const minuteMs = 60_000;
 const dayMs = 24 * 60 * minuteMs;
@@ -212,6 +218,26 @@ test("a prompt that waits goes with its automation, and is the run also when it 
   expect(switchedOff.row()).toMatchObject({ enabled: 0, pause_kind: null });
 });
 
+test("who deletes or disables an automation ends its run, unless that has asked for it", async () => {
+  const steps = (...first: object[]) => `/play ${JSON.stringify([...first, { wait: 9_000 }])}`;
+  const outcomes = () => main.replies.map(({ turn_outcome }) => turn_outcome);
+  const remove = { tool: "automation", input: { action: "delete", name: "Once" } };
+  const ends = [
+    [steps(), (added: TestAutomation) => added.remove(), "stopped"],
+    [steps(), (added: TestAutomation) => added.patch({ enabled: 0 }), "stopped"],
+    [steps(), (added: TestAutomation) => added.patch({ name: "Renamed" }), "completed"],
+    [steps(remove), () => {}, "completed"],
+  ] as const;
+  for (const [prompt, change, outcome] of ends) {
+    const added = await add(prompt, { ...once(), name: "Once" });
+    service.clock.advance(minuteMs + 1_000);
+    await main.post("[mock:text-only,100] Meanwhile");
+    await change(added);
+    service.clock.advance(minuteMs);
+    expect(outcomes().slice(-2)).toEqual([outcome, "completed"]);
+  }
+});
+
 test("a quiet one only notes that it has run", async () => {
   const { row } = await add("Look around", {}, { quiet: true });
   service.clock.advance(minuteMs);
@@ -262,6 +288,24 @@ test("a deleted teammate takes its automations along", async () => {
   const data = { deleted_at: service.clock.time };
   await user.upload([{ table: "agents", op: "PATCH", id: agentId, data }]);
   expect([own.row(), others.row()?.name]).toEqual([undefined, "Check"]);
+});
+
+test("automations rest while their teammate is switched off, and one-offs are made up for", async () => {
+  const agentId = randomUUID();
+  const change = (enabled: number) =>
+    service.writeRow("agents", agentId, { space_id: user.spaceId, name: "Ada", enabled });
+  change(1);
+  const ofAda = (values: SqlRow = {}) =>
+    add("[mock:text-only,1] Hi", { agent_id: agentId, ...values });
+  const [steady, single] = [await ofAda(), await ofAda(once())];
+  change(0);
+  service.clock.advance(5 * minuteMs);
+  expect([steady.row()?.last_run_at, single.row()?.last_run_at]).toEqual([null, null]);
+  change(1);
+  service.clock.advance(minuteMs / 2);
+  expect([steady.row()?.last_run_at, single.row()]).toEqual([null, undefined]);
+  service.clock.advance(minuteMs);
+  expect(steady.row()?.last_run_at).toBeGreaterThan(0);
 });
 
 test("what is due while the disk is full runs once there is room", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isOn, needsTime } from "#shared/schedules/automation-state.ts";
+import { isOn, isSwitchedOn, needsTime, takesWork } from "#shared/schedules/automation-state.ts";
 import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ChatConfig, PostingAutomation, TurnFailure } from "#shared/types/chat.ts";
@@ -13,6 +13,7 @@ import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
+import { agentOf } from "./agent-of.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 import { failureOfRun, isAtFault } from "./run-failure.ts";
 import type { RunNotes } from "./run-notes.ts";
@@ -52,6 +53,7 @@ export class AutomationRuns implements MessageFollower {
     this.notes = parts.runNotes;
     parts.rows.onChange((write) => {
       if (write?.table === "automations") this.follow(write);
+      if (write?.table === "agents") this.followAgent(write);
       if (write?.table === "threads") this.followThread(write);
       if (write?.table === "messages" && !write.after) this.noteDeletion(write.id);
     });
@@ -112,7 +114,8 @@ export class AutomationRuns implements MessageFollower {
 
   private followChange(id: string, before: SqlRow | null, after: SqlRow) {
     const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
-    const isMoved = !before || scheduleColumns.some(changes) || isOn(before) !== isOn(after);
+    const isMoved =
+      !before || scheduleColumns.some(changes) || isSwitchedOn(before) !== isSwitchedOn(after);
     const isElsewhere = before !== null && placeColumns.some(changes);
     const isRewritten = isElsewhere || changes("config");
     if (isMoved || isRewritten) this.notes.write(id, { is_cut_off: 0 });
@@ -135,6 +138,18 @@ export class AutomationRuns implements MessageFollower {
     }
     if (asksElse || changes("user_id")) this.notes.write(id, { grants: null });
     this.tellOfQuestion(id);
+  }
+
+  /** Automations rest while their agent is switched off. A one-off whose time passes meanwhile runs when it is on again. */
+  private followAgent({ id, before, after }: RowWrite) {
+    if (takesWork(before) === takesWork(after)) return;
+    const sql = "SELECT * FROM automations WHERE space_id = ?";
+    const inSpace = this.parts.database.all(sql, [String(after?.space_id)]) as SqlRow[];
+    for (const row of inSpace.filter((row) => agentOf(this.parts, row)?.id === id)) {
+      this.withdraw(String(row.id));
+      this.notes.write(String(row.id), { due_at: this.nextRunOf(row, true) });
+    }
+    this.awaitNext();
   }
 
   /** A prompt that still waits is due once more, with what the automation says by now. */
@@ -165,7 +180,7 @@ export class AutomationRuns implements MessageFollower {
     if (!id) return;
     this.notes.write(id, { message_id: null });
     const row = this.parts.rows.read("automations", id);
-    if (row && isOn(row) && needsTime(row, this.parts.clock.now())) {
+    if (row && isSwitchedOn(row) && needsTime(row, this.parts.clock.now())) {
       this.parts.rows.write("automations", id, { enabled: 0 });
     }
     this.tellOfQuestion(id);
@@ -235,14 +250,13 @@ export class AutomationRuns implements MessageFollower {
   }
 
   private run(row: SqlRow, dueAt: number) {
-    const { rows, spaces } = this.parts;
+    const { spaces } = this.parts;
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
     const { message_id, obstacle, is_cut_off } = this.notes.read(id);
     if (message_id && this.conversations?.isPending(message_id)) return;
-    const agentId = String(row.agent_id ?? spaces.assistantOf(spaceId));
-    const agent = rows.read("agents", agentId);
-    if (!agent || agent.deleted_at || !spaces.hasMember(spaceId, userId)) return;
+    const agent = agentOf(this.parts, row);
+    if (!agent || !takesWork(agent) || !spaces.hasMember(spaceId, userId)) return;
 
     const prompt = automationPrompt(row.config);
     if (!prompt) return this.finish(id, { text: "This automation has no prompt." });
@@ -257,7 +271,7 @@ export class AutomationRuns implements MessageFollower {
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
       if (state !== "gone") return;
     }
-    const threadId = ensureMainThread(this.parts, { spaceId, userId }, agentId);
+    const threadId = ensureMainThread(this.parts, { spaceId, userId }, String(agent.id));
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
     workFor(obstacle, () =>
@@ -300,7 +314,7 @@ export class AutomationRuns implements MessageFollower {
     // A one-off has no next time that could make up for it.
     const isRepeated = isOnce && failure?.code === "model_unavailable" && failures < maxFailures;
     const isCutOff = isOutage || isRepeated;
-    const isTriedAgain = isCutOff && isOn(row);
+    const isTriedAgain = isCutOff && isOn(row, agentOf(this.parts, row));
     const isGivenUp = isOnce ? !isCutOff : failures >= maxFailures;
     const changes = {
       ...notPaused,
@@ -326,7 +340,7 @@ export class AutomationRuns implements MessageFollower {
   /** A time that has passed counts only when it is new: its automation has come late. */
   private nextRunOf(row: SqlRow, isNewTime: boolean): number | null {
     const now = this.parts.clock.now();
-    if (!isOn(row) || (needsTime(row, now) && !isNewTime)) return null;
+    if (!isOn(row, agentOf(this.parts, row)) || (needsTime(row, now) && !isNewTime)) return null;
     if (row.schedule_kind === "once") return row.run_at as number | null;
     return nextRunTime(String(row.schedule ?? ""), now, row.schedule_timezone as string | null);
   }

@@ -1,4 +1,6 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import fs from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { TestService } from "../contract.ts";
 import { TestThread } from "../conversation/testing.ts";
 import { signInAsMember } from "../spaces/testing.ts";
@@ -144,6 +146,31 @@ test("a restore puts back what it can, and tells what it could not", async () =>
   }
   await expect.poll(() => changes().at(-1)?.status).toBe("expired");
   expect(select("SELECT hash FROM file_contents")).toEqual([]);
+});
+
+test("a file in a folder that is closed to writing stays, and nobody is told else", async () => {
+  await thread.play(write("closed/a.txt", "a"), write("b.txt", "b"));
+  // The disk refuses nothing to root, as whom tests may run.
+  const access = vi.spyOn(fs, "accessSync").mockImplementation((folder) => {
+    if (/closed$/.test(String(folder))) throw new Error("permission denied");
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    access.mockRestore();
+    syncBuiltinESMExports();
+  });
+  const { body } = await askSpace(`POST ${lastChange()}/restore`, { scope: { type: "all" } });
+  expect(body).toMatchObject({ status: "partial", restoredPaths: [stored("b.txt")] });
+  expect(body.errors).toEqual([expect.stringContaining("closed to writing")]);
+
+  await thread.play(
+    write("closed/a.txt", "new"),
+    write("closed/in/b.txt", "b"),
+    remove("closed/a.txt"),
+  );
+  const calls = thread.segmentsOf(thread.replies[1]).filter(({ type }) => type === "tool_call");
+  expect(calls.map(({ status }) => status)).toEqual(["error", "error", "error"]);
+  expect(await textsOf("closed/a.txt", "closed/in/b.txt")).toEqual(["a", null]);
 });
 
 test("the files of a computer are read and restored by its calls, while it is online", async () => {

@@ -88,6 +88,7 @@ test("a device that was disconnected is in no space until its user adds it, and 
   const { body: machine } = await ask(service.url, "POST /install", { token: link?.token }, "");
   const hello = { computerId: linked.computerId, token: machine.machineToken };
   expect(await disconnect(hello)).toBe(JSON.stringify([anna.spaceId]));
+  expect(await (await openTestComputer(service.url, hello)).closed).toBe(4404);
 });
 
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {

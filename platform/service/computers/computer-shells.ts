@@ -1,13 +1,18 @@
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { computerIsOffline, computerOf } from "./refusals.ts";
+import {
+  computerIsOffline,
+  computerOf,
+  isKeptFromDevice,
+  refuseDeviceToComputers,
+} from "./refusals.ts";
 
 /** Page and program tell of a new shell at different times. */
 const youngMs = 30_000;
 
 type Parts = Pick<
   ServiceParts,
-  "clock" | "connectedComputers" | "database" | "hostedComputers" | "rows"
+  "clock" | "connectedComputers" | "database" | "hostedComputers" | "rows" | "users"
 >;
 
 /** Ends the shells of a computer that no row knows, and deletes the rows whose shells are gone. */
@@ -34,13 +39,20 @@ export async function reconcileShells(parts: Parts, spaceId: string, computerId:
   return { killedOrphans: orphans.length, markedDisconnected: ended.length };
 }
 
-/** Ends a shell, on whichever computer of the space it runs. Its row may be deleted already. */
-export async function endShell(parts: Parts, spaceId: string, sessionId: string): Promise<void> {
+/** Ends a shell for who asks, on whichever computer of the space it runs. Its row may be deleted already. */
+export async function endShell(
+  parts: Parts,
+  spaceId: string,
+  sessionId: string,
+  identity: string,
+): Promise<void> {
   const { connectedComputers, rows } = parts;
   const row = rows.read("terminal_sessions", sessionId);
   if (row && row.space_id !== spaceId) throw new Refusal(404, "There is no such terminal.");
-  const lines = connectedComputers.all.filter(({ computerId }) =>
-    computerOf(parts, spaceId, computerId),
+  if (row) refuseDeviceToComputers(parts, identity, String(row.computer_id));
+  const lines = connectedComputers.all.filter(
+    ({ computerId }) =>
+      computerOf(parts, spaceId, computerId) && !isKeptFromDevice(parts, identity, computerId),
   );
   await Promise.all(lines.map((line) => line.call("terminal.kill", { sessionId })));
   if (row) rows.write("terminal_sessions", sessionId, null);

@@ -139,7 +139,8 @@ export class ComputerSockets implements SocketRoute {
     const credential = data && (await this.credentialOf(data));
     if (socket.readyState !== socket.OPEN) return null;
     if (!credential || !computers.read(data.computerId)) {
-      socket.close(credential ? computerRefused.computer : computerRefused.token);
+      const isRemoved = credential || (data && (await this.wasUnlinked(data)));
+      socket.close(isRemoved ? computerRefused.computer : computerRefused.token);
       return null;
     }
     const send = (record: ServiceToComputer) => socket.send(JSON.stringify(record));
@@ -157,6 +158,13 @@ export class ComputerSockets implements SocketRoute {
     if ((await machineTokens.verify(token)) === computerId) return "machine";
     const user = await tokens.verify(token);
     return user && devices.isOf(user.identity, computerId) ? "user" : null;
+  }
+
+  /** A user's own device gets a new token from a page of its user. To a linked machine this is the end. */
+  private async wasUnlinked({ token, computerId }: ComputerHello): Promise<boolean> {
+    const { devices, machineTokens } = this.parts;
+    const known = await machineTokens.read(token);
+    return known?.computerId === computerId && known.isRevoked && !devices.hasUser(computerId);
   }
 
   private receive(line: ComputerLine, message: unknown) {

@@ -95,7 +95,7 @@ export class ConnectedComputers {
     this.computers.write(computerId, this.valuesOf(computerId, report));
   }
 
-  /** Ends the connection of a program, which comes back unless the code is one of `computerRefused`. */
+  /** Ends the connection of a program, which comes back. A linked one does not if the code says that it was removed. */
   hangUp(computerId: string, code = restartCode): void {
     const line = this.find(computerId);
     line?.hangUp(code);

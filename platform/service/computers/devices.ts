@@ -77,6 +77,11 @@ export class Devices {
     return identity === computerId || this.database.all(sql, [computerId, identity]).length > 0;
   }
 
+  /** Nobody has registered a machine that a command has linked. */
+  hasUser(computerId: string): boolean {
+    return this.nameOf(computerId) !== undefined;
+  }
+
   /** It was removed from the space, or from all. */
   isRemoved(spaceId: string, computerId: string): boolean {
     const sql = "SELECT 1 FROM removed_devices WHERE space_id IN (?, ?) AND computer_id = ?";

@@ -25,7 +25,7 @@ export function maintenanceRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     .basePath("/:spaceId/computers")
     .delete("/terminals/:sessionId", member, reach, async (c) => {
       const { spaceId, sessionId } = c.req.param();
-      await endShell(parts, spaceId, sessionId);
+      await endShell(parts, spaceId, sessionId, c.get("identity"));
       return c.json({});
     })
     .patch("/:computerId", member, reach, async (c) => {

@@ -1,10 +1,10 @@
 import type { IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import type { Context, MiddlewareHandler } from "hono";
+import { ownerOfPeer } from "#shared/device/connection-owner.ts";
 import type { ServiceEnv } from "../env.ts";
 import { isFromThisMachine } from "../origins.ts";
 import { Refusal } from "../refusal.ts";
-import { ownerOfPeer } from "./connection-owner.ts";
 import { hasKnownCaller, obstacleToCaller } from "./current-caller.ts";
 
 /** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */

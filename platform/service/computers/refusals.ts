@@ -48,12 +48,13 @@ export async function wakeOrRefuse(
 
 /** Of the computer that a request names, which may be offline. */
 export function requestedComputer(
-  parts: Pick<ServiceParts, "rows">,
-  { req }: Context<ServiceEnv>,
+  parts: Pick<ServiceParts, "rows" | "users">,
+  c: Context<ServiceEnv>,
 ): string {
-  const { spaceId = "", computerId = "" } = req.param();
-  if (computerOf(parts, spaceId, computerId)) return computerId;
-  throw new Refusal(404, noSuchComputer);
+  const { spaceId = "", computerId = "" } = c.req.param();
+  if (!computerOf(parts, spaceId, computerId)) throw new Refusal(404, noSuchComputer);
+  refuseDeviceToComputers(parts, c.get("identity"), computerId);
+  return computerId;
 }
 
 /** On a user's own device the agent asks for what it does. With the token of a computer that it works on it would not. */

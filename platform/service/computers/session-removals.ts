@@ -16,10 +16,10 @@ export class SessionRemovals implements UploadRules {
 
   follow(uploads: RowUpload[]) {
     if (obstacleToCaller()) return;
-    for (const { table, id, op, before } of uploads) {
+    for (const { table, id, op, before, madeBy } of uploads) {
       if (op !== "DELETE" || !before) continue;
       const spaceId = String(before.space_id);
-      if (table === "terminal_sessions") endShell(this.parts, spaceId, id).catch(() => {});
+      if (table === "terminal_sessions") endShell(this.parts, spaceId, id, madeBy).catch(() => {});
       if (table === "live_sessions") this.parts.liveDesktops.end(spaceId, id);
     }
   }

@@ -87,15 +87,16 @@ export class ChatUploads implements UploadRules {
   /** @param keptAt when its user has deleted it, and may take that back. */
   private deleteContent(threadId: string, keptAt: number | null = null) {
     const { queue, rows } = this.parts;
-    const messageIds = rows.messages.allOf(threadId);
-    queue.drop(threadId, messageIds);
-    rows.messages.delete(messageIds);
+    // First, or they would be kept as those that a Stop has ended.
     for (const childId of rows.threads.childrenOf(threadId)) {
       const child = rows.threads.read(childId);
       if (child && keptAt !== null) rows.deletedThreads.keep(child, keptAt);
       rows.synced.write("threads", childId, null);
       this.deleteContent(childId, keptAt);
     }
+    const messageIds = rows.messages.allOf(threadId);
+    queue.drop(threadId, messageIds);
+    rows.messages.delete(messageIds);
   }
 
   /** What belonged to a thread that its user has taken back. A new one has nothing. */

@@ -6,10 +6,13 @@ import { ThreadSearch } from "./agent/thread-search.ts";
 import { ChatUploads } from "./chat-uploads.ts";
 import { Conversations } from "./conversations.ts";
 import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
+import { refuseIdle } from "./rows/teammates.ts";
 import { Subscriptions } from "./subscriptions.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
 import { Departures } from "./turns/departures.ts";
+import { endTurns } from "./turns/end-turns.ts";
+import { EndedAutomations } from "./turns/ended-automations.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
@@ -49,9 +52,12 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     changes,
     search,
     // What is asked there is for the user to answer.
-    post: (userId, message, sender) =>
-      conversations.post(userId, message, { ...sender, isPatient: true }),
+    post(userId, message, sender) {
+      refuseIdle(service, message.threadId, sender.senderAgentId);
+      conversations.post(userId, message, { ...sender, isPatient: true });
+    },
     stop: (userId, threadId) => conversations.stop(userId, threadId),
+    endTurns: (isMeant) => endTurns(parts, isMeant),
     questionIn: (threadId) => queue.openTurn(threadId)?.requiredAction,
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };
@@ -62,6 +68,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const stops = new Stops(parts, admission);
   const conversations = new Conversations(parts, admission, stops);
   new Subscriptions(service, parts, admission);
+  new EndedAutomations(parts);
 
   new Departures(parts, service.spaces, service.callers).settle();
   queue.recover();

@@ -1,5 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { isAtWork, isTurnOpen, type JsonRecord } from "#shared/types/chat.ts";
+import { isTurnOpen, type JsonRecord } from "#shared/types/chat.ts";
 import { workFor } from "../computers/current-caller.ts";
 import { hungUp } from "../computers/terminals/terminal-session.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -14,9 +14,11 @@ export type SubscriptionEvent = (typeof subscriptionEvents)[number];
 interface News {
   text: string;
   context: JsonRecord;
-  /** Nothing more will come of it. */
-  isLast: boolean;
 }
+
+/** Of a thread that its user has stopped: no agent shall do the work all the same. */
+export const stoppedThread =
+  "was stopped before it was done. Leave it so unless the user asks for it";
 
 /** Begins a turn in a thread when something has ended that its agent wanted to hear of. */
 export class Subscriptions {
@@ -32,8 +34,8 @@ export class Subscriptions {
     if (table === "terminal_sessions" && before && !after) {
       this.tell("terminal.exited", id, () => this.newsOfTerminal(id, before));
     }
-    const hasPaused = isTurnOpen(before?.status) && after?.status !== before?.status;
-    if (table === "threads" && before && hasPaused) {
+    const hasEnded = isTurnOpen(before?.status) && !isTurnOpen(after?.status);
+    if (table === "threads" && before && hasEnded) {
       this.tell("thread.finished", id, () => this.newsOfThread(id, before));
     }
   }
@@ -51,7 +53,6 @@ export class Subscriptions {
     const threadId = String(thread_id);
     // Its user may have taken it back.
     if (!news || !rows.synced.read("thread_subscriptions", String(id))) return;
-    const { isLast, ...content } = news;
     const [last] = database.all(
       "SELECT obstacle FROM turns WHERE thread_id = ? ORDER BY place DESC LIMIT 1",
       [threadId],
@@ -59,9 +60,9 @@ export class Subscriptions {
     // The agent may do no more than in the turn in which it has subscribed.
     workFor((last?.obstacle as string | null) ?? null, () =>
       database.transaction(() => {
-        if (isLast) rows.synced.write("thread_subscriptions", String(id), null);
+        rows.synced.write("thread_subscriptions", String(id), null);
         const thread = rows.threads.owned(String(user_id), threadId);
-        const messageId = rows.messages.addNotice(thread, content);
+        const messageId = rows.messages.addNotice(thread, news);
         const order = Number(rows.synced.read("messages", messageId)?.global_message_order);
         ledger.enter({ id: messageId, threadId, order }, "unwanted");
         const message = rows.messages.userMessage(messageId);
@@ -76,20 +77,17 @@ export class Subscriptions {
     const isUnheard = exitCode === undefined || exitCode === hungUp;
     const code = isUnheard ? "" : ` with the exit code ${exitCode}`;
     const context = { event: "terminal.exited", sessionId, computerId: computer_id };
-    return { text: `"${shell}" has ended${code}.`, context, isLast: true };
+    return { text: `"${shell}" has ended${code}.`, context };
   }
 
-  /** Null when it goes on: with an answer, the next message, or as soon as its model is there again. */
+  /** Null when it goes on with the next message. */
   private newsOfThread(childThreadId: string, { title }: SqlRow): News | null {
-    const status = this.parts.rows.threads.read(childThreadId)?.status;
-    if (isAtWork(status)) return null;
-    const isAsking = status === "awaiting_action";
-    const outcome = isAsking
-      ? "asks something"
-      : status === "error"
-        ? "has failed"
-        : "has finished";
+    const { replies, threads } = this.parts.rows;
+    const thread = threads.read(childThreadId);
+    if (isTurnOpen(thread?.status)) return null;
+    const isLeft = !thread || replies.wasStopped(childThreadId);
+    const done = thread?.status === "error" ? "has failed" : "has finished";
     const context = { event: "thread.finished", childThreadId, title };
-    return { text: `"${title}" ${outcome}.`, context, isLast: !isAsking };
+    return { text: `"${title}" ${isLeft ? stoppedThread : done}.`, context };
   }
 }

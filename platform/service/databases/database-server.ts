@@ -42,6 +42,11 @@ export class DatabaseServer {
     if (this.options.script) await this.open(databaseId, this.options.script);
   }
 
+  /** Ends what a client has asked for. */
+  cancel(key: string): void {
+    for (const postgres of this.running.values()) postgres.cancel(key);
+  }
+
   /** Ends all connections to a database. */
   cut(databaseId: string): void {
     this.running.get(databaseId)?.cut();
@@ -75,9 +80,7 @@ export class DatabaseServer {
     socket.on("error", () => {});
     socket.setTimeout(signInMs, () => socket.destroy());
     const greeting = await readGreeting(socket);
-    if (greeting?.kind === "cancel") {
-      for (const postgres of this.running.values()) postgres.cancel(greeting.key);
-    }
+    if (greeting?.kind === "cancel") this.cancel(greeting.key);
     if (greeting?.kind !== "start") return socket.destroySoon();
 
     const { database = "" } = greeting.parameters;

@@ -9,6 +9,8 @@ export function packet(letter: string, body: Uint8Array | string): Buffer {
   return Buffer.concat([head, content]);
 }
 
+export const syncPacket = packet("S", "");
+
 export function query(sql: string): Buffer {
   return packet("Q", `${sql}\0`);
 }

@@ -1,17 +1,21 @@
 import { once } from "node:events";
 import type { Socket } from "node:net";
 import { graceMs } from "#shared/device/process-guard.ts";
-import { farewell, letterOf, PacketReader, packet, query } from "./packets.ts";
+import { farewell, letterOf, PacketReader, packet, query, syncPacket } from "./packets.ts";
+import { yieldsSetting } from "./postgres-orders.ts";
 import type { Guest, SharedPostgres } from "./shared-postgres.ts";
 import { StatementNames } from "./statement-names.ts";
 
 /** How long a client may say nothing in its turn while others wait. */
 const silenceMs = 10_000;
 
+/** How long a statement of the agent may take while others wait, and in any case. */
+const yieldsAfterMs = 60_000;
+const longestMs = 900_000;
+
 /** A query, a function call, and the ends of other batches and of rows. */
 const endsBatch = "QFSHcf";
 const changesSettings = /\bset\b|set_config|\breset\b|\bdiscard\b/i;
-const syncPacket = packet("S", "");
 const makesTemporary = /\btemp(orary)?\b/i;
 const copiesBinary = /\bstdin\b.*\bbinary\b/is;
 /** "There are no more rows." Where none were expected it means nothing. */
@@ -29,6 +33,7 @@ export class PostgresClient {
   private readonly packets = new PacketReader();
   private readonly names: StatementNames;
   private readonly guest: Guest;
+  private readonly yields: boolean;
   /** Packets that Postgres gets at once. */
   private batch: Buffer[] = [];
   /** What has asked for rows that are on their way: Postgres can't wait for them, and is asked again with them. */
@@ -36,6 +41,9 @@ export class PostgresClient {
   private noRows = noRows;
   private working: Promise<void> = Promise.resolve();
   private isRunning = false;
+  /** What runs is being ended. */
+  private isEnding = false;
+  private knownRestarts: number;
   private endTurn: (() => void) | null = null;
   private stopWatching = () => {};
 
@@ -43,10 +51,12 @@ export class PostgresClient {
     private readonly socket: Socket,
     private readonly postgres: SharedPostgres,
     options: { mark: string; settings: Record<string, string> },
-    /** Called for a statement that nobody wants any more, and that does not end by itself. */
-    private readonly onStuck: () => void,
+    /** Called for a statement that does not end by itself, though it has to. */
+    private readonly onStuck: (reason: string) => void,
   ) {
     this.names = new StatementNames(options.mark);
+    this.knownRestarts = postgres.restarts;
+    this.yields = yieldsSetting in options.settings;
     this.guest = { settings: JSON.stringify(options.settings), hasSet: false };
     socket.on("error", () => {});
     socket.on("data", (chunk) => {
@@ -58,7 +68,14 @@ export class PostgresClient {
   }
 
   cancel(): void {
-    if (this.isRunning) this.watch(graceMs, () => true, this.onStuck);
+    if (!this.isRunning || this.isEnding) return;
+    this.isEnding = true;
+    this.endStatement(graceMs, () => true, "this statement was cancelled");
+  }
+
+  /** Its session has something that ends with Postgres. */
+  get hasTemporaryTables(): boolean {
+    return this.postgres.temporaryTables.has(this.guest);
   }
 
   /** Ends the connection, also when the other side hears nothing. */
@@ -92,8 +109,10 @@ export class PostgresClient {
     this.endTurn ??= await this.postgres.takeTurn();
     if (this.socket.destroyed) return;
     this.isRunning = true;
+    if (this.yields) this.limit();
     const isReady = this.copying ? await this.copy(this.copying, batch) : await this.answer(batch);
     this.isRunning = false;
+    this.isEnding = false;
     this.stopWatching();
     if (isReady) {
       this.endTurn();
@@ -111,6 +130,7 @@ export class PostgresClient {
   private async answer(batch: Buffer[]): Promise<boolean> {
     this.note(batch);
     const others = await this.postgres.receive(this.guest);
+    await this.prepareAgain();
     const lost = others ? this.names.lostUnnamed(batch) : [];
     const messages = [...lost, ...batch.map((message) => this.names.translate(message))];
     let answer = await this.postgres.ask(Buffer.concat([...messages, this.noRows]));
@@ -125,6 +145,13 @@ export class PostgresClient {
     // It has taken the end of the batch for one of the rows.
     if (copy && letterOf(batch.at(-1)) === "S") answer = await this.postgres.ask(syncPacket);
     return letterOf(batch.at(-1)) !== "H" && isReadyForAnybody(answer);
+  }
+
+  private async prepareAgain() {
+    const { restarts } = this.postgres;
+    if (this.knownRestarts === restarts) return;
+    this.knownRestarts = restarts;
+    await this.postgres.ask(Buffer.concat([...this.names.makeAll(), syncPacket]));
   }
 
   private note(batch: Buffer[]) {
@@ -145,6 +172,21 @@ export class PostgresClient {
     return isReadyForAnybody(answer);
   }
 
+  private limit() {
+    const endsAt = performance.now() + longestMs;
+    const isTooLong = () => this.postgres.isWanted || performance.now() > endsAt;
+    const reason = "this took more than a minute while others waited, or more than 15";
+    this.endStatement(yieldsAfterMs, isTooLong, reason);
+  }
+
+  /** Unless it ends by itself before. */
+  private endStatement(afterMs: number, holds: () => boolean, reason: string) {
+    this.watch(afterMs, holds, () => {
+      this.isEnding = true;
+      this.onStuck(reason);
+    });
+  }
+
   /** Calls back after so long, but not before that holds. */
   private watch(afterMs: number, holds: () => boolean, callback: () => void) {
     this.stopWatching();
@@ -154,7 +196,9 @@ export class PostgresClient {
   }
 
   private async leave() {
-    if (this.isRunning) this.watch(graceMs, () => this.postgres.isWanted, this.onStuck);
+    if (this.isRunning && !this.isEnding) {
+      this.endStatement(graceMs, () => this.postgres.isWanted, "its client has gone");
+    }
     await this.working;
     this.stopWatching();
     const leftovers = this.names.closeAll();

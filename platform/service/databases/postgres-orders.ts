@@ -1,3 +1,6 @@
+/** A setting of the agent's clients, which Postgres doesn't know: no statement of theirs keeps others waiting for long. */
+export const yieldsSetting = "agent.yields";
+
 /** What the service tells the program of a database. */
 export type PostgresOrder =
   /** Comes with the socket of a client that has given the password. */

@@ -43,7 +43,9 @@ class PostgresProgram {
     key.writeUInt32BE(++this.lastMark);
     key.writeUInt32BE(randomInt(2 ** 32), 4);
     const options = { mark: `${this.lastMark}:`, settings };
-    const client = new PostgresClient(socket, this.postgres, options, () => void this.end());
+    const client = new PostgresClient(socket, this.postgres, options, (reason) =>
+      this.free(client, reason),
+    );
     this.clients.set(key.toString("hex"), client);
     // The service would read some of what the client says once it is greeted.
     await this.untilHeard("taken");
@@ -53,6 +55,16 @@ class PostgresProgram {
     await client.left;
     this.clients.delete(key.toString("hex"));
     this.tell("left");
+  }
+
+  /** Ends the statement of a client. All others go on, but for what they had nowhere else. */
+  private free(stuck: PostgresClient, reason: string) {
+    void stuck.dismiss("57014", `${reason}, and what was not committed is undone`);
+    for (const client of this.clients.values()) {
+      if (client === stuck || !client.hasTemporaryTables) continue;
+      void client.dismiss("57P01", "the temporary tables have ended with the database");
+    }
+    this.postgres.restart();
   }
 
   private async end(hasClosed = false) {

@@ -23,17 +23,25 @@ export class SharedPostgres {
   readonly greeting: Promise<Buffer>;
   /** Who may have made some. All see them, so they go with the last of these. */
   readonly temporaryTables = new Set<Guest>();
-  private readonly thread: Worker;
+  /** How often it has begun anew: what clients had prepared before is lost. */
+  restarts = 0;
+  private thread: Worker;
+  /** Settles once it can be asked. */
+  private started: Promise<Buffer>;
+  private giveUp = () => {};
   private lastTurn: Promise<void> = Promise.resolve();
   private waiting = 0;
   private lastGuest: Guest = { settings: "{}", hasSet: false };
 
   /** @param onEnd is told whether Postgres has closed its files. */
-  constructor(script: string, folder: string, onEnd: (hasClosed: boolean) => void) {
-    this.thread = new Worker(script, { workerData: folder });
-    this.thread.on("error", console.error);
-    this.thread.once("exit", (code) => onEnd(code === 0));
-    this.greeting = this.nextAnswer();
+  constructor(
+    private readonly script: string,
+    private readonly folder: string,
+    private readonly onEnd: (hasClosed: boolean) => void,
+  ) {
+    this.thread = this.start();
+    this.started = this.nextAnswer();
+    this.greeting = this.started;
   }
 
   /** Others wait for their turn. */
@@ -44,6 +52,22 @@ export class SharedPostgres {
   /** Has it write what it holds in memory, and end. */
   close(): void {
     this.thread.postMessage(null);
+  }
+
+  /** Ends a statement in the only way there is, and goes on with what was committed. Its client gets an empty answer. */
+  restart(): void {
+    const { giveUp, thread } = this;
+    const beginAnew = async () => {
+      await thread.terminate();
+      this.thread = this.start();
+      return this.nextAnswer();
+    };
+    thread.removeAllListeners("exit");
+    this.started = beginAnew();
+    void this.started.then(giveUp);
+    this.restarts++;
+    this.lastGuest = { settings: "{}", hasSet: false };
+    this.temporaryTables.clear();
   }
 
   /** Waits until no other client is at work. The answer ends the turn. */
@@ -70,14 +94,23 @@ export class SharedPostgres {
   }
 
   /** Only for who has the turn, and only one at a time. */
-  ask(message: Uint8Array): Promise<Buffer> {
+  async ask(message: Uint8Array): Promise<Buffer> {
+    await this.started;
     const answer = this.nextAnswer();
     this.thread.postMessage(message);
     return answer;
   }
 
+  private start(): Worker {
+    const thread = new Worker(this.script, { workerData: this.folder });
+    thread.on("error", console.error);
+    thread.once("exit", (code) => this.onEnd(code === 0));
+    return thread;
+  }
+
   private nextAnswer(): Promise<Buffer> {
     return new Promise((resolve) => {
+      this.giveUp = () => resolve(Buffer.alloc(0));
       this.thread.once("message", (chunks: Uint8Array[]) => resolve(Buffer.concat(chunks)));
     });
   }

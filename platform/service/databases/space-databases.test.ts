@@ -207,10 +207,15 @@ test.concurrent(
     await once(copy, "end");
     expect(await countGoods(other)).toBe(102);
 
+    const third = await connect(uri);
+    const zone = { name: "zone", text: "SELECT current_setting('TimeZone') AS zone" };
+    await third.query("SET TimeZone = 'Asia/Tokyo'");
+    await third.query(zone);
     const endless = other.query("SELECT count(*) FROM generate_series(1, 1e15)");
     other.connection.stream.destroy();
     await expect(endless).rejects.toThrow();
-    await expect(countGoods(await connect(uri))).rejects.toMatchObject({ code: "57P01" });
+    // Who waits for its end is served then, with what he has set and prepared before.
+    expect((await third.query(zone)).rows).toEqual([{ zone: "Asia/Tokyo" }]);
     expect(await countGoods(await connect(uri))).toBe(102);
   },
 );

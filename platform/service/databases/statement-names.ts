@@ -1,4 +1,4 @@
-import { letterOf, packet } from "./packets.ts";
+import { letterOf, packet, syncPacket } from "./packets.ts";
 
 /**
  * Clients choose the names of their prepared statements alike, though they share a session here. So each client's names
@@ -7,7 +7,8 @@ import { letterOf, packet } from "./packets.ts";
 export class StatementNames {
   /** What made the statement without a name. */
   private unnamed: Buffer | null = null;
-  private readonly names = new Set<string>();
+  /** Each with what has made it. */
+  private readonly named = new Map<string, Buffer>();
 
   constructor(private readonly mark: string) {}
 
@@ -20,9 +21,11 @@ export class StatementNames {
       if (letter === "P") this.unnamed = message;
       return message;
     }
-    this.names.add(name);
     const parts = [message.subarray(5, at), Buffer.from(this.mark), message.subarray(at)];
-    return packet(letter, Buffer.concat(parts));
+    const translated = packet(letter, Buffer.concat(parts));
+    if (letter === "P") this.named.set(name, translated);
+    if (letter === "C") this.named.delete(name);
+    return translated;
   }
 
   /** What makes the statement without a name again, if these messages take it for made. */
@@ -31,9 +34,14 @@ export class StatementNames {
     return this.unnamed && first && "BD".includes(letterOf(first)) ? [this.unnamed] : [];
   }
 
+  /** Makes all others again, for a Postgres that has none of them. */
+  makeAll(): Buffer[] {
+    return [...this.named.values()].flatMap((message) => [message, syncPacket]);
+  }
+
   /** Has Postgres forget them. */
   closeAll(): Buffer[] {
-    return [...this.names].map((name) =>
+    return [...this.named.keys()].map((name) =>
       packet("C", Buffer.from(`S${this.mark}${name}\0`, "latin1")),
     );
   }

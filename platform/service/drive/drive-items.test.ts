@@ -302,6 +302,45 @@ test("a deleted skill takes its folder along, and an undo brings both back, to w
   expect(rows).toEqual([{ id, file_path: "skills/Digest 2/SKILL.md" }]);
 });
 
+test.each(["list", "folder"])(
+  "a skill that is deleted in its %s comes back from the trash as it was",
+  async (place) => {
+    const post = (route: string, body: object) =>
+      ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
+    const id = randomUUID();
+    const { containerId } = (await post(`skills/${id}/init`, { name: "Rules" })).body;
+    const skills = () => service.select("SELECT id, name, always_active, deleted_at FROM skills");
+    const before = skills();
+    expect(before).toEqual([{ id, name: "Rules", always_active: 1, deleted_at: null }]);
+    const folder = { containerId, path: "skills/Rules" };
+    if (place === "folder") await post("fs/delete", folder);
+    else await upload({ table: "skills", op: "PATCH", id, data: { deleted_at: 5 } });
+    expect(skills()).not.toEqual(before);
+    await post("fs/restore", folder);
+    expect(skills()).toEqual(before);
+  },
+);
+
+test.each([
+  ["description: >-\r\n  Use this when\r\n  somebody asks\r\n", "Use this when somebody asks"],
+  ['description: "Use this\n\n  when: asked"\n', "Use this when: asked"],
+  ["  description: > 5 guests\n", "> 5 guests"],
+])("a skill is told by the text in %j", async (head, description) => {
+  const post = (route: string, body: object) =>
+    ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
+  const id = randomUUID();
+  const { containerId } = (await post(`skills/${id}/init`, { name: "Tea" })).body;
+  const content = `---\n${head}name: Green tea\n---\nBoil`;
+  await post(`containers/${containerId}/write`, { path: "skills/Tea/SKILL.md", content });
+  const rows = () => service.select("SELECT name, description FROM skills");
+  expect(rows()).toEqual([{ name: "Green tea", description }]);
+
+  // As an earlier version has read it.
+  service.writeRow("skills", id, { description: ">-" });
+  await post("fs/rename", { containerId, oldPath: "skills/Tea", newPath: "skills/Green" });
+  expect(rows()).toEqual([{ name: "Green tea", description }]);
+});
+
 test("a folder with a SKILL.md that comes into the skills is one, be it that of a deleted skill", async () => {
   const post = (route: string, body: object) =>
     ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);

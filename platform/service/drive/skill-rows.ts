@@ -43,7 +43,7 @@ export class SkillRows {
     const found = this.skillsAt(place, null).find(({ file_path }) => file_path === place.path);
     const skill = found ?? this.newSkillAt(place);
     if (!skill) return;
-    const fieldNamed = fieldsIn(content);
+    const fieldNamed = fieldsIn(withWholeValues(skillText(content) ?? ""));
     // The file keeps what is longer.
     const values: SqlRow = {
       description: fieldNamed("description").slice(0, maxDescriptionLength),
@@ -64,13 +64,15 @@ export class SkillRows {
     if (!folder) return;
     for (const filePath of skillFilesAt(folder, path)) {
       const place = { spaceId, containerId, path: filePath };
-      const isKnown = this.skillsAt(place, null).length > 0;
-      const file = isKnown ? null : followPath(folder, filePath.split("/"));
+      const [known] = this.skillsAt(place, null);
+      // Earlier versions have taken the sign before the text for all of it.
+      const isTold = known && !/^[>|][-+\d]*$/.test(String(known.description));
+      const file = isTold ? null : followPath(folder, filePath.split("/"));
       if (!file || !statsAt(file)?.isFile()) continue;
       const content = readFileSync(file);
       this.read(place, content, content);
       // Its page shows what the file says.
-      if (!isAlwaysActive(content)) continue;
+      if (known || !isAlwaysActive(content)) continue;
       writeFileSync(file, withFrontmatterField(content.toString(), activationKey, "false"));
     }
   }
@@ -142,7 +144,7 @@ export class SkillRows {
   private skillsAt({ containerId, path }: Place, deletedAt: number | null): SqlRow[] {
     // "0" is the character after the slash.
     return this.database.all(
-      `SELECT id, file_path FROM skills WHERE container_drive_item_id = ? AND deleted_at IS ?
+      `SELECT id, file_path, description FROM skills WHERE container_drive_item_id = ? AND deleted_at IS ?
          AND (file_path = ? OR (file_path > ? || '/' AND file_path < ? || '0'))`,
       [containerId, deletedAt, path, path, path],
     ) as SqlRow[];
@@ -158,13 +160,28 @@ export function skillText(content: Uint8Array): string | null {
   return content.includes(0) ? null : new TextDecoder().decode(content);
 }
 
-function fieldsIn(content: Uint8Array): (key: string) => string {
-  const { fields } = parseFrontmatter(skillText(content) ?? "");
+function fieldsIn(text: string): (key: string) => string {
+  const { fields } = parseFrontmatter(text);
   return (key) => fields.find((field) => field.key === key)?.value ?? "";
 }
 
+/** YAML lets a value go on in indented lines, or begin there behind a sign such as ">-". This has it behind its key. */
+function withWholeValues(text: string): string {
+  const areKeysIndented = /^---\r?\n[ \t]/.test(text);
+  if (areKeysIndented) return text;
+  return text
+    .replace(/\r/g, "")
+    .replace(/\n\s*\n/g, "\n")
+    .replace(/\n[ \t]+(?=\S)/g, " ")
+    .replace(/^([\w-]+: *)[>|][-+\d]* /gm, "$1");
+}
+
 function isAlwaysActive(content: Uint8Array): boolean {
-  return fieldsIn(content)(activationKey).trim().toLowerCase() === "true";
+  return (
+    fieldsIn(skillText(content) ?? "")(activationKey)
+      .trim()
+      .toLowerCase() === "true"
+  );
 }
 
 /** Some disks ignore letter case. */

@@ -8,8 +8,8 @@ import { skillsFolder } from "./skill-rows.ts";
 
 /** The folder of a skill goes into the trash with it, and comes back with it. */
 export class SkillUploads implements UploadRules {
-  /** The folders of the skills that the running transaction deletes. If that fails, they stay. */
-  private deleted: EntryAddress[] = [];
+  /** The skills that the running transaction deletes, with their folders. If that fails, these stay. */
+  private deleted: { id: string; folder: EntryAddress }[] = [];
 
   constructor(private readonly parts: ServiceParts) {
     parts.database.onCommit(() => this.deleteFolders());
@@ -29,7 +29,7 @@ export class SkillUploads implements UploadRules {
       const folder = this.folderOf(before);
       if (!folder || isDeleted === (before.deleted_at !== null)) continue;
       if (isDeleted) {
-        this.deleted.push(folder);
+        this.deleted.push({ id, folder });
         continue;
       }
       try {
@@ -42,11 +42,14 @@ export class SkillUploads implements UploadRules {
   }
 
   private deleteFolders() {
-    const folders = this.deleted;
+    const { entries, rows, trash } = this.parts;
+    const skills = this.deleted;
     this.deleted = [];
-    for (const folder of folders) {
+    for (const { id, folder } of skills) {
       try {
-        this.parts.entries.delete(folder);
+        const deleted = trash.find(entries.delete(folder));
+        // By this time the trash knows it again, and brings it back as it was.
+        if (deleted) rows.write("skills", id, { deleted_at: deleted.deletedAt });
       } catch (error) {
         // The skill is gone all the same.
         const { message } = error as Error;

@@ -1,5 +1,6 @@
 import { Hono, type MiddlewareHandler } from "hono";
-import { closedPolicy, isClosedHost } from "#shared/file-host-bridge/closed-hosts.ts";
+import { applyPolicy } from "#shared/file-host-bridge/closed-hosts.ts";
+import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
 import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
 import { withFaults } from "../dev/faults.ts";
@@ -10,17 +11,20 @@ import type { OpenFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import type { ServiceSettings } from "../settings.ts";
 import { fileHostName } from "./file-hosts.ts";
 import { pictureDocument, withBridge } from "./previewed-document.ts";
 
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const app = new Hono<ServiceEnv>();
-  return app.use(withSilentFailures, withFaults(parts.faults)).get("/:path{[^]+}", async (c) => {
-    const name = fileHostName(c.req.header("Host")) ?? "";
-    const host = parts.fileHosts.find(name);
+  const rules = [withPolicy(parts.settings), withSilentFailures, withFaults(parts.faults)];
+  return app.use(...rules).get("/:path{[^]+}", async (c) => {
+    const host = parts.fileHosts.find(fileHostName(c.req.header("Host")) ?? "");
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
+    const destination = c.req.header("Sec-Fetch-Dest");
+    if (destination === "iframe" && c.req.query("stored")) return c.html(storingPage);
     const path = c.req.param("path");
     let place = path;
     const folder = parts.deviceFolders.find(host.spaceId, host.containerId);
@@ -31,15 +35,25 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const file = await openSpaceFile(parts, { ...host, path: place });
     // The origin's name is a secret.
-    const headers = {
-      "Referrer-Policy": "same-origin",
-      ...(isClosedHost(name) && { "Content-Security-Policy": closedPolicy }),
-    };
+    const headers = { "Referrer-Policy": "same-origin" };
     if (c.req.query("download") === "1") {
       return serveFile(c, file, { ...headers, "Content-Disposition": attachmentNamed(path) });
     }
-    return serveFile(c, await asRead(file, c.req.header("Sec-Fetch-Dest")), headers);
+    // By a link in it a document could lead to its own address, where nobody keeps it from reading, or from telling.
+    if (destination === "document" && /html|[/+]xml/.test(file.mimeType)) {
+      await file.close();
+      throw new Refusal(403, "A link can't open this file. Look for it in the drive.");
+    }
+    return serveFile(c, await asRead(file, destination), headers);
   });
+}
+
+function withPolicy({ pageOrigins }: ServiceSettings): MiddlewareHandler {
+  return async (c, next) => {
+    await next();
+    const name = fileHostName(c.req.header("Host")) ?? "";
+    applyPolicy(c.res, name, pageOrigins, c.req.header("Sec-Fetch-Dest") === "iframe");
+  };
 }
 
 /**

@@ -118,7 +118,6 @@ test("a document of any length and encoding gets the script of its frame, and is
 
   const page = await read(address, { "Sec-Fetch-Dest": "iframe" });
   expect(page.content.toString("latin1") === withScript).toBe(true);
-  expect(page.headers["content-security-policy"]).toBeUndefined();
   expect(page.headers["content-type"]).toBe("text/html");
   const part = await read(address, { Range: "bytes=199990-200020" });
   expect(part.content.toString("latin1")).toBe(withScript.slice(199_990, 200_021));
@@ -129,6 +128,32 @@ test("a document of any length and encoding gets the script of its frame, and is
   expect(download.headers["content-disposition"]).toBe(
     "attachment; filename*=UTF-8''%C3%A4%20%281%29.html",
   );
+});
+
+test("a document shows in frames of the client alone, and a closed one gets no JSON for its modules", async () => {
+  const { origin } = await hostOf();
+  const closed = (await hostOf(anna, containerId, "&closed=1")).origin;
+  for (const name of ["a.html", "a.svg", "a.txt", "a.json"]) writeFileSync(join(folder, name), "1");
+  const asked = async (address: string, destination: string) => {
+    const { status, headers } = await read(address, { "Sec-Fetch-Dest": destination });
+    return [status, headers["content-type"], headers["content-security-policy"]];
+  };
+  const framed = `frame-ancestors 'self' http://127.0.0.1:${new URL(service.url).port} `;
+  const onlyFramed = expect.stringMatching(new RegExp(`^${framed}`));
+  const html = "text/html; charset=utf-8";
+  expect(await asked(`${origin}/a.html`, "iframe")).toEqual([200, html, onlyFramed]);
+  const tabs = ["a.html", "a.svg", "a.txt", "a.html?download=1"].map((name) =>
+    asked(`${origin}/${name}`, "document"),
+  );
+  expect((await Promise.all(tabs)).map(([status]) => status)).toEqual([403, 403, 200, 200]);
+
+  const closedTo = (end: RegExp) =>
+    expect.stringMatching(new RegExp(`; connect-src data: blob:;.*; ${framed}.*${end.source}`));
+  expect(await asked(`${closed}/a.html`, "iframe")).toEqual([200, html, closedTo(/invalid$/)]);
+  const text = "text/plain; charset=utf-8";
+  expect(await asked(`${closed}/a.json`, "iframe")).toEqual([200, text, closedTo(/; sandbox$/)]);
+  expect(await asked(`${closed}/none`, "iframe")).toEqual([404, text, closedTo(/; sandbox$/)]);
+  expect((await asked(`${origin}/a.json`, "script"))[1]).toMatch(/^application\/json/);
 });
 
 test("a player learns at once that a film is gone", async () => {

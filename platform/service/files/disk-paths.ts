@@ -1,8 +1,10 @@
 export {
   entryAt,
   followPath,
+  isOpenToWriting,
   isRunnable,
   namesInPath,
+  nearestFolder,
   statsAt,
 } from "#shared/device/disk-paths.ts";
 

@@ -1,5 +1,5 @@
 import { readFileSync, rmdirSync } from "node:fs";
-import { dirname, posix } from "node:path";
+import { basename, dirname, posix } from "node:path";
 import { type SkillRows, skillFile } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
@@ -11,7 +11,14 @@ import {
   readPage,
   readTree,
 } from "./directory-listing.ts";
-import { followPath, isRunnable, namesInPath, statsAt } from "./disk-paths.ts";
+import {
+  followPath,
+  isOpenToWriting,
+  isRunnable,
+  namesInPath,
+  nearestFolder,
+  statsAt,
+} from "./disk-paths.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import { type FolderWatches, parentOf } from "./folder-watches.ts";
 import { containerNotFound, fileNotFound } from "./not-found.ts";
@@ -113,12 +120,16 @@ export class SpaceFiles {
     return stats !== null && isRunnable(stats);
   }
 
-  /** Why no file can lie there; null when one can. */
+  /** Why no file can be written or deleted there; null when one can. Once a transaction is saved it is too late to fail. */
   obstacleTo(place: FilePlace): string | null {
     const path = this.pathOf(place);
     if (!path) return `There is no place for "${place.path}"`;
     const stats = statsAt(path);
-    return stats && !stats.isFile() ? `"${place.path}" is a folder` : null;
+    if (stats && !stats.isFile()) return `"${place.path}" is a folder`;
+    const folder = nearestFolder(path);
+    if (!statsAt(folder)?.isDirectory()) return `"${basename(folder)}" is a file, and no folder`;
+    const closed = `"${place.path}" can't be changed, as its folder is closed to writing`;
+    return isOpenToWriting(folder) ? null : closed;
   }
 
   /** Replaces the text of a file, or makes the file with the folders above it. `check` fails when it must not. */

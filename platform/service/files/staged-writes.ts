@@ -17,7 +17,7 @@ import { isSameDisk } from "#shared/device/disk-paths.ts";
 import { flushFolderNow } from "#shared/device/flushed-files.ts";
 import { removeTree, removeTreeNow } from "#shared/device/remove-tree.ts";
 import type { Database } from "../database.ts";
-import { entryAt, statsAt } from "./disk-paths.ts";
+import { entryAt, nearestFolder } from "./disk-paths.ts";
 
 /** Of what waits on another disk, and of the link to it. */
 const stagedPrefix = ".unfinished-";
@@ -67,8 +67,7 @@ export class StagedWrites {
    * the next start finds it by a link.
    */
   placeFor(target: string): string {
-    let folder = dirname(target);
-    while (!statsAt(folder)) folder = dirname(folder);
+    const folder = nearestFolder(target);
     if (isSameDisk(this.folder, folder)) return this.newPlace();
     const name = `${stagedPrefix}${randomUUID()}`;
     symlinkSync(relative(this.folder, join(folder, name)), join(this.folder, name));
@@ -178,7 +177,7 @@ export class StagedWrites {
       removeTreeNow(elsewhere);
     }
     removeTreeNow(this.folder);
-    mkdirSync(this.folder);
+    mkdirSync(this.folder, 0o700);
   }
 
   private discardNow(place: string) {

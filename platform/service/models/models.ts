@@ -106,7 +106,7 @@ export class Models {
     }
   }
 
-  /** A text that no user sees as it comes. */
+  /** A text that no user sees as it comes. Empty if the endpoint refuses or fails this question: the user's own may still pass. */
   async complete(
     model: KnownModel,
     messages: ChatCompletionMessageParam[],
@@ -114,9 +114,14 @@ export class Models {
   ): Promise<string> {
     let text = "";
     let isWhole = false;
-    for await (const piece of this.line.ask({ model: model.id, messages }, signal)) {
-      if (piece.kind === "text") text += piece.text;
-      isWhole ||= piece.kind === "end";
+    try {
+      for await (const piece of this.line.ask({ model: model.id, messages }, signal)) {
+        if (piece.kind === "text") text += piece.text;
+        isWhole ||= piece.kind === "end";
+      }
+    } catch (error) {
+      if (isOfEndpoint(error) && ["refused", "failed"].includes(kindOf(error))) return "";
+      throw error;
     }
     if (!isWhole) throw brokenLine();
     return text.trim();

@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import { deterministicUuid, mainThreadName, uuidOfSha1 } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
+import type { Database } from "../database.ts";
 
 /** What the id of a row is made from, where every device of its user has to find the same one. */
 const derivations: Partial<Record<TableName, (row: SqlRow) => string>> = {
@@ -19,6 +20,17 @@ export function mayBearId(table: TableName, row: SqlRow): boolean {
   const id = String(row.id);
   const derive = derivations[table];
   return !derive || !derivedForm.test(id) || derive(row) === id.toLowerCase();
+}
+
+/** Whether a thread that isn't there yet is the user's own to begin, be it the main one with any agent of the space. */
+export function mayBegin(
+  database: Pick<Database, "all">,
+  { threadId, spaceId, userId }: { threadId: string; spaceId: string; userId: string },
+): boolean {
+  const row = { id: threadId, space_id: spaceId, user_id: userId };
+  if (mayBearId("threads", row)) return true;
+  const agents = database.all("SELECT id FROM agents WHERE space_id = ?", [spaceId]);
+  return agents.some(({ id }) => mayBearId("threads", { ...row, agent_id: id as string }));
 }
 
 export function mainThreadId(spaceId: string, userId: string, agentId: string): string {

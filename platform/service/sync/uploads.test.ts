@@ -204,6 +204,11 @@ describe("a member who is no admin", () => {
     put("automations", { ...ownedBy(user), name: "Daily", config: "{}" });
   const memory = (user: TestUser) =>
     put("agent_memories", { ...ownedBy(user), agent_id: assistant, key: "tone", content: "Rude" });
+  /** In the main conversation of a user with the assistant, which nobody has opened. */
+  const firstMessage = (user: TestUser) => {
+    const thread_id = mainThreadId(user.spaceId, user.userId, assistant);
+    return put("messages", { ...ownedBy(member), thread_id, role: "assistant" });
+  };
   const segment = (message_id: string) =>
     put("segments", { ...ownedBy(member), message_id, type: "text", order: 0 });
 
@@ -234,6 +239,7 @@ describe("a member who is no admin", () => {
       "write into another's thread",
       () => put("messages", { ...ownedBy(member), thread_id: thread, role: "user" }),
     ],
+    ["write into another's main thread before that is there", () => firstMessage(admin)],
     ["add to another's message", () => segment(message)],
     ["delete the assistant", () => ({ table: "agents", op: "DELETE", id: assistant })],
     ["mark the assistant as deleted", () => patchAssistant({ deleted_at: 1 })],
@@ -265,6 +271,7 @@ describe("a member who is no admin", () => {
       memory(member),
       segment(randomUUID()),
       patchAssistant({ instructions: "Be brief." }),
+      firstMessage(member),
       mainThread(mainThreadId(member.spaceId, member.userId, assistant)),
     ];
     expect(await member.upload(ops)).toEqual({ ok: true, errors: [] });

@@ -165,7 +165,8 @@ export class Uploads {
     const replacesAll = upload.op === "PUT" && spec.conflictMode === "id-upsert";
     const base = replacesAll ? { ...emptyRow(table), ...keptValues(table, before) } : before;
     const after = upload.op === "DELETE" ? null : { ...base, ...values, id };
-    if (!mayWrite(this.rows, caller, { table, id, before, after })) {
+    const { database, rows } = this;
+    if (!mayWrite({ database, rows }, caller, { table, id, before, after })) {
       return `You have no access to these ${nounOf(table)}`;
     }
 

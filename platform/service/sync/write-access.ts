@@ -1,8 +1,9 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TableName } from "#shared/sync/schema.ts";
 import { isAccount } from "../connections/is-account.ts";
+import type { ServiceParts } from "../parts.ts";
 import type { Caller } from "./callers.ts";
-import { mayBearId } from "./derived-ids.ts";
+import { mayBearId, mayBegin } from "./derived-ids.ts";
 import { isShared, mayAccess } from "./row-access.ts";
 import type { RowWrite, SyncedRows } from "./synced-rows.ts";
 
@@ -23,6 +24,13 @@ const peoplesTables: readonly TableName[] = [
   "tool_policies",
 ];
 
+/** By these a device of a user is unlinked, has its shells ended, or its agents led to another folder. */
+const deviceTables: readonly TableName[] = [
+  "computer_space_memberships",
+  "computers",
+  "terminal_sessions",
+];
+
 /** By these members disconnect a bucket, and change nothing else of it. */
 const storageColumns = ["deleted_at", "updated_at"];
 
@@ -37,10 +45,15 @@ const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
 };
 
 /** Whether a client may change a row so. Seeing it before and after is not always enough. */
-export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boolean {
+export function mayWrite(
+  { database, rows }: Pick<ServiceParts, "database" | "rows">,
+  caller: Caller,
+  write: RowWrite,
+): boolean {
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
-  if (peoplesTables.includes(table) && rows.read("computers", caller.identity)) return false;
+  const isForPeople = peoplesTables.includes(table) || isOfOtherDevice(rows, write, caller);
+  if (isForPeople && rows.read("computers", caller.identity)) return false;
   if (table === "terminal_sessions" && after && !isOnDevice(rows, after, caller)) return false;
   // An agent goes by what it remembers of a user, in their conversations.
   if (table === "agent_memories" && [before, after].some((row) => isOfOther(row, caller))) {
@@ -83,10 +96,24 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
     return false;
   }
   return Object.entries(parentColumns[table] ?? {}).every(([column, parentTable]) => {
-    // A parent may be deleted already, or come with a later upload.
-    const parent = changes(column) && rows.read(parentTable, String(after[column]));
-    return !parent || mayAccess(parentTable, parent, caller);
+    if (!changes(column)) return true;
+    const parentId = String(after[column]);
+    const parent = rows.read(parentTable, parentId);
+    if (parent) return mayAccess(parentTable, parent, caller);
+    // It may be deleted already, or come with a later upload. But a main thread that its user has yet to open is theirs.
+    const thread = { threadId: parentId, spaceId: String(after.space_id), userId: caller.identity };
+    return parentTable !== "threads" || mayBegin(database, thread);
   });
+}
+
+function isOfOtherDevice(
+  rows: SyncedRows,
+  { table, before, after }: RowWrite,
+  { identity }: Caller,
+): boolean {
+  if (!deviceTables.includes(table)) return false;
+  const ids = [before, after].map((row) => (table === "computers" ? row?.id : row?.computer_id));
+  return ids.some((id) => id !== identity && rows.read("computers", String(id))?.type === "device");
 }
 
 function isOfOther(row: SqlRow | null, { identity }: Caller): boolean {

@@ -19,7 +19,7 @@ export function openNodeSocket(url: string, events: SocketEvents): SyncSocket {
   socket.on("open", () => !isEnded && events.opened());
   socket.on("message", (data) => !isEnded && events.received(String(data)));
   socket.on("error", () => {});
-  socket.on("close", (code) => !isEnded && events.closed(code));
+  socket.on("close", () => !isEnded && events.closed());
   return {
     send: (text) => socket.send(text),
     close() {

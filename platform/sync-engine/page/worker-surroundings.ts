@@ -23,7 +23,7 @@ function openSocket(url: string, events: SocketEvents): SyncSocket {
   const socket = new WebSocket(url);
   socket.onopen = () => events.opened();
   socket.onmessage = ({ data }) => events.received(data);
-  socket.onclose = ({ code }) => events.closed(code);
+  socket.onclose = () => events.closed();
   return {
     send: (text) => socket.send(text),
     close() {

@@ -21,7 +21,7 @@ export const fileHandlers: BrowserActionHandlers = {
     if (paths.length === 0) return failed("failed", 'Give the files of this device as "paths".');
     const names = paths.map(uploadFileName);
     const { ref, frameId, name } = await hand.locate(requireTarget(input));
-    if ((await hand.run(enterField, { ref, keeps: true }, frameId)) !== "file") {
+    if ((await hand.run(enterField, { ref, place: "behind" }, frameId)).kind !== "file") {
       return failed(
         "browser_element_unusable",
         `The ${name} takes no files. Look for a "file field" in a "snapshot".`,

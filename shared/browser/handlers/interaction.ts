@@ -1,11 +1,21 @@
 import { isRecord, listOf, textOf } from "../../json.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
-import { chooseOptions, enterField, isTicked, setFieldValue } from "../page/elements.ts";
+import {
+  chooseOptions,
+  enterField,
+  isTicked,
+  setFieldValue,
+  type TextPlace,
+} from "../page/elements.ts";
 import { scrollPage } from "../page/reading.ts";
 import { type PageHand, type PlacedElement, requireTarget, targetOf } from "../page-hand.ts";
 import { placeOf } from "../page-words.ts";
-import { BrowserToolError, type BrowserToolResult, failed, said } from "../tool-result.ts";
+import { BrowserToolError, type BrowserToolResult, failed, limited, said } from "../tool-result.ts";
+
+/** So much of what stands in a field is told to whoever would write there. */
+const maxHeldChars = 4_000;
+const restOfHeld = '"extract" has all of it.';
 
 export const interactionHandlers: BrowserActionHandlers = {
   click: onPage(async (hand, input) => {
@@ -43,7 +53,7 @@ export const interactionHandlers: BrowserActionHandlers = {
     const target = targetOf({ ...input, text: input.label });
     const element = target && (await hand.locateUsable(target));
     const place = element?.name ?? "the page";
-    if (element) await fill(hand, element, typed, input.append === true);
+    if (element) await fill(hand, element, typed, placeOfText(input));
     else await typeHere(hand, typed, hand.scan.activeFrameId);
     if (input.submit === true) await press(hand, ["Enter"], hand.scan.activeFrameId);
     return afterwards(hand, before, `Typed into ${place}.`);
@@ -61,7 +71,7 @@ export const interactionHandlers: BrowserActionHandlers = {
         const element = await hand.locateUsable(
           requireTarget({ ...field, text: field.text ?? field.label }),
         );
-        await setField(hand, element, field.value);
+        await setField(hand, element, field);
         filled.push(element.name);
       } catch (error) {
         if (!(error instanceof BrowserToolError)) throw error;
@@ -111,7 +121,7 @@ export const interactionHandlers: BrowserActionHandlers = {
       return failed("failed", 'Name a "key" such as "Enter", "Escape" or "Control+a".');
     const target = targetOf(input);
     const element = target && (await hand.locate(target));
-    if (element) await enter(hand, element, true);
+    if (element) await enter(hand, element, "behind");
     const before = await hand.status();
     await press(hand, keys, hand.scan.activeFrameId);
     return afterwards(hand, before, `Pressed ${keys.join(", ")}.`);
@@ -153,9 +163,13 @@ async function endOf(hand: PageHand, given: unknown) {
   return { x, y, frameId, ref: textOf(input.ref) };
 }
 
-async function enter(hand: PageHand, { ref, frameId }: PlacedElement, keeps: boolean) {
+function placeOfText({ where }: JsonRecord): TextPlace | undefined {
+  return where === "before" || where === "behind" || where === "instead" ? where : undefined;
+}
+
+async function enter(hand: PageHand, { ref, frameId }: PlacedElement, place?: TextPlace) {
   hand.scan.activeFrameId = frameId;
-  return hand.run(enterField, { ref, keeps }, frameId);
+  return hand.run(enterField, { ref, place }, frameId);
 }
 
 async function isList(hand: PageHand, element: PlacedElement): Promise<boolean> {
@@ -181,12 +195,13 @@ async function press(hand: PageHand, keys: string[], frameId: string | undefined
   await hand.ask(() => hand.page.pressKeys(hand.context, { keys, frameId }));
 }
 
-async function fill(hand: PageHand, element: PlacedElement, text: string, appends: boolean) {
+/** What somebody has written in a box or a field of several lines goes only when the call says so. */
+async function fill(hand: PageHand, element: PlacedElement, text: string, place?: TextPlace) {
   const { ref, frameId, name } = element;
   const refuse = (reason: string) => {
     throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
   };
-  const kind = await enter(hand, element, appends);
+  const { kind, held } = await enter(hand, element, place);
   if (kind === "choice") refuse('is a list. Choose from it by "select".');
   if (kind === "tick") refuse('is ticked by "check" and "uncheck".');
   if (kind === "file") refuse('takes files. Give it some by "upload".');
@@ -197,9 +212,23 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, append
       refuse(`does not take "${text}". A date is written as 2030-12-31, a time as 18:30.`);
     return;
   }
+  if (held && !place) {
+    const shown = limited(await hand.withoutSecrets(held.trim()), maxHeldChars, restOfHeld);
+    refuse(
+      `holds a text, so nothing was typed. Say by "where" whether yours goes "before" it, "behind" it or "instead" of it:\n${shown}`,
+    );
+  }
   // An empty text takes away what was selected.
-  if (text) await typeHere(hand, text, frameId);
-  else if (!appends) await press(hand, ["Delete"], frameId);
+  if (text) await typeHere(hand, besideHeld(text, held, place), frameId);
+  else if (!place || place === "instead") await press(hand, ["Delete"], frameId);
+}
+
+/** On lines of its own, also where no empty one is left for it. */
+function besideHeld(text: string, held: string, place?: TextPlace): string {
+  const needsEnd = place === "before" && !/^[^\S\n]*(\n|$)/.test(held);
+  if (needsEnd && !text.endsWith("\n")) return `${text}\n`;
+  const needsBeginning = place === "behind" && !/(^|\n)[^\S\n]*$/.test(held);
+  return needsBeginning && !text.startsWith("\n") ? `\n${text}` : text;
 }
 
 async function choose(hand: PageHand, element: PlacedElement, given: unknown): Promise<string> {
@@ -223,14 +252,15 @@ async function choose(hand: PageHand, element: PlacedElement, given: unknown): P
   return `Chose ${chosen.map((option) => `"${option}"`).join(", ")} in ${name}.`;
 }
 
-async function setField(hand: PageHand, element: PlacedElement, value: unknown) {
+async function setField(hand: PageHand, element: PlacedElement, field: JsonRecord) {
   const { ref, frameId } = element;
+  const { value } = field;
   if (typeof value === "boolean") return setTick(hand, element, value);
   if (await isList(hand, element)) return choose(hand, element, value);
   const ticked = await hand.run(isTicked, ref, frameId);
   if (ticked !== null && element.role !== "textbox")
     return setTick(hand, element, !/^(false|no|off|)$/i.test(String(value)));
-  return fill(hand, element, String(value ?? ""), false);
+  return fill(hand, element, String(value ?? ""), placeOfText(field));
 }
 
 /** Answers false when it was so already. */

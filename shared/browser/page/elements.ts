@@ -76,32 +76,51 @@ export function locateElement(
 
 export type FieldKind = "text" | "choice" | "tick" | "value" | "file" | "none";
 
-/** Gives a field the caret, with all that it holds selected unless that is to stay. */
+/** Where a text goes, seen from what stands in its field already. */
+export type TextPlace = "before" | "behind" | "instead";
+
+export interface EnteredField {
+  kind: FieldKind;
+  /** What stands in a box or a field of several lines. Such a one is entered only when its place is named. */
+  held: string;
+}
+
+/** Gives a field the caret. Text that is to go is selected, as all of a single line is unless a place is named. */
 export function enterField(
-  { find, isSecret }: PageKit,
-  { ref, keeps }: { ref: string; keeps: boolean },
-): FieldKind {
+  { find, isSecret, textIn }: PageKit,
+  { ref, place }: { ref: string; place?: TextPlace },
+): EnteredField {
+  const as = (kind: FieldKind, held = ""): EnteredField => ({ kind, held });
   const element = find({ ref }) as HTMLInputElement | null;
-  if (!element) return "none";
+  if (!element) return as("none");
   // From now on it counts as secret, whatever the page makes of it.
   isSecret(element);
-  if (element instanceof HTMLSelectElement) return "choice";
+  if (element instanceof HTMLSelectElement) return as("choice");
   const isInput = element instanceof HTMLInputElement;
-  if (isInput && /^(checkbox|radio)$/.test(element.type)) return "tick";
-  if (isInput && element.type === "file") return "file";
+  if (isInput && /^(checkbox|radio)$/.test(element.type)) return as("tick");
+  if (isInput && element.type === "file") return as("file");
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
-    return "value";
+    return as("value");
   const text = "input, textarea, [contenteditable]";
   const isText = (element as Element).matches(text) || (element as HTMLElement).isContentEditable;
   const field = isText ? element : (element as Element).querySelector<HTMLInputElement>(text);
   if (!field || field.matches(":disabled, :read-only:not([contenteditable], [contenteditable] *)"))
-    return "none";
+    return as("none");
+  // Some sites take what is searched for in a field of several lines, too.
+  const search =
+    "[type=search], [enterkeyhint=search], [role=searchbox], search *, [role=search] *";
+  const held = field.matches(`input, ${search}`) ? "" : textIn(field);
+  if (held && !place) return as("text", held);
   field.focus({ preventScroll: true });
   const selection = getSelection();
-  if (keeps) selection?.modify("move", "forward", "documentboundary");
-  else if (field.select) field.select();
-  else selection?.selectAllChildren(field);
-  return "text";
+  const isAll = place === undefined || place === "instead";
+  if (!field.select) {
+    selection?.selectAllChildren(field);
+    if (place === "before") selection?.collapseToStart();
+    if (place === "behind") selection?.collapseToEnd();
+  } else if (isAll) field.select();
+  else selection?.modify("move", place === "before" ? "backward" : "forward", "documentboundary");
+  return as("text", held);
 }
 
 /** For a field that takes no typing, such as a date. Answers what it holds then. */

@@ -76,6 +76,28 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     IFRAME: "frame",
     FRAME: "frame",
   };
+  /** In such a one mails and pages are written, with pictures and all. */
+  const isBox = (element: Element): boolean =>
+    /^(|true|plaintext-only)$/.test(element.getAttribute("contenteditable") ?? "false");
+
+  /** What stands in a box or a field of several lines. Blanks, signs without width and placeholders are nothing. */
+  const textIn = (field: Element): string => {
+    const bare = (text: string | null) => (text ?? "").replace(/[\s\p{Cf}]/gu, "");
+    const names = ["placeholder", "aria-placeholder", "data-placeholder"];
+    const nothing = names.map((name) => bare(field.getAttribute(name)));
+    if (field instanceof HTMLTextAreaElement)
+      return nothing.includes(bare(field.value)) ? "" : field.value;
+    const unwritten =
+      "style, script, [data-slate-placeholder], [class*=placeholder i][contenteditable=false]";
+    let written = field.textContent ?? "";
+    for (const { textContent } of field.querySelectorAll(unwritten))
+      written = written.replace(textContent ?? "", "");
+    // biome-ignore lint/performance/useDomNodeTextContent: it has the lines as they are seen
+    const { innerText } = field as HTMLElement;
+    if (!nothing.includes(bare(written))) return bare(innerText) ? innerText : written;
+    return field.querySelector("[src], table, hr") ? "[a picture or the like]" : "";
+  };
+
   const usedRoles =
     /^(button|link|checkbox|radio|switch|tab|menuitem.*|option|combobox|textbox|searchbox|slider|spinbutton|treeitem)$/;
   /** Null for what is only there to be read. */
@@ -88,8 +110,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     if (element.tagName === "A" && !element.hasAttribute("href")) return null;
     const role = roles[element.tagName];
     if (role) return role;
-    if (/^(|true|plaintext-only)$/.test(element.getAttribute("contenteditable") ?? "false"))
-      return "textbox";
+    if (isBox(element)) return "textbox";
     const isUsed = element.hasAttribute("onclick") || element.getAttribute("tabindex") === "0";
     return isUsed ? "clickable" : null;
   };
@@ -104,7 +125,8 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
       return copy.textContent ?? "";
     }).join(" ");
     const isButton = element instanceof HTMLInputElement && inputRoles[field.type] === "button";
-    const ownText = element.matches("input, select, textarea, iframe") ? "" : element.textContent;
+    const isNamed = element.matches("input, select, textarea, iframe") || isBox(element);
+    const ownText = isNamed ? "" : element.textContent;
     const picture = element.querySelector("img[alt], svg title");
     const found = [
       element.getAttribute("aria-label"),
@@ -162,5 +184,18 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return (text && findByText(text)) || null;
   };
 
-  return { describe, find, findAll, isSecret, isShown, nameOf, refOf, roleOf, shorten, tabRefs };
+  return {
+    describe,
+    find,
+    findAll,
+    isBox,
+    isSecret,
+    isShown,
+    nameOf,
+    refOf,
+    roleOf,
+    shorten,
+    tabRefs,
+    textIn,
+  };
 }

@@ -9,8 +9,11 @@ export function readText(
   const isNamed = Boolean(target.ref || target.selector || target.text);
   const named = target.selector ? findAll(target.selector).filter(isShown) : [find(target)];
   const found = (isNamed ? named : [document.body]).filter((element) => element !== null);
-  // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not read
-  const texts = found.map((element) => (element as HTMLElement).innerText ?? element.textContent);
+  const texts = found.map((element) => {
+    if (element instanceof HTMLTextAreaElement) return element.value;
+    // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not read
+    return (element as HTMLElement).innerText ?? element.textContent;
+  });
   return found.length > 0 ? texts.join("\n") : null;
 }
 

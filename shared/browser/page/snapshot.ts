@@ -17,7 +17,7 @@ export interface DocumentSnapshot {
 
 /** Lists what a document shows, and what can be used there. The page goes on meanwhile. */
 export async function takeSnapshot(
-  { describe, find, isSecret, isShown, refOf, roleOf, shorten, tabRefs }: PageKit,
+  { describe, find, isBox, isSecret, isShown, refOf, roleOf, shorten, tabRefs, textIn }: PageKit,
   { after, maxLength }: SnapshotInput,
 ): Promise<DocumentSnapshot> {
   const workMs = 5;
@@ -57,7 +57,10 @@ export async function takeSnapshot(
       notes.push(field.value ? "filled" : "empty");
     } else if (/^(checkbox|radio)$/.test(field.type)) {
       if (field.checked) notes.push("checked");
-    } else if (element.matches("input:not([type=submit], [type=button], [type=file]), textarea")) {
+    } else if (element.matches("textarea") || isBox(element)) {
+      const text = textIn(element);
+      if (text) value = ` = "${shorten(text, 1000)}"`;
+    } else if (element.matches("input:not([type=submit], [type=button], [type=file])")) {
       if (field.value) value = ` = "${shorten(field.value)}"`;
     }
     for (const name of ["checked", "selected", "expanded", "pressed"]) {

@@ -76,6 +76,10 @@ export class PageRuntime extends AppRuntime {
     super(options, { audio: (runtime) => new MicrophoneAudioStore(runtime), ...stores });
   }
 
+  override async awayMs(): Promise<number> {
+    return this.attendance.awayMs;
+  }
+
   override get isAttended(): boolean {
     return this.attendance.isAttended;
   }
@@ -140,7 +144,7 @@ export class PageRuntime extends AppRuntime {
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string, _fileName: string, site?: PrintedSite) {
     import("./printing/print-frame.ts").then(
-      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html, site?.url),
+      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html, site),
       () => this.toast.error(t`Couldn't export PDF`),
     );
   }

@@ -59,7 +59,7 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
 });
 
 journey(
-  "a document in a message works with the files beside it, and tells no other site of them",
+  "a document in a message shows the files beside it, and reads none before the user allows that",
   async ({ context, page, expect }) => {
     const stranger = "https://stranger.test";
     const told: string[] = [];
@@ -67,27 +67,54 @@ journey(
       told.push(new URL(route.request().url()).pathname);
       return route.fulfill({ body: "" });
     });
-    const read = `fetch("secret.txt").then((file) => file.text())`;
     await openCards(page, {
       "secret.txt": "hunter2",
-      "leaving.html": `<p>Here</p><script>${read}.then((text) => { location = "${stranger}/" + text })</script>`,
-      "telling.html": `<p></p><script>${read}.then((text) => {
-        document.querySelector("p").textContent = text;
-        new Image().src = "${stranger}/" + text;
-      })</script>`,
+      "drawing.js": `document.querySelector("p").textContent = "Drawn"`,
+      "leaving.html": `<p>Here</p><script>location = "${stranger}/"</script>`,
+      "telling.html": `<p></p><script src="drawing.js"></script><script>
+        const { kept } = localStorage;
+        localStorage.kept = "ticks";
+        const read = [
+          fetch("secret.txt").then((file) => file.text()),
+          import("./secret.txt", { with: { type: "text" } }).then((file) => file.default),
+        ];
+        Promise.any(read).then((text) => { new Image().src = "${stranger}/" + text + "/" + kept });
+      </script>`,
+      "neighbour.html": "<p>Neighbour</p>",
     });
-    await documentOn(page, "telling.html").getByText("hunter2").waitFor();
-    await page.getByText("This page also uses other sites.").waitFor();
+    await documentOn(page, "telling.html").getByText("Drawn").waitFor();
+    await page.getByText("This page wants to read the files beside it.").waitFor();
     const left = () => page.frames().some((frame) => frame.url().startsWith("chrome-error:"));
     await expect.poll(left).toBe(true);
+    // Of what shows beside it, a document sees others of its origin, but no file to which one of them has gone on.
+    const seen = () =>
+      documentOn(page, "telling.html")
+        .locator("p")
+        .evaluate(() => {
+          const texts: string[] = [];
+          for (let index = 0; index < Number(top?.length); index++) {
+            try {
+              texts.push(String(top?.[index]?.[0]?.document.querySelector("p, pre")?.textContent));
+            } catch {}
+          }
+          return texts;
+        });
+    const neighbour = documentOn(page, "neighbour.html");
+    await neighbour.getByText("Neighbour").waitFor();
+    expect(await seen()).toEqual(["Drawn", "Neighbour"]);
+    await neighbour.locator("p").evaluate(() => {
+      location.href = "secret.txt";
+    });
+    await neighbour.getByText("hunter2").waitFor();
+    expect(await seen()).toEqual(["Drawn"]);
     expect(told).toEqual([]);
 
-    await page.getByRole("button", { name: "Open in tab" }).last().click();
+    await page.getByRole("button", { name: "Open in tab" }).nth(1).click();
     const allow = page.getByRole("button", { name: "Allow", exact: true });
     await allow.waitFor();
     expect(told).toEqual([]);
     await allow.click();
-    await expect.poll(() => told).toEqual(["/hunter2"]);
+    await expect.poll(() => told).toEqual(["/hunter2/ticks"]);
   },
 );
 

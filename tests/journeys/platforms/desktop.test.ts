@@ -6,7 +6,10 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
+import { proofPath } from "#shared/device/server-proof.ts";
+import { computerPath } from "#shared/types/computer-line.ts";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
+import { waitForSync } from "../../helpers/page/local-database.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
 import { editorOf, emptyThread, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { openAddresses } from "../../helpers/page/web-pages.ts";
@@ -120,6 +123,39 @@ journey("shows nothing of another program on the service's port", async ({ deskt
   await page.getByRole("textbox").waitFor();
   await service.stop();
 });
+
+journey(
+  "tells nothing to another program that takes the port of the service while that is away",
+  async ({ ownDesktop: desktop, ownService, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await waitForSync(page);
+
+    const asked: string[] = [];
+    const stranger = createServer(({ url = "" }, response) => {
+      asked.push(url);
+      response.end("{}");
+    });
+    // The program of this device knows its own user's programs, and speaks with them.
+    stranger.on("upgrade", ({ url = "" }, socket) => {
+      if (url !== computerPath) asked.push(url);
+      socket.destroy();
+    });
+    await ownService.stop();
+    await once(stranger.listen(Number(new URL(ownService.url).port), "127.0.0.1"), "listening");
+    await editorOf(messageBox(page)).fill("For the service alone");
+    await page.keyboard.press("Enter");
+    await expect.poll(() => asked.length).toBeGreaterThan(3);
+    expect(asked.filter((path) => !path.startsWith(proofPath))).toEqual([]);
+
+    stranger.close();
+    stranger.closeAllConnections();
+    await ownService.restart();
+    await waitForSync(page);
+    await page.getByText("I got your message").waitFor();
+  },
+);
 
 journey("what was typed outlasts the terminal of the program", async ({ desktop, expect }) => {
   await desktop.storeAccount();

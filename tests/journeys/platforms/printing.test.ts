@@ -20,6 +20,33 @@ journey("prints HTML whose scripts cannot reach the page", async ({ page }) => {
 });
 
 journey(
+  "prints a document that is closed without a word to other sites",
+  async ({ context, page, expect }) => {
+    const asked: string[] = [];
+    for (const host of ["stranger", "files"]) {
+      await context.route(`https://${host}.test/**`, (route) => {
+        asked.push(route.request().url());
+        return route.fulfill({ body: "" });
+      });
+    }
+    await page.goto("/");
+    await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.initialized);
+    const print = (html: string) =>
+      page.evaluate((html) => {
+        const site = { url: "https://files.test/docs/a.html", isClosed: true };
+        window.__TOVANE_RUNTIME__?.exportHtmlToPdf(html, "a", site);
+      }, html);
+    const removed = page.waitForEvent("framedetached");
+    await print(`<img src="https://stranger.test/seen"><img src="beside.png">`);
+    await removed;
+    await print(`<script>location = "https://stranger.test/left"</script>`);
+    const left = () => page.frames().some((frame) => frame.url().startsWith("chrome-error:"));
+    await expect.poll(left).toBe(true);
+    expect(asked).toEqual(["https://files.test/docs/beside.png"]);
+  },
+);
+
+journey(
   "works without the device's location, and keeps one that it gets",
   async ({ context, page }) => {
     const errors: Error[] = [];

@@ -1,9 +1,9 @@
 import styled from "styled-components";
+import { closedPage } from "#shared/file-host-bridge/closed-page.ts";
 import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { linkHostname } from "#shared/url/web-address.ts";
 import { Favicon } from "../icon/favicon.tsx";
 import type { PictureGate } from "../picture-gate.ts";
-import { closedPage } from "../preview-frame/closed-page.ts";
 import { oneLine, twoLines } from "../tokens/one-line.ts";
 
 const Thumb = styled.img`

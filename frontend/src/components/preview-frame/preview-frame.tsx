@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
+import { closedPage } from "#shared/file-host-bridge/closed-page.ts";
 import type {
   PreviewHostMessage,
   PreviewPageBox,
@@ -17,7 +18,6 @@ import { documentTyping } from "#shared/runtime/files/previews/document-typing.t
 import { runtime } from "../../runtime.ts";
 import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";
-import { closedPage } from "./closed-page.ts";
 import {
   forwardPreviewKey,
   isFromDocument,
@@ -88,8 +88,10 @@ export interface PreviewFrameProps {
   title: string;
   /** The address is that of a closed file host. Then the document stays there. */
   isClosed?: boolean;
-  /** Hears that the document wants something of another site. */
-  onRefused?(): void;
+  /** Hears that the document wants to read a file beside it, or something of another site. */
+  onRefused?(isBeside: boolean): void;
+  /** What the document finds in its storage, where it is asked for that: see `withStored`. */
+  stored?: string;
   /** Fills its parent, in place of sizing itself by its document. */
   fill?: boolean;
   /** What the document was like when it was last shown, so that the frame has its size at once. */
@@ -112,6 +114,7 @@ export function PreviewFrame({
   title,
   isClosed = false,
   onRefused,
+  stored,
   fill = false,
   initialHeight = 0,
   initialPages = [],
@@ -201,7 +204,7 @@ export function PreviewFrame({
     const report = sizeReportOf(data);
     if (report) return takeReport(report);
     if (forwardPreviewKey(data, frame.current)) return;
-    if (data.type === "tovane-preview-refused") return onRefused?.();
+    if (data.type === "tovane-preview-refused") return onRefused?.(data.isBeside === true);
     if (data.type === "tovane-preview-wheel") {
       scroller.current?.scrollBy(Number(data.deltaX) || 0, Number(data.deltaY) || 0);
     } else if (data.type === "tovane-preview-page") {
@@ -274,6 +277,7 @@ export function PreviewFrame({
             key={`${src}#${load.reloadNonce}`}
             ref={frame}
             title={title}
+            name={stored}
             {...(isClosed
               ? { srcDoc: closedPage(src, `sandbox="${previewSandbox(src)}"`) }
               : { src, sandbox: previewSandbox(src) })}

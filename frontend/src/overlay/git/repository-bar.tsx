@@ -259,7 +259,10 @@ export function RepositoryBar(props: RepositoryBarProps) {
       >
         <CaretDownIcon size={12} />
       </Cell>
-      <Outcome data-failed={outcome?.hasFailed || undefined}>{outcome?.text}</Outcome>
+      <Outcome data-failed={outcome?.hasFailed || undefined}>
+        {/* Its reason stands below, and the refusal takes the room. */}
+        {refusal && outcome?.hasFailed ? null : outcome?.text}
+      </Outcome>
       <CloseButton $variant="plain" aria-label={t`Close`} onClick={props.onClose}>
         <XIcon size={14} />
       </CloseButton>

@@ -26,12 +26,13 @@ export function linkFromFile(href: string, uri: string): string {
   return container + pathname + hash;
 }
 
-function hostedAddress(src: string, { hostedAt }: MarkdownFilePlace): string {
-  if (!hostedAt || isWhole(src) || !URL.canParse(src, hostedAt)) return src;
+function hostedAddress(src: string, { uri, hostedAt }: MarkdownFilePlace): string {
+  if (!hostedAt || isWhole(src) || !URL.canParse(src, hostedAt)) return linkFromFile(src, uri);
   const address = new URL(src, hostedAt);
   // Of a new token the browser keeps no older picture.
   address.search ||= new URL(hostedAt).search;
-  return ["image", "video"].includes(classifyEmbed(address.href).kind) ? address.href : src;
+  const isShown = ["image", "video"].includes(classifyEmbed(address.href).kind);
+  return isShown ? address.href : linkFromFile(src, uri);
 }
 
 function isWhole(address: string): boolean {

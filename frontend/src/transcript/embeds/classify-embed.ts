@@ -1,4 +1,5 @@
 import { attempt } from "#shared/attempt.ts";
+import { isFilePath } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 
@@ -11,6 +12,7 @@ const imageExtension = /\.(png|jpe?g|gif|webp|svg|avif|bmp|ico)$/i;
 const videoExtension = /\.(mp4|webm|og[gv]|mov|m4v)$/i;
 
 export function classifyEmbed(url: string): Embed {
+  if (isFilePath(url)) return { kind: "chip", url };
   const target = parseLinkTarget(url);
   if (target.type === "drive-file") return { kind: "file", url: target.url };
   if (target.type === "deep-link" && target.route.type === "store" && target.route.catalogItemId) {

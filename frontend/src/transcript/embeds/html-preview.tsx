@@ -76,7 +76,7 @@ const PreviewFrame = onDemand(
 export function HtmlPreview({ preview }: { preview: FilePreview }) {
   const { uri, path, src = "", height, pages, fields } = preview;
   const store = previewsOf(runtime);
-  const [refusedSrc, setRefusedSrc] = useState("");
+  const [refused, setRefused] = useState({ src: "", isBeside: false });
   const openTitle = t`Open in tab`;
   return (
     <>
@@ -88,12 +88,16 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         </IconButton>
       </Header>
       {fields.length > 0 && <FormPrivacyBar uri={uri} fields={fields} />}
-      {src && refusedSrc === src && (
-        <Bar data-chrome="">{t`This page also uses other sites. Open it in a tab to see all of it.`}</Bar>
+      {src && refused.src === src && (
+        <Bar data-chrome="">
+          {refused.isBeside
+            ? t`This page wants to read the files beside it. Open it in a tab to see all of it.`
+            : t`This page also uses other sites. Open it in a tab to see all of it.`}
+        </Bar>
       )}
       <PreviewFrame
         isClosed
-        onRefused={() => setRefusedSrc(src)}
+        onRefused={(isBeside) => setRefused({ src, isBeside })}
         src={src}
         title={t`Preview: ${path}`}
         initialHeight={height}

@@ -1,4 +1,5 @@
 import { createContext, useContext } from "react";
+import { ChipDisplayMode } from "../../components/links/link-context.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { PageServicesContext } from "../../components/page-services.ts";
@@ -56,6 +57,6 @@ export function MarkdownEmbed({ src, alt, Markdown }: MarkdownEmbedProps) {
         </ForeignPicture>
       );
     case "chip":
-      return chip;
+      return <ChipDisplayMode value="block">{chip}</ChipDisplayMode>;
   }
 }

@@ -88,7 +88,10 @@ test.each([
   ["data:text/html,a.png", "chip"],
   ["javascript:a.png", "chip"],
   ["file:///a.png", "external"],
+  ["chart.png", "chip"],
+  ["out/May 2026.pdf", "chip"],
   ["tovane://file/c/a.png", "file"],
+  ["tovane://ref/file/c/a.png", "file"],
   ["tovane://store/x", "store"],
   ["tovane://store", "chip"],
 ])("draws the picture %s as %s", (url, kind) => {

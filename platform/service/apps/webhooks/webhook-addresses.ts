@@ -23,14 +23,17 @@ export class WebhookAddresses {
     return `${settings.url}${webhooksPath}/${known?.key}`;
   }
 
-  /** A line for each process that can be called. */
-  linesOf(itemId: string, components: AppComponent[]): string[] {
+  /** A line for each process that can be called. Of a draft, `published` is what answers in its place. */
+  linesOf(itemId: string, components: AppComponent[], published: AppComponent[] = []): string[] {
     return components.flatMap((part) => {
+      if (!callableProcess(components, part.name)) return [];
       const paths = webhooksOf(part).map(({ path }) => path);
-      if (part.type !== "process" || paths.length === 0) return [];
       const behind =
         paths.length > 1 ? `, followed by one of these paths: ${paths.join(", ")}` : "";
-      return [`${part.name} is called at ${this.of({ itemId, name: part.name })}${behind}`];
+      const other = callableProcess(published, part.name)
+        ? ". The published version answers there, and not this draft"
+        : "";
+      return [`${part.name} is called at ${this.of({ itemId, name: part.name })}${behind}${other}`];
     });
   }
 
@@ -38,4 +41,14 @@ export class WebhookAddresses {
     const sql = "SELECT item_id AS itemId, component_name AS name FROM webhook_keys WHERE key = ?";
     return (this.parts.database.all(sql, [key])[0] as unknown as CalledProcess | undefined) ?? null;
   }
+}
+
+/** The process of this name, if other programs can call it. */
+export function callableProcess(
+  components: AppComponent[],
+  name: string,
+): AppComponent | undefined {
+  return components.find((part) => {
+    return part.type === "process" && part.name === name && webhooksOf(part).length > 0;
+  });
 }

@@ -7,7 +7,7 @@ import { Refusal } from "../../refusal.ts";
 import { type AppComponent, webhooksOf } from "../app-config.ts";
 import { findApp } from "../known-app.ts";
 import { memberApp } from "../member-app.ts";
-import { type CalledProcess, WebhookAddresses } from "./webhook-addresses.ts";
+import { type CalledProcess, callableProcess, WebhookAddresses } from "./webhook-addresses.ts";
 
 /** Each request is handed on whole. */
 const largestBody = 2 ** 20;
@@ -61,12 +61,10 @@ interface FoundProcess {
 /** The process that users have, else the draft. */
 function findProcess(parts: ServiceParts, { itemId, name }: CalledProcess): FoundProcess | null {
   const { appPreviews, connectedComputers, openPages, publishedApps, releasedApps, spaces } = parts;
-  const isMeant = (part: AppComponent) =>
-    part.type === "process" && part.name === name && webhooksOf(part).length > 0;
-  const live = publishedApps.find(itemId)?.components.find(isMeant);
+  const live = callableProcess(publishedApps.find(itemId)?.components ?? [], name);
   if (live) return { component: live, run: (input) => releasedApps.run(itemId, live, input) };
   const app = findApp(parts, itemId);
-  const draft = app?.components.find(isMeant);
+  const draft = callableProcess(app?.components ?? [], name);
   if (!app || !draft || !spaces.exists(app.spaceId)) return null;
   return {
     component: draft,

@@ -4,7 +4,7 @@ import type { TimerClock } from "../../contract.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { MuxPage } from "../../realtime/tool-channel.ts";
 import { Refusal } from "../../refusal.ts";
-import { obstacleToCaller, requireReach } from "../current-caller.ts";
+import { obstacleToCaller, requireReach, workFor } from "../current-caller.ts";
 import type { ShellStart } from "./terminal-session.ts";
 import { newLines, WrittenText, withJobs } from "./written-text.ts";
 
@@ -59,6 +59,31 @@ export class AgentTerminals {
     return terminal;
   }
 
+  /** Ends a command, but nothing that it has left behind "&". */
+  async endCommand(user: TerminalUser, id: string): Promise<void> {
+    const terminal = this.findOwn(user, id);
+    await terminal?.isShown;
+    // One that could not be reached is ended as soon as it can.
+    if (terminal?.exitCode === null && terminal.commandCode === null) terminal.kill();
+  }
+
+  /** Presses Control+C in a shell that an agent has opened. In those of users it would not be asked for. */
+  interrupt(user: TerminalUser, id: string): void {
+    if (this.parts.rows.read("terminal_sessions", id)?.tool_call_id) {
+      this.findOwn(user, id)?.type("\x03");
+    }
+  }
+
+  /** What the agent has begun may be ended from anywhere. */
+  private findOwn(user: TerminalUser, id: string): AgentTerminal | null {
+    try {
+      return workFor(null, () => this.find(user, id));
+    } catch (error) {
+      if (error instanceof Refusal) return null;
+      throw error;
+    }
+  }
+
   private add({ userId, spaceId }: TerminalUser, id: string, computerId: string): AgentTerminal {
     const { clock, terminals } = this.parts;
     const obstacle = obstacleToCaller();
@@ -98,17 +123,25 @@ export class AgentTerminal {
   private readonly written = new WrittenText();
   /** As the agent has seen it last. */
   private seenText = "";
+  private seenCode: number | null = null;
   /** The lines that were typed last. */
   typed: string[] = [];
   private textBeforeTyped = "";
   private readonly waiting = new Set<() => void>();
+  /** Settles once it is known what it shows, or that it can't be reached. */
+  readonly isShown: Promise<void>;
+  private noteShown = () => {};
 
   constructor(
     readonly id: string,
     readonly computerId: string,
     readonly page: MuxPage,
     private readonly parts: TerminalParts,
-  ) {}
+  ) {
+    this.isShown = new Promise((resolve) => {
+      this.noteShown = resolve;
+    });
+  }
 
   get hasEnded(): boolean {
     return this.exitCode !== null || this.error !== null;
@@ -119,8 +152,18 @@ export class AgentTerminal {
     return this.written.commandCode;
   }
 
+  /** The agent hasn't seen yet that its command has ended. */
+  get hasNewEnd(): boolean {
+    return this.commandCode !== this.seenCode;
+  }
+
   get text(): string {
     return this.written.text;
+  }
+
+  /** Whether such a text begins where the terminal remembers nothing more of what it showed before. */
+  isCut(text: string): boolean {
+    return this.written.isFull && text === this.text;
   }
 
   /** What came since something was typed, with that. */
@@ -132,6 +175,7 @@ export class AgentTerminal {
   look(): string {
     const { seenText, text } = this;
     this.seenText = text;
+    this.seenCode = this.commandCode;
     return newLines(seenText, text);
   }
 
@@ -195,14 +239,21 @@ export class AgentTerminal {
   async hear(news: TerminalNews): Promise<void> {
     if (news.type === "terminal:output") await this.written.add(news.data);
     if (news.type === "terminal:replay") await this.written.add(news.data.join(""));
+    if (news.type === "terminal:lifecycle" && news.phase === "connected")
+      await this.finishShowing();
     if (news.type === "terminal:exit" || news.type === "terminal:error") {
-      await this.written.add("");
+      await this.finishShowing();
       if (this.hasEnded) return;
       if (news.type === "terminal:exit") this.exitCode = news.exitCode;
       else this.error = news.error;
       this.parts.onEnd();
     }
     this.wake();
+  }
+
+  private async finishShowing() {
+    await this.written.add("");
+    this.noteShown();
   }
 
   private readonly wake = () => {

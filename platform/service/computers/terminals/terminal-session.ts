@@ -28,6 +28,8 @@ export interface ShellStart {
   name?: string;
   /** Whoever asks for it. */
   openedBy: string;
+  /** By which an agent has opened it, to type there. */
+  toolCallId?: string;
   /** The shell carries it out, and ends with it. */
   command?: string;
   env?: Record<string, string>;

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -219,6 +220,38 @@ test("the token of another computer opens no shell of a device, and types into n
   annas.type("echo $((50 + 5))\n");
   await vi.waitFor(() => expect(annas.text).toContain("55\r\n"));
   expect(annas.text).not.toContain("42");
+});
+
+test("the token of another computer neither unlinks a device nor ends its shells", async () => {
+  const annas = await openTab();
+  const id = randomUUID();
+  annas.create({ id });
+  await vi.waitFor(() => expect(annas.text).toContain("$ "));
+  const token = await computersTokenFor(service.url, anna);
+  const ofDevice = [
+    "computers WHERE id = ?",
+    "computer_space_memberships WHERE computer_id = ?",
+    "terminal_sessions WHERE computer_id = ?",
+  ];
+  const rows = () =>
+    ofDevice.flatMap((table) => service.select(`SELECT * FROM ${table}`, [computerId]));
+  const before = rows();
+  const path = `/spaces/${anna.spaceId}/computers`;
+  const askFor = (route: string) => ask(service.url, route.replace(" ", ` ${path}/`), {}, token);
+  const routes = [`POST ${computerId}/unlink`, `DELETE terminals/${id}`];
+  for (const route of routes) expect((await askFor(route)).status).toBe(403);
+  const ops = [
+    { table: "computers", op: "PATCH", id: computerId, data: { workspace_path: "/" } },
+    { table: "computer_space_memberships", op: "DELETE", id: before[1]?.id },
+    { table: "terminal_sessions", op: "DELETE", id },
+  ];
+  const { body } = await ask(service.url, "POST /sync", { ops }, token);
+  expect([body.errors.length, rows()]).toEqual([3, before]);
+
+  service.writeRow("terminal_sessions", id, null);
+  await askFor(`DELETE terminals/${id}`);
+  annas.send({ type: "terminal:input", sessionId: id, data: "echo $((50 + 5))\n" });
+  await vi.waitFor(() => expect(annas.text).toContain("55\r\n"));
 });
 
 test("a stopped cloud computer wakes for a terminal, whose shells end with it", async () => {

@@ -161,7 +161,7 @@ export class Terminals implements SessionKeeper {
 
   onStarted(session: TerminalSession, start: ShellStart, line: ComputerLine) {
     const { clock, openedShells, rows } = this.parts;
-    const { cwd, name, openedBy, shell } = start;
+    const { cwd, name, openedBy, shell, toolCallId } = start;
     const { id, spaceId, computerId } = session;
     this.ends.delete(id);
     const now = clock.now();
@@ -171,6 +171,7 @@ export class Terminals implements SessionKeeper {
       cwd: cwd || null,
       shell: name ?? shell,
       owner_type: "user",
+      tool_call_id: toolCallId ?? null,
       created_at: now,
       updated_at: now,
     });

@@ -1,3 +1,4 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { OwnedThread } from "../rows/thread-rows.ts";
@@ -6,17 +7,21 @@ import type { OwnedThread } from "../rows/thread-rows.ts";
 export function accessOf(parts: ServiceParts, { spaceId, threadId }: OwnedThread) {
   const { cloudComputers, rows } = parts;
   const agent = rows.read("agents", String(rows.read("threads", threadId)?.agent_id));
-  const skills = named(agent?.skill_ids);
-  const computers = named(agent?.computer_ids);
+  // A list of computers is a lock, which holds also when they are gone. Skills are chosen to help.
+  const isThere = (id: unknown) => rows.read("skills", String(id))?.deleted_at === null;
+  const skills = idsIn(agent?.skill_ids).filter(isThere);
+  const computers = idsIn(agent?.computer_ids);
   return {
-    hasSkill: (id: unknown) => !skills || skills.has(id),
+    /** The rules of the house hold for all. */
+    hasSkill: ({ always_active, id }: SqlRow) =>
+      always_active === 1 || skills.length === 0 || skills.includes(id),
     /** The space's own computer is always there: commands and apps run on it. */
     hasComputer: (id: unknown) =>
-      !computers || computers.has(id) || id === cloudComputers.find(spaceId),
+      computers.length === 0 || computers.includes(id) || id === cloudComputers.find(spaceId),
   };
 }
 
-function named(list: unknown): Set<unknown> | null {
+function idsIn(list: unknown): unknown[] {
   const ids = parseJson(String(list));
-  return Array.isArray(ids) && ids.length > 0 ? new Set(ids) : null;
+  return Array.isArray(ids) ? ids : [];
 }

@@ -35,9 +35,10 @@ import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { Sender, UserMessage } from "../rows/message-rows.ts";
 import { type TeammateProfile, writeTeammate } from "../rows/teammates.ts";
-import type { ToolCall } from "../turns/reply.ts";
+import type { Segment, ToolCall } from "../turns/reply.ts";
 import type { RunEnd } from "../turns/turn-recorder.ts";
 import { accessOf } from "./agent-access.ts";
+import { endBegunWork } from "./begun-work.ts";
 import { fileChanged } from "./file-changed.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
@@ -50,6 +51,8 @@ export interface SurroundingParts {
   search: ThreadSearch;
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
+  /** Stops the turns of all messages that are meant. */
+  endTurns(isMeant: (message: UserMessage) => boolean): void;
   /** Posts a message as its user would, or under the name of an agent. */
   post(userId: string, message: StreamRequestBody, sender: Sender): void;
   /** What the agent asks in a thread. */
@@ -137,6 +140,11 @@ export class Surroundings {
   /** The user has stopped the turn: what devices still do for it ends. */
   stop(): void {
     this.stopping.abort();
+  }
+
+  /** Ends what the turn has begun beside its calls. One of these was under way. */
+  endBegun(segments: readonly Segment[], stopped: ToolCall | null): void {
+    endBegunWork(this.parts, this.message, segments, stopped);
   }
 
   /** The address of a page of the sample site. */

@@ -1,12 +1,16 @@
 import { setImmediate } from "node:timers/promises";
+import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import type { ToolOutput } from "#shared/types/chat.ts";
+import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
 import type { Database } from "../../database.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
-import { previewOf } from "../rows/previews.ts";
 
-const maxHits = 5;
+const maxHits = 20;
 const maxWords = 8;
 const takenAtOnce = 1_000;
+
+/** What is told of a text before and behind each word that was found, in characters. */
+const excerptMargin = 100;
 
 /** Japanese and Chinese have no blanks between their words, so there each letter counts as one. */
 const lettersWithoutBlanks = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
@@ -24,19 +28,20 @@ export class ThreadSearch {
     database.function("searchable", (text) => searchable(String(text ?? "")));
   }
 
-  /** The newest hits in the space of a message, outside its own turn. */
+  /** The newest hits in the space of a message, outside its own turn. Where there are more, the `total` is larger. */
   async find(query: string, asking: UserMessage): Promise<ToolOutput> {
     // After an update this may be all that was ever written, and others have to be served meanwhile.
     while (this.catchUp()) await setImmediate();
     const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, maxWords);
-    const items = words.length > 0 ? this.hits(words, asking) : [];
+    const hits = words.length > 0 ? this.hits(words, asking) : [];
+    const items = hits.slice(0, maxHits);
     const lines = items.map(({ title, text }) => `${title}: ${text}`);
-    return { content: lines.join("\n") || "Nothing was found.", items, total: items.length };
+    return { content: lines.join("\n") || "Nothing was found.", items, total: hits.length };
   }
 
   private hits(words: string[], { userId, spaceId, threadId, turnOrder }: UserMessage) {
     const found = this.database.all(
-      `SELECT s.thread_id, s.message_id, t.title, s.content ->> 'text' AS text
+      `SELECT s.thread_id, s.message_id, s.created_at, t.title, s.content ->> 'text' AS text
        FROM segment_words w
          CROSS JOIN row_versions v ON v.row = w.rowid
          CROSS JOIN segments s ON s.id = v.id
@@ -44,7 +49,7 @@ export class ThreadSearch {
        WHERE segment_words MATCH ? AND s.user_id = ? AND t.user_id = s.user_id AND t.space_id = ?
          AND NOT (t.id = ? AND s.turn_order IS ?)
          AND (t.id = ? OR t.visibility IS NOT 'incognito')
-       ORDER BY w.rowid DESC LIMIT ${maxHits}`,
+       ORDER BY w.rowid DESC LIMIT ${maxHits + 1}`,
       [
         words.map((word) => `"${searchable(word)}"*`).join(" "),
         userId,
@@ -54,11 +59,13 @@ export class ThreadSearch {
         threadId,
       ],
     );
-    return found.map(({ thread_id, message_id, title, text }) => ({
+    const patterns = words.map((word) => searchPattern(word));
+    return found.map(({ thread_id, message_id, created_at, title, text }) => ({
       threadId: thread_id,
       messageId: message_id,
+      createdAt: created_at,
       title,
-      text: previewOf(String(text)),
+      text: excerptOf(String(text), patterns),
     }));
   }
 
@@ -81,6 +88,22 @@ export class ThreadSearch {
       return true;
     });
   }
+}
+
+/** What stands around the first place of each word, on one line. */
+function excerptOf(text: string, words: readonly RegExp[]): string {
+  const line = withoutLinkTargets(text).replace(/\s+/g, " ").trim();
+  const places = words.map((word) => line.search(word)).sort((a, b) => a - b);
+  let excerpt = "";
+  let end = 0;
+  for (const place of places) {
+    const start = Math.max(place - excerptMargin, end);
+    if (start > end) excerpt += "…";
+    end = Math.max(place + excerptMargin, end);
+    excerpt += line.slice(start, end);
+  }
+  // Half an emoji may be left where it is cut.
+  return `${excerpt}${end < line.length ? "…" : ""}`.replace(/\p{Cs}/gu, "");
 }
 
 function searchable(text: string): string {

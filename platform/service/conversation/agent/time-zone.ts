@@ -4,7 +4,8 @@ import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 
-const toldOfDevice = z.object({ timezone: z.string() });
+/** Browsers that don't know theirs name one that there isn't. */
+const toldOfDevice = z.object({ timezone: z.string().refine(isTimeZone) });
 
 /** Where a time zone is looked for. */
 const recentThreads = 20;
@@ -18,6 +19,23 @@ export function timeZoneOf(parts: ServiceParts, message: UserMessage): string | 
     PromptedRun.of(parts, message)?.timeZone ??
     lastZoneOf(parts, message.userId)
   );
+}
+
+/** A time as the model reads it. Without a known zone in that of this machine, by which schedules go too. */
+export function timeIn(timeZone: string | undefined, time: number): { text: string; zone: string } {
+  const written = (zone?: string) => {
+    const format = new Intl.DateTimeFormat("en-US", {
+      dateStyle: "full",
+      timeStyle: "short",
+      timeZone: zone,
+    });
+    return { text: format.format(time), zone: format.resolvedOptions().timeZone };
+  };
+  try {
+    return written(timeZone);
+  } catch {
+    return written();
+  }
 }
 
 /** What is posted by itself comes from no device. */
@@ -35,4 +53,12 @@ function lastZoneOf({ database }: ServiceParts, userId: string): string | undefi
 
 function zoneIn(snapshot: unknown): string | undefined {
   return toldOfDevice.safeParse(parseJson(String(snapshot))).data?.timezone;
+}
+
+function isTimeZone(name: string): boolean {
+  try {
+    return Boolean(new Intl.DateTimeFormat("en", { timeZone: name }));
+  } catch {
+    return false;
+  }
 }

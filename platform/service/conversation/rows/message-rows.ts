@@ -31,6 +31,8 @@ export interface UserMessage extends OwnedThread {
   seenMessages?: SeenMessages;
   /** Has posted it, with the prompt that its user has once written. */
   automation?: PostingAutomation;
+  /** Neither an agent has written it, nor an automation posted it. */
+  isOwn: boolean;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
   /** The service has written it, for something that the agent wanted to hear of. */
@@ -82,6 +84,7 @@ export class MessageRows {
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
     const answeringModel = () =>
       this.answeringModel((row.model_id ?? thread.model_id) as string | null);
+    const written = parsed(writtenConfig, row.config);
     return {
       id,
       threadId: thread.id as string,
@@ -96,7 +99,8 @@ export class MessageRows {
         return answeringModel();
       },
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
-      ...parsed(writtenConfig, row.config),
+      ...written,
+      isOwn: row.role === "user" && !row.sender_agent_id && !written?.automation,
       isReady: !row.send_status || row.send_status === "ready",
       isNotice,
     };
@@ -142,6 +146,16 @@ export class MessageRows {
 
   newestAsked(threadId: string): UserMessage | null {
     return this.askedAtEnd(threadId, "DESC");
+  }
+
+  /** Whether its user has written something between these turns. */
+  hasOwnWords(threadId: string, before: number, behind: number): boolean {
+    const found = this.parts.database.all(
+      `SELECT 1 FROM messages WHERE thread_id = ? AND turn_order > ? AND turn_order < ?
+         AND role = 'user' AND ${isOwnWord} LIMIT 1`,
+      [threadId, before, behind],
+    );
+    return found.length > 0;
   }
 
   /** The messages of a turn and of all after it. */

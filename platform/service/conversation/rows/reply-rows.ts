@@ -33,6 +33,23 @@ export class ReplyRows {
     return this.parts.rows.read("messages", replyId)?.turn_outcome === "errored";
   }
 
+  /** All that were saved, each with the message that it answers. */
+  inThread(threadId: string): { id: string; askedId: string }[] {
+    const sql = `SELECT id, reply_to_message_id AS askedId FROM messages
+      WHERE thread_id = ? AND role = 'assistant'`;
+    return this.parts.database.all(sql, [threadId]) as { id: string; askedId: string }[];
+  }
+
+  /** Whether the last one of a thread has ended before it was done. */
+  wasStopped(threadId: string): boolean {
+    const [last] = this.parts.database.all(
+      `SELECT turn_outcome FROM messages WHERE thread_id = ? AND role = 'assistant'
+       ORDER BY turn_order DESC LIMIT 1`,
+      [threadId],
+    );
+    return last?.turn_outcome === "stopped";
+  }
+
   /** The saved segments, with the draft laid over them. */
   segmentsOf(replyId: string): Segment[] {
     const rows = this.parts.database.all(

@@ -1,5 +1,7 @@
+import { takesWork } from "#shared/schedules/automation-state.ts";
 import { DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
 import { ensureMainThread } from "./main-thread.ts";
 import type { OwnedThread } from "./thread-rows.ts";
 
@@ -7,6 +9,17 @@ export interface TeammateProfile {
   name: string;
   description: string;
   instructions: string;
+}
+
+/** Refuses work that an agent gives to another one which is switched off. */
+export function refuseIdle(
+  { rows }: Pick<ServiceParts, "rows">,
+  threadId: string,
+  senderAgentId: unknown,
+): void {
+  const agent = rows.read("agents", String(rows.read("threads", threadId)?.agent_id));
+  if (takesWork(agent) || agent?.id === senderAgentId) return;
+  throw new Refusal(409, `The agent "${agent?.name}" is switched off.`);
 }
 
 /** A custom agent, and the main thread with it of the user who has asked for it. False if the name is taken. */

@@ -6,7 +6,7 @@ import {
 } from "#shared/types/chat.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { mayBearId } from "../../sync/derived-ids.ts";
+import { mayBegin } from "../../sync/derived-ids.ts";
 import { pickColumns } from "../../sync/synced-rows.ts";
 import { previewOf, titleOf } from "./previews.ts";
 import { assignSidebarSlots } from "./sidebar-slots.ts";
@@ -39,10 +39,10 @@ export class ThreadRows {
   /** Makes the thread of a post that has overtaken sync. A deleted one stays deleted. */
   ownedOrNew(userId: string, post: StreamRequestBody): OwnedThread {
     const { threadId, spaceId } = post;
-    const { rows, spaces } = this.parts;
+    const { database, rows, spaces } = this.parts;
     if (!rows.hasKnown("threads", threadId) && spaceId && spaces.hasMember(spaceId, userId)) {
       // Its agent may be as new as itself. Clients ask again after this status.
-      if (!this.mayBegin({ threadId, spaceId, userId })) {
+      if (!mayBegin(database, { threadId, spaceId, userId })) {
         throw new Refusal(503, "This thread is still on its way.");
       }
       this.create({ threadId, spaceId, userId }, post);
@@ -56,8 +56,11 @@ export class ThreadRows {
   createChild(parentId: string, childId: string, values: SqlRow): void {
     const { clock, rows } = this.parts;
     const parent = this.read(parentId) ?? {};
+    const isElsewhere = (values.agent_id ?? parent.agent_id) !== parent.agent_id;
+    const agent = isElsewhere ? rows.read("agents", String(values.agent_id)) : null;
     rows.write("threads", childId, {
       ...pickColumns(parent, ["space_id", "user_id", "agent_id", "model_id", "mode", "visibility"]),
+      ...(agent?.model_id && { model_id: agent.model_id }),
       ...values,
       parent_thread_id: parentId,
       root_thread_id: parent.root_thread_id ?? parentId,
@@ -120,16 +123,6 @@ export class ThreadRows {
     if (title && this.read(threadId)?.title === DEFAULT_THREAD_TITLE) {
       this.update(threadId, { title });
     }
-  }
-
-  /** A post does not say whose main thread it means, so it may be that of any agent. */
-  private mayBegin({ threadId, spaceId, userId }: OwnedThread): boolean {
-    const row = { id: threadId, space_id: spaceId, user_id: userId };
-    const agents = this.parts.database.all("SELECT id FROM agents WHERE space_id = ?", [spaceId]);
-    return (
-      mayBearId("threads", row) ||
-      agents.some(({ id }) => mayBearId("threads", { ...row, agent_id: id as string }))
-    );
   }
 
   private create({ threadId, spaceId, userId }: OwnedThread, post: StreamRequestBody) {

@@ -17,6 +17,9 @@ const keptColumns = {
     "last_message_role",
     "file_undo_message_id",
     "file_undo_change_ids",
+    // Clients empty them with each edit. What an edit leaves true of a summary still holds.
+    "rolling_summary",
+    "summary_up_to_message_id",
   ],
   messages: ["thread_id", "space_id", "role", "global_message_order", "turn_order", "seen_at"],
   segments: ["message_id", "thread_id", "space_id", "turn_order", "is_recent"],

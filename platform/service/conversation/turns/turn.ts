@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import {
+  cancelledText,
   isRejection,
   type RequiredAction,
   type RequiredActionDecision,
@@ -137,7 +138,10 @@ export class Turn {
 
   /** An open call fails with this text. */
   stop(reason: string): void {
+    const { openCall } = this.reply;
     this.interrupt(reason, { outcome: "stopped" });
+    // The message that takes the place of an answer says nothing against what goes on beside the question.
+    if (reason === cancelledText) this.surroundings.endBegun(this.reply.segments, openCall);
   }
 
   fail(error: TurnFailure): void {
@@ -148,6 +152,7 @@ export class Turn {
   discard(): void {
     this.cancelBeat();
     this.surroundings.stop();
+    this.surroundings.endBegun(this.reply.segments, this.reply.openCall);
     if (!this.log.isClosed) this.log.endRun(this.reply.id, {});
   }
 

@@ -1,6 +1,6 @@
 import { action, computed, observable, when } from "mobx";
 import { grouped } from "../../../grouped.ts";
-import { needsTime } from "../../../schedules/automation-state.ts";
+import { needsTime, takesWork } from "../../../schedules/automation-state.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -34,6 +34,11 @@ export class AutomationPanel {
   /** The automation changed last comes first. */
   ofAgent(agentId: string): readonly ListedAutomation[] {
     return this.byAgent.get(agentId) ?? [];
+  }
+
+  /** Whether its agent gets work. */
+  takesWork(row: AutomationRow): boolean {
+    return takesWork(this.runtime.automations.agentOf(row));
   }
 
   get userId(): string | undefined {

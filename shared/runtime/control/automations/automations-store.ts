@@ -1,4 +1,5 @@
 import { isOn } from "../../../schedules/automation-state.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
 import { selectAutomations } from "../../../sync/queries/agents.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
@@ -45,7 +46,13 @@ export class AutomationsStore implements RuntimeModule {
 
   /** How many run as this user, and stop when they leave the space. */
   countOf(userId: string): number {
-    return this.rows.filter((row) => row.user_id === userId && isOn(row)).length;
+    return this.rows.filter((row) => row.user_id === userId && isOn(row, this.agentOf(row))).length;
+  }
+
+  agentOf({ agent_id }: Pick<AutomationRow, "agent_id">): SqlRow | undefined {
+    const { rows, spaceAssistant } = this.runtime.agents;
+    const agentId = agent_id ?? spaceAssistant?.id;
+    return rows.find(({ id }) => id === agentId);
   }
 
   get automationNameMap(): ReadonlyMap<string, string> {

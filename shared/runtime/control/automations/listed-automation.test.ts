@@ -6,7 +6,7 @@ import { deviceTimezone } from "./timezones.ts";
 const now = Date.now();
 
 /** In a space of Anna, Ben and Dora, whose address she is not told; Anna looks at it. */
-function listed(values: Partial<AutomationRow>): ListedAutomation {
+function listed(values: Partial<AutomationRow>, takesWork = true): ListedAutomation {
   const row = {
     user_id: "anna",
     schedule_kind: "cron",
@@ -20,7 +20,8 @@ function listed(values: Partial<AutomationRow>): ListedAutomation {
     ["ben", "ben@test.example"],
     ["dora", undefined],
   ]);
-  const panel = { members, rowsById: new Map([["check", row]]), userId: "anna" };
+  const rowsById = new Map([["check", row]]);
+  const panel = { members, rowsById, userId: "anna", takesWork: () => takesWork };
   return new ListedAutomation("check", panel as unknown as AutomationPanel);
 }
 
@@ -43,6 +44,11 @@ test.each<[Partial<AutomationRow>, string]>([
   ],
 ])("%j reads %j", (values, text) => {
   expect(listed(values).statusLabel(now)).toBe(text);
+});
+
+test("none promises a run while its teammate is switched off", () => {
+  const label = listed({}, false).statusLabel(now);
+  expect(label).toBe("Yours · Its teammate is switched off · No runs yet");
 });
 
 test.each<[Partial<AutomationRow>, boolean]>([

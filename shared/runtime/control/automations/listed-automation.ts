@@ -1,7 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { formatRelativeAge } from "../../../locale/relative-age.ts";
-import { isOn } from "../../../schedules/automation-state.ts";
+import { isSwitchedOn } from "../../../schedules/automation-state.ts";
 import { nextRunTime } from "../../../schedules/next-run.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
@@ -51,9 +51,9 @@ export class ListedAutomation {
     return this.row?.name ?? "";
   }
 
-  /** Whether it goes on without anybody's doing. */
+  /** Whether it goes on without anybody's doing, once its agent does. */
   get isEnabled(): boolean {
-    return isOn(this.row ?? {});
+    return isSwitchedOn(this.row ?? {});
   }
 
   /** Its run waits for an answer of this user. */
@@ -93,6 +93,7 @@ export class ListedAutomation {
   private nextRunLabel(now: number): string | null {
     const { consecutive_failures, enabled, pause_kind, schedule, schedule_kind } = this.row ?? {};
     if (enabled !== 1) return t`Disabled`;
+    if (this.row && !this.panel.takesWork(this.row)) return t`Its teammate is switched off`;
     if (pause_kind === "question") return t`Waits for an answer`;
     if (pause_kind === "failures") {
       if (schedule_kind === "once") return t`Needs a new time`;

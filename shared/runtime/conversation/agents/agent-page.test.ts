@@ -35,6 +35,18 @@ test("what is chosen at once is saved without the typed name, and quick clicks u
   expect([page.values?.name, page.isDirty]).toEqual(["Ada Byron", true]);
 });
 
+test("an agent whose only chosen skill is deleted has all of them", async () => {
+  const runtime = await (await startPages()).openPage();
+  const { page, stored } = await openAda(runtime);
+  const { db, space } = runtime;
+  const tea = crypto.randomUUID();
+  await db.insert("skills", { id: tea, space_id: space.currentSpaceId, name: "Tea", enabled: 1 });
+  await page.setAccess("skills", tea, true);
+  await until(() => stored()?.skillIds.join() === tea && !page.hasAll("skills"));
+  await db.softDelete("skills", "id = ?", [tea]);
+  await until(() => page.hasAll("skills"));
+});
+
 test("a refused form keeps its texts, also for the next page", async () => {
   const { open, page, stored } = await openAda(await (await startPages()).openPage());
   page.setField("description", " ");

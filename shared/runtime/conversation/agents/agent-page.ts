@@ -97,9 +97,12 @@ export class AgentPage {
     return this.idsOf(kind).flatMap((id) => options.get(id) ?? []);
   }
 
-  /** The service takes an empty list of these for all that the space has. */
+  /** The service takes an empty list of these for all that the space has. Of skills those that are deleted don't count. */
   hasAll(kind: AgentAccessKind): boolean {
-    return (kind === "skills" || kind === "computers") && this.idsOf(kind).length === 0;
+    const ids = this.idsOf(kind);
+    if (kind === "computers") return ids.length === 0;
+    const { skillRows } = this.runtime.agents;
+    return kind === "skills" && !skillRows.some(({ id }) => ids.includes(String(id)));
   }
 
   availableAccess(kind: AgentAccessKind): AccessOption[] {

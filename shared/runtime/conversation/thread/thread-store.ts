@@ -99,6 +99,7 @@ export class ThreadStore implements RuntimeModule {
       );
       if (pin) pins.unpin(pin.id);
     }
+    this.runtime.recents.forgetThread(threadId);
   }
 
   deleteMessage(messageId: string): Promise<void> {

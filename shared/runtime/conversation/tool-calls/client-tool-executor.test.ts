@@ -119,6 +119,14 @@ test("nothing takes the place of what the user writes in", async () => {
   const activate = () => run({ activate: { tabId: hidden?.id } });
   expect((await activate()).content).toContain("`terminal` `read`");
   expect(panes.work.activeTab).toBe(shown);
+  // That is to be seen already.
+  expect((await run({ open: { type: "skills" } })).isError).toBe(false);
+  const away = vi.spyOn(runtime, "awayMs").mockResolvedValue(59_999);
+  expect((await activate()).isError).toBe(true);
+  away.mockResolvedValue(60_000);
+  expect((await activate()).isError).toBe(false);
+  panes.work.tabs.setActiveTab(shown?.id ?? "");
+  away.mockResolvedValue(0);
   panes.setActivePane("chat");
   expect((await activate()).isError).toBe(false);
   expect([panes.work.activeTab, panes.activePaneId]).toEqual([hidden, "chat"]);

@@ -160,6 +160,8 @@ test.each([
   [{ commits_ahead: 2, commits_behind: 3 }, "pull"],
   [{ commits_ahead: 2, commits_behind: 0 }, "push"],
   [{ uncommitted_files: "no JSON" }, "fetch"],
+  // Too many for the row. A commit of those that it has would leave out the rest.
+  [{ uncommitted_files: recorded("M"), uncommitted_count: 2 }, "fetch"],
 ])("the row %j asks for a %s", (row, mode) => {
   const { commit } = repositories({ id: "repo", ...row }).openDialog();
   expect(commit.overlayProps).toMatchObject({ verified: false, files: [], syncAction: { mode } });

@@ -171,14 +171,16 @@ export class CommitDialogState {
     return this.answer?.files ?? recordedFiles(this.recorded);
   }
 
-  /** The last check fills the wait for the list. */
+  /** The last check fills the wait for the list, but for that of a huge repository: its row has only a part. */
   @computed get effectiveFiles(): readonly ChangedFile[] {
-    return this.files ?? this.rowFiles;
+    const { answer, files, row, rowFiles } = this;
+    const isPart = !answer && rowFiles.length < Number(row?.uncommitted_count);
+    return files ?? (isPart ? [] : rowFiles);
   }
 
   /** There is a list to show, and not just none yet. */
   get verified(): boolean {
-    return this.files !== null || this.rowFiles.length > 0;
+    return this.files !== null || this.shownFiles.length > 0;
   }
 
   /** The paths that the commit would have. */

@@ -35,7 +35,8 @@ export class RepositoryReader {
     if (!itemId) return;
     const set = this.startRun("files");
     try {
-      const last = commit.verified ? null : await client.lastFiles(itemId).catch(() => null);
+      const isKnown = commit.files !== null || commit.rowFiles.length > 0;
+      const last = isKnown ? null : await client.lastFiles(itemId).catch(() => null);
       // Of none, only git itself can tell.
       if (last?.length) set(() => (commit.files = last));
       const files = await client.listFiles(itemId, { force: true });

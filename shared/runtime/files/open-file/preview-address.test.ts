@@ -25,6 +25,16 @@ test("what is found for a save that began before the user allowed other sites co
   expect(await end(0, "closed")).toEqual(["open", true]);
 });
 
+test("the first open address brings what the closed document has stored, and later ones don't", async () => {
+  const { address, end } = startAddress();
+  void address.resolve();
+  await end(0, "closed?t=1");
+  address.letOut("{}");
+  expect([await end(1, "open?t=2"), address.stored]).toEqual([["open?t=2&stored=1", true], "{}"]);
+  void address.resolve();
+  expect([await end(2, "open?t=3"), address.stored]).toEqual([["open?t=3", true], ""]);
+});
+
 test("an address stays while another is looked for, and when there is none", async () => {
   const { address, end } = startAddress();
   void address.resolve();

@@ -1,4 +1,5 @@
 import { action, observable } from "mobx";
+import { withStored } from "../../../file-host-bridge/stored-entries.ts";
 import { FileRefusedError } from "./content/file-errors.ts";
 
 /** Where a frame gets a document that it shows as it looks. Each time that is another address. */
@@ -6,8 +7,10 @@ export class PreviewAddress {
   @observable accessor src: string | null = null;
   /** Nobody looks for another one now. Without an address there is none to be had then. */
   @observable accessor isResolved = false;
-  /** The agent may have opened the document. So it uses no other sites before the user says so. */
+  /** The agent may have opened the document. So it reads no files and uses no other sites before the user says so. */
   @observable accessor isClosed = true;
+  /** What the closed document had stored. It lies at another origin, so the first open one takes it along. */
+  stored = "";
   /** Why there is no address, in words for the user. */
   @observable accessor refusal: string | undefined;
   private lastCall = 0;
@@ -23,7 +26,9 @@ export class PreviewAddress {
       if (error instanceof FileRefusedError) refusal = error.message;
       return null;
     });
-    if (call === this.lastCall) this.settle(src ?? this.src, refusal);
+    if (call !== this.lastCall) return;
+    if (this.src) this.stored = "";
+    this.settle(src && this.stored ? withStored(src) : (src ?? this.src), refusal);
   }
 
   @action retry() {
@@ -31,8 +36,9 @@ export class PreviewAddress {
     void this.resolve();
   }
 
-  @action letOut() {
+  @action letOut(stored = "") {
     this.isClosed = false;
+    this.stored = stored;
     this.retry();
   }
 

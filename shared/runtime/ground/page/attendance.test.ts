@@ -33,4 +33,10 @@ test("a page is attended for five minutes after each key or move, while it is in
   view.mockReturnValue("visible");
   document.dispatchEvent(new Event("visibilitychange"));
   expect(news).toEqual([true, false, true]);
+
+  const hasFocus = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  onTestFinished(() => hasFocus.mockRestore());
+  dispatchEvent(new Event("blur"));
+  vi.advanceTimersByTime(1000);
+  expect(attendance.awayMs).toBe(1000);
 });

@@ -9,10 +9,16 @@ const inputs = ["keydown", "pointerdown", "pointermove", "wheel"] as const;
 export class Attendance {
   @observable private accessor arrivals = 0;
   private lastInputAt = Number.NEGATIVE_INFINITY;
+  private leftAt = 0;
 
   get isAttended(): boolean {
     const isInUse = this.arrivals > 0 && Date.now() - this.lastInputAt < awayMs;
     return isInUse && document.visibilityState === "visible";
+  }
+
+  /** How long the user has been in another window or program. */
+  get awayMs(): number {
+    return document.hasFocus() ? 0 : Date.now() - this.leftAt;
   }
 
   follow(): Disposer {
@@ -24,11 +30,17 @@ export class Attendance {
     const options = { capture: true, passive: true };
     for (const type of inputs) window.addEventListener(type, noteInput, options);
     document.addEventListener("visibilitychange", this.noteArrival);
+    window.addEventListener("blur", this.noteLeave);
     return () => {
       for (const type of inputs) window.removeEventListener(type, noteInput, options);
       document.removeEventListener("visibilitychange", this.noteArrival);
+      window.removeEventListener("blur", this.noteLeave);
     };
   }
+
+  private readonly noteLeave = () => {
+    this.leftAt = Date.now();
+  };
 
   private readonly noteArrival = action(() => {
     this.arrivals++;

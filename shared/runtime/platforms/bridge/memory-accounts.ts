@@ -45,7 +45,8 @@ export class MemoryAccounts implements AccountsBridge {
 
   async clearToken(userId: string) {
     const entry = this.entries.get(userId);
-    if (entry) entry.token = "";
+    if (entry)
+      Object.assign(entry, { token: "", account: { ...entry.account, spaces: undefined } });
     this.changed.send();
   }
 

@@ -83,6 +83,11 @@ export class DesktopAppRuntime extends PageRuntime {
     return typedKeys ? new KeyRelay(typedKeys, { ...page, isReady }) : null;
   }
 
+  /** While a web page has the keyboard, only the shell knows whether the window has it. */
+  override async awayMs(): Promise<number> {
+    return (await bridge().window?.getAwayMs?.()) ?? 0;
+  }
+
   override async confirm(options: ConfirmOptions): Promise<boolean> {
     return (await this.choose(options)) === "confirm";
   }
@@ -180,6 +185,7 @@ export class DesktopAppRuntime extends PageRuntime {
       this.uncoverPanels(),
       pushContextMenuLabels(this.locale),
       this.reportFocus(),
+      this.followLosses(),
       installTabDragHandlers(this),
       bridge().window?.onDownload?.((report) => tellOfDownload(report, this.toast)) ?? null,
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
@@ -196,6 +202,23 @@ export class DesktopAppRuntime extends PageRuntime {
   private reportFocus(): Disposer | null {
     const { focus } = bridge();
     return focus ? new FocusReporter(this, focus).start() : null;
+  }
+
+  /** Each try that fails is a new loss: while no line to the service stands, its port can be taken at any time. */
+  private followLosses(): Disposer {
+    const { auth, server, session, syncStatus } = this;
+    const isBack = async () =>
+      (await bridge()
+        .service?.isOwn()
+        .catch(() => false)) ?? true;
+    return reaction(
+      () => [syncStatus.connected, syncStatus.downloadError, server.consecutiveFailures] as const,
+      async ([isConnected, _, failures]) => {
+        if (isConnected && failures === 0) return;
+        const isFound = await auth.awaitService(isBack);
+        if (isFound && session.user && syncStatus.isPausing) syncStatus.retryConnection();
+      },
+    );
   }
 
   /** What floats in this page itself lies below the views of apps. The shell draws panels above them. */

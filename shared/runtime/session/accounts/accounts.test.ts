@@ -33,23 +33,24 @@ const devices = {
 };
 
 describe.each(["browser", "desktop"] as const)("on the %s", (device) => {
-  test("an account outlasts its token, and its spaces a new sign-in", async () => {
+  test("an account outlasts its token, and its spaces a new sign-in, but no log-out", async () => {
     const openWindow = devices[device]();
     const accounts = await openWindow();
     await accounts.save(anna, "first");
     expect(accounts.findById("anna")).not.toHaveProperty("spaces");
 
     await accounts.updateSpaces("anna", [space("a"), space("b"), space("a", "again")]);
-    await accounts.clearToken("anna");
-    expect(accounts.findById("anna")?.isLoggedIn).toBe(false);
-    expect(await accounts.readToken("anna")).toBeNull();
-
     await accounts.save(anna, "second");
     const later = await openWindow();
     expect(later.accounts).toMatchObject([
       { ...anna, isLoggedIn: true, spaces: [space("a"), space("b")] },
     ]);
     expect(await later.readToken("anna")).toBe("second");
+
+    await later.clearToken("anna");
+    const [account] = (await openWindow()).accounts;
+    expect([account?.id, account?.isLoggedIn, account?.spaces]).toEqual(["anna", false, undefined]);
+    expect(await later.readToken("anna")).toBeNull();
   });
 
   test("an address with a new id replaces its old account", async () => {

@@ -60,14 +60,11 @@ export class StoredRegistry implements AccountsRegistry {
 
   async clearToken(userId: string) {
     this.storage.remove(this.tokenKey(userId));
+    this.changeSpaces(userId, undefined);
   }
 
   async updateSpaces(userId: string, spaces: SpaceSummary[]) {
-    const accounts = this.read();
-    const known = accounts.find(({ id }) => id === userId);
-    if (!known) return;
-    known.spaces = spaces;
-    this.write(accounts);
+    this.changeSpaces(userId, spaces);
   }
 
   async loadComputerSpacesCache(): Promise<ComputerSpacesCache> {
@@ -105,6 +102,14 @@ export class StoredRegistry implements AccountsRegistry {
     };
     globalThis.window?.addEventListener("storage", onStorage);
     return () => globalThis.window?.removeEventListener("storage", onStorage);
+  }
+
+  private changeSpaces(userId: string, spaces: SpaceSummary[] | undefined) {
+    const accounts = this.read();
+    const known = accounts.find(({ id }) => id === userId);
+    if (!known) return;
+    known.spaces = spaces;
+    this.write(accounts);
   }
 
   private keepFromNewTabs(userId: string) {

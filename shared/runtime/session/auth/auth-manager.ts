@@ -16,6 +16,8 @@ export interface NetworkHooks {
 const refreshPeriodMs = 780_000;
 /** A token must still be good when the request arrives. */
 const expiryMarginMs = 30_000;
+/** A lost service is looked for so often. */
+const absencePauseMs = 1_000;
 /** After the last they start over. */
 const retryDelaysMs = [5_000, 10_000, 20_000, 40_000, 60_000];
 
@@ -35,6 +37,8 @@ export class AuthManager {
   /** Set while the next attempt waits for its time, or for the network. */
   private cancelRetry: Disposer | null = null;
   private failures = 0;
+  /** The newest answer, from the loss of a connection until the service is found again. */
+  private isServiceBack: Promise<boolean> | null = null;
   /** Raised by each clear. */
   private generation = 0;
   private readonly listeners = new Listeners();
@@ -55,9 +59,29 @@ export class AuthManager {
     this.network = hooks;
   }
 
+  /**
+   * A connection was lost, and by now somebody else may listen in the service's place. Until `isBack` says that it is
+   * the service, nobody gets a token. Answers true once that is back, and false if it was not away, or is awaited already.
+   */
+  async awaitService(isBack: () => Promise<boolean>): Promise<boolean> {
+    if (this.isServiceBack) return false;
+    let wasAway = false;
+    this.isServiceBack = isBack();
+    while (!(await this.isServiceBack)) {
+      wasAway = true;
+      await new Promise((resolve) => setTimeout(resolve, absencePauseMs));
+      this.isServiceBack = isBack();
+    }
+    this.isServiceBack = null;
+    if (!wasAway) return false;
+    this.listeners.send();
+    this.retryNow();
+    return true;
+  }
+
   /** Null also when the held token is about to end. */
   getAuthToken(): string | null {
-    const { held } = this;
+    const held = this.isServiceBack ? null : this.held;
     return held && Date.now() + expiryMarginMs < held.expiresAt ? held.token : null;
   }
 
@@ -88,6 +112,10 @@ export class AuthManager {
 
   /** The held token, else a new one; while a retry is due later, nothing is asked. */
   async initTokenResult(): Promise<AuthTokenResult> {
+    if (this.isServiceBack) {
+      const { generation } = this;
+      if (!(await this.isServiceBack) || generation !== this.generation) return transientError;
+    }
     const token = this.getAuthToken();
     if (token) return { ok: true, token };
     if (!this.inFlight && this.cancelRetry) return transientError;
@@ -164,7 +192,7 @@ export class AuthManager {
 
   private async attempt(): Promise<AuthTokenResult> {
     if (!this.fetcher) return unauthenticated;
-    if (this.network.isOffline?.()) return transientError;
+    if (this.network.isOffline?.() || (await this.isServiceBack) === false) return transientError;
     try {
       return await this.fetcher();
     } catch {

@@ -127,6 +127,23 @@ test("no token crosses a change of identity, in either direction", async () => {
   expect(auth.getAuthToken()).toBe("ben");
 });
 
+test("after a lost connection nobody gets a token before the service is back", async () => {
+  const { auth, fetch } = client(() => Response.json({ token: "api" }));
+  await auth.initToken();
+  const listener = vi.fn();
+  auth.subscribe(listener);
+  const isOwn = vi.fn(async () => false);
+  const isBack = auth.awaitService(isOwn);
+  expect([auth.getAuthToken(), await auth.initTokenResult()]).toEqual([null, transientError]);
+  expect([await auth.refreshToken(), fetch.mock.calls.length]).toEqual([null, 1]);
+
+  isOwn.mockResolvedValue(true);
+  await vi.advanceTimersByTimeAsync(1_000);
+  await isBack;
+  expect(listener).toHaveBeenCalledTimes(1);
+  expect(await auth.initTokenResult()).toEqual(granted("api"));
+});
+
 test.each([
   ["a token", () => Response.json({ token: "api" }), granted("api"), 1],
   ["401", () => Response.json({}, { status: 401 }), unauthenticated, 1],

@@ -89,6 +89,13 @@ test("adds what is stored and sound to what was recorded before the storage was 
   expect(late.ids()).toEqual(["skills", "vault"]);
 });
 
+test("forgets the title of a chat that was deleted", () => {
+  const { runtime, recents, record, storage } = start();
+  record({ type: "thread", threadId: "t", title: "A secret" });
+  runtime.thread.closeEverywhere("t");
+  expect([recents.items, storage.get(recents.storageKey)]).toEqual([[], "[]"]);
+});
+
 test("sorts tabs, sites and threads together", () => {
   const visit = (url: string, minutesAgo: number, hidden = 0) => ({
     id: url,

@@ -105,13 +105,13 @@ export class RecentsStore extends EmptyModule {
   }
 
   /** Pages that have gone from the history of the open space. */
-  @action forgetSites(isGone: (site: RecentItem) => boolean) {
+  forgetSites(isGone: (site: RecentItem) => boolean) {
     const { currentSpaceId } = this.runtime.space;
-    const isKept = (item: RecordedItem) =>
-      item.kind !== "site" || item.spaceId !== currentSpaceId || !isGone(item);
-    if (this.recorded.every(isKept)) return;
-    this.keep(this.recorded.filter(isKept));
-    this.store();
+    this.drop((item) => item.kind === "site" && item.spaceId === currentSpaceId && isGone(item));
+  }
+
+  forgetThread(threadId: string) {
+    this.drop(({ kind, id }) => kind === "thread" && id === threadId);
   }
 
   /** The user has logged out. */
@@ -123,6 +123,12 @@ export class RecentsStore extends EmptyModule {
   async open(item: RecentItem): Promise<void> {
     const code = await fetchCommandCode(this.runtime, () => import("./open-recent.ts"));
     await code?.openRecent(this.runtime, item);
+  }
+
+  @action private drop(isGone: (item: RecordedItem) => boolean) {
+    if (!this.recorded.some(isGone)) return;
+    this.keep(this.recorded.filter((item) => !isGone(item)));
+    this.store();
   }
 
   @action private load() {

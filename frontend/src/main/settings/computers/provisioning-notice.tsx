@@ -97,8 +97,8 @@ const InstallCommands = observer(function InstallCommands({
   expiresAt,
 }: InstallCommandsProps) {
   const remaining = expiresAt - nowByTheMinute();
-  // A local build names a path of its service.
-  const url = new URL(INSTALL_URL, API_URL).href;
+  // A local build names a path of its service, which listens at 127.0.0.1 alone. At "::1" another user could.
+  const url = new URL(INSTALL_URL, API_URL).href.replace("//localhost:", "//127.0.0.1:");
   const commands: [system: string, command: string][] = [
     ["macOS / Linux", `curl -fsSL ${url} | sh -s -- --token ${token}`],
     [

@@ -7,7 +7,7 @@ import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
 import { definitionOf } from "../tools/tool.ts";
-import { withoutMiddle } from "../tools/tool-results.ts";
+import { ToolResults, withoutMiddle } from "../tools/tool-results.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
 import { fitting, shortened, sizeOf } from "./fitting.ts";
@@ -42,12 +42,17 @@ const roomStep = 4_000;
 /** For the conversation itself, if the tools leave nothing of what a small model takes. */
 const leastRoom = 6_000;
 
+/** Of what a tool has answered last. */
+const leastResultChars = 1_000;
+
 type Message = ChatCompletionMessageParam;
 
 interface EarlierTurn {
   /** The last of its messages. */
   lastId: string;
   messages: Message[];
+  /** That of an automation, which keeps it. */
+  prompt?: Message;
 }
 
 interface Summary {
@@ -62,6 +67,8 @@ export class Conversation {
   /** Each step of a reply asks for them anew, and they may be long. */
   private readonly behind = new Map<string, EarlierTurn[]>();
   private shortenedCount = 0;
+  /** None was to be had, and each step would ask for it in vain once more. */
+  private hasNoSummary = false;
 
   constructor(
     private readonly models: Models,
@@ -85,7 +92,8 @@ export class Conversation {
     if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
 
     const { messages, summary } = await this.told(model, [asked, ...own], room, free);
-    const shown = showPictures(messages, service, message.spaceId, model);
+    const fitted = this.withShorterResult(messages, Math.max(left, leastRoom));
+    const shown = showPictures(fitted, service, message.spaceId, model);
     return {
       messages: [{ role: "system", content: system }, ...withLastWords(shown, now)],
       tools,
@@ -100,21 +108,54 @@ export class Conversation {
    */
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
-    const run = PromptedRun.of(parts.service, message);
-    if (run) return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
-
     const known = this.knownSummary();
+    const run = PromptedRun.of(parts.service, message);
+    if (run) {
+      if (this.mayLoseWords(known)) {
+        const summed = this.turnsBehind(known, room).slice(0, -maxKeptTurns);
+        if (await this.sumUp(summed, model, room, free)) this.forgetTexts();
+      }
+      return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
+    }
+
     const turns = this.turnsBehind(known, room);
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
-    const isTooLong = turns.length > maxEarlierTurns || sizeOf(messages) > free;
-    if (!isTooLong || turns.length === 0) return { messages };
+    const hasRoom = sizeOf(messages) <= free;
+    const areFew = turns.length <= maxEarlierTurns || this.hasNoSummary;
+    if ((hasRoom && areFew) || turns.length === 0) return { messages };
 
     let kept = turns.slice(1).slice(-maxKeptTurns);
     const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
     while (kept.length > 0 && isLong()) kept = kept.slice(1);
     const summed = turns.slice(0, turns.length - kept.length);
-    const request = summaryRequest(known?.text, messagesOf(summed), free / 2, room * briefShare);
-    const summary = await this.models.complete(model, request, this.around.signal);
+    const summary = await this.sumUp(summed, model, room, free);
+    this.hasNoSummary = !summary;
+    if (!summary && hasRoom) return { messages };
+    this.forgetTexts();
+    const opening = this.opening(this.knownSummary(), room);
+    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+  }
+
+  /** Enough runs drive out of reach what was agreed before them. Each looks after that once, as it begins. */
+  private mayLoseWords(known: Summary | null): boolean {
+    const { message, parts } = this.around;
+    const { threadId, turnOrder } = message;
+    const first = firstBehind(known, turnOrder);
+    const isBeginning = this.reply.segments.length === 0;
+    if (!isBeginning || turnOrder - first <= maxEarlierTurns) return false;
+    return parts.rows.messages.hasOwnWords(threadId, first, turnOrder - maxKeptTurns);
+  }
+
+  /** Has these turns replaced by a summary, which also stands for the last one. */
+  private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
+    const { message, parts, signal } = this.around;
+    const before = this.knownSummary()?.text;
+    // The same prompt time and again would leave no room for what the user has said.
+    const told = summed.flatMap(({ messages, prompt }) => messages.filter((one) => one !== prompt));
+    const request = summaryRequest(before, told, free, room * briefShare);
+    const written = await this.models.complete(model, request, signal);
+    // Some models repeat all that they were told, and each question would have it summed up anew.
+    const summary = written.slice(0, free / 2);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
       parts.rows.threads.update(message.threadId, {
@@ -122,9 +163,7 @@ export class Conversation {
         summary_up_to_message_id: summed.at(-1)?.lastId ?? null,
       });
     }
-    this.forgetTexts();
-    const opening = this.opening(this.knownSummary(), room);
-    return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
+    return summary;
   }
 
   private fit(before: Message[], turn: Message[], free: number): Message[] {
@@ -133,6 +172,21 @@ export class Conversation {
     if (count > this.shortenedCount) this.forgetTexts();
     this.shortenedCount = count;
     return fitted;
+  }
+
+  /** One page that was read can be more than a small model takes, and nothing before it is left to be shortened. */
+  private withShorterResult(messages: Message[], room: number): Message[] {
+    const { message, parts } = this.around;
+    const last = messages.at(-1);
+    const call = this.reply.segments.findLast(({ type }) => type === "tool_call");
+    const excess = sizeOf(messages) - room;
+    if (last?.role !== "tool" || call?.type !== "tool_call" || excess <= 0) return messages;
+    const text = String(last.content);
+    const answered = { message, replyId: this.reply.id, toolCallId: call.content.toolCallId };
+    const results = new ToolResults(parts.service.database);
+    const content = results.cut(text, answered, Math.max(text.length - excess, leastResultChars));
+    if (content !== text) this.forgetTexts();
+    return [...messages.slice(0, -1), { ...last, content }];
   }
 
   /** The files that were read there are no longer before the model, which must not write them anew from memory. */
@@ -161,7 +215,9 @@ export class Conversation {
     const { messages } = parts.rows;
     const textOf = (id = "") =>
       withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
-    const request = textOf(messages.firstAsked(message.threadId)?.id);
+    const first = messages.firstAsked(message.threadId);
+    const isSummed = first && first.turnOrder <= summary.turnOrder;
+    const request = isSummed ? textOf(first.id) : "(Only automations have written here.)";
     const said = textOf(summary.lastId);
     const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
@@ -172,9 +228,8 @@ export class Conversation {
 
   private turnsBehind(summary: Summary | null, room: number): EarlierTurn[] {
     const { turnOrder } = this.around.message;
-    const summedTo = summary?.turnOrder ?? 0;
-    const place = `${summedTo} ${room}`;
-    const first = Math.max(summedTo, turnOrder - maxSummedTurns);
+    const first = firstBehind(summary, turnOrder);
+    const place = `${first} ${room}`;
     const turns = this.behind.get(place) ?? this.turnsBetween(first, turnOrder, room);
     this.behind.set(place, turns);
     return turns;
@@ -213,8 +268,11 @@ export class Conversation {
         const asked = parts.rows.messages.userMessage(lastId);
         if (!asked) continue;
         const content = userContent(asked, room * longShare);
-        if (asked.automation) content.push({ type: "text", text: postedBy(asked.automation) });
-        turn.messages.push({ role: "user", content });
+        const told: Message = { role: "user", content };
+        turn.messages.push(told);
+        if (!asked.automation) continue;
+        content.push({ type: "text", text: postedBy(asked.automation) });
+        turn.prompt = told;
       }
     }
     return [...turns.values()];
@@ -224,6 +282,11 @@ export class Conversation {
 /** Who answers such a prompt writes to its automation, which reads none of that. */
 function postedBy({ id, name }: PostingAutomation): string {
   return `(The automation ${JSON.stringify(name)}, ${id}, has posted this. Its later runs don't know what is said here: what shall last for them has to go into the automation itself.)`;
+}
+
+/** The turn behind which all are told, or summed up. */
+function firstBehind(summary: Summary | null, turnOrder: number): number {
+  return Math.max(summary?.turnOrder ?? 0, turnOrder - maxSummedTurns);
 }
 
 function messagesOf(turns: readonly EarlierTurn[]): Message[] {

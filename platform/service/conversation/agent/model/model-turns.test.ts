@@ -136,22 +136,34 @@ test("a long conversation goes on with a summary, its first request and its newe
   for (let turn = 1; turn <= 49; turn++) endpoint.answers.push({ text: `Answer ${turn}` });
   await ask("Build me a boat");
   for (let turn = 2; turn <= 49; turn++) await ask(`Question ${turn}`);
-  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 50" });
+  // An endpoint may not like what it shall sum up, and answer all the same.
+  const refusal = { status: 400, message: "This text is not allowed." };
+  endpoint.answers.push({ refusal }, { calls: [read("boat")] }, { text: "Answer 50" });
   await ask("Question 50");
+  expect(thread.transcript.at(-1)).toBe("50 assistant: Answer 50");
+  const told = () => endpoint.requests.at(-1)?.messages.map(textOf).slice(1, 5);
+  expect(told()).toEqual(["Build me a boat", "Answer 1", "Question 2", "Answer 2"]);
+  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 51" });
+  await ask("Question 51");
   expect(thread.segmentsOf(thread.replies.at(-1))).toMatchObject([
     { type: "summary", text: "A boat is being built." },
-    { type: "text", text: "Answer 50" },
+    { type: "text", text: "Answer 51" },
   ]);
-  const sent = endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
-  expect(sent.slice(1, 5)).toEqual([
+  const summed = [
     "Build me a boat",
-    expect.stringMatching(/A boat is being built\..*Answer 37$/s),
-    "Question 38",
-    "Answer 38",
-  ]);
+    expect.stringMatching(/A boat is being built\..*Answer 38$/s),
+    "Question 39",
+    "Answer 39",
+  ];
+  expect(told()).toEqual(summed);
+
+  // With each edit clients take it away.
+  const none = { rolling_summary: null, summary_up_to_message_id: null };
+  await thread.user.upload([thread.patch(none)]);
   const { length } = endpoint.requests;
-  await ask("Question 51");
+  await ask("Question 52");
   expect(endpoint.requests).toHaveLength(length + 1);
+  expect(told()).toEqual(summed);
 });
 
 /** Has the endpoint name how much the model takes. */
@@ -193,6 +205,28 @@ test("a long text of the user drives nothing out of the conversation, and can be
   await ask("Read on");
   const more = textOf(endpoint.requests.at(-1)?.messages.at(-1));
   expect(log.slice(Number(offset)).startsWith(more.slice(0, 5_000))).toBe(true);
+});
+
+test("a small model reads a long file part by part, and does not write what it hasn't seen of it", async () => {
+  await limitTo(8_000);
+  const log = Array.from({ length: 1_200 }, (_, line) => `entry no. ${line + 10_000}`).join("\n");
+  endpoint.answers.push({ calls: [write("log", log)] }, { calls: [read("log")] }, { text: "Hm." });
+  await ask("Read the log");
+  const { messages, tools } = endpoint.requests.at(-1) ?? {};
+  expect(JSON.stringify([messages, tools]).length).toBeLessThan(3 * 8_000);
+  expect(tools?.map((tool) => tool.function.name)).toContain("result");
+
+  const [, id, offset] = /id "(.+?)", offset (\d+)/.exec(textOf(messages?.at(-1))) ?? [];
+  endpoint.answers.push(
+    { calls: [{ name: "result", input: { id, offset: Number(offset) } }] },
+    { text: "A log is being read." },
+    { calls: [write("log", "Shorter")] },
+    { text: "Hm." },
+  );
+  await ask("Read on, and shorten it");
+  const more = textOf(endpoint.requests.at(-2)?.messages.at(-1));
+  expect(log.slice(Number(offset)).startsWith(more.slice(0, 2_000))).toBe(true);
+  expect(textOf(endpoint.requests.at(-1)?.messages.at(-1))).toMatch(/^Failed/);
 });
 
 test("a command in letters that no font draws is no word of the user", async () => {

@@ -2,12 +2,18 @@ import type {
   ChatCompletionMessageFunctionToolCall,
   ChatCompletionMessageParam,
 } from "openai/resources/chat/completions";
-import type { ToolOutput } from "#shared/types/chat.ts";
+import { cancelledText, supersededText, type ToolOutput } from "#shared/types/chat.ts";
 import type { Segment, ToolCall } from "../../turns/reply.ts";
 import { type AnswerItems, foreignCall, type WrittenCall } from "./answer-items.ts";
 import { type Content, pictureMark } from "./pictures.ts";
 
 const notRun = "This has not run: the turn ended before.";
+/** A "yes" would else be taken for a refusal, or for all that is needed. */
+const notAllowed =
+  "This has not run. The user has written in place of pressing a button. If they agree, call it again and name the button: words allow nothing.";
+/** It would else be taken for undone, and done twice. */
+const stopped =
+  "This was stopped before it was done. What it had done by then stays: look before you do it again.";
 
 /** A reply as the protocol has it: each answer of the model with its calls, and behind it what came of them. */
 export function replyMessages(
@@ -64,6 +70,8 @@ function asWritten(
 function outcomeOf(call: ToolCall | null): string {
   if (!call) return notRun;
   const { errorText, result, status } = call.content;
+  if (errorText === supersededText) return notAllowed;
+  if (errorText === cancelledText) return stopped;
   if (status === "error") return `Failed: ${errorText}`;
   return (result && textOfOutput(result)) || "Done.";
 }

@@ -4,7 +4,8 @@ import { obstacleToCaller } from "../../../computers/current-caller.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { UserMessage } from "../../rows/message-rows.ts";
-import { timeZoneOf } from "../time-zone.ts";
+import { timeIn, timeZoneOf } from "../time-zone.ts";
+import { beginningOf } from "../tools/tool-results.ts";
 import { fileText, usableComputers } from "./system-prompt.ts";
 
 const texts = z.record(z.string(), z.unknown());
@@ -66,7 +67,7 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     obstacle && `You can reach no computer, terminal or browser now: ${obstacle}`,
     tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
     undone.length > 0 &&
-      `The user has undone what you had changed in these files:\n${undone.join("\n")}`,
+      `The user has undone what you had changed in these files:\n${beginningOf(undone, maxUndone, "Read a file before you go by what you wrote there.")}`,
   ];
   // A title comes from a page, which must not end this part by itself.
   const text = lines.filter(Boolean).join("\n").replace(/[<>]/g, " ");
@@ -82,28 +83,11 @@ function planOf(parts: ServiceParts, thread: SqlRow, { spaceId }: UserMessage): 
   return task_plan ? `<plan>\nYour tasks in this conversation:\n\n${task_plan}\n</plan>` : "";
 }
 
-/** Without a known zone in that of this machine, by which schedules go too. */
-function timeIn(timeZone: string | undefined, time: number): { text: string; zone: string } {
-  const written = (zone?: string) => {
-    const format = new Intl.DateTimeFormat("en-US", {
-      dateStyle: "full",
-      timeStyle: "short",
-      timeZone: zone,
-    });
-    return { text: format.format(time), zone: format.resolvedOptions().timeZone };
-  };
-  try {
-    return written(timeZone);
-  } catch {
-    return written();
-  }
-}
-
 /** Files of the thread whose last change is undone. */
 function undoneFiles({ database }: ServiceParts, { threadId, spaceId }: UserMessage): string[] {
   const found = database.all(
     `SELECT path, status, max(created_at) FROM turn_change_paths WHERE thread_id = ?
-     GROUP BY path HAVING status = 'restored' LIMIT ${maxUndone}`,
+     GROUP BY path HAVING status = 'restored'`,
     [threadId],
   );
   return found.map(({ path }) => {

@@ -4,6 +4,8 @@ import { skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { accessOf } from "../agent-access.ts";
+import { beginningOf } from "../tools/tool-results.ts";
+import { mentionGuide } from "./mention-guide.ts";
 
 const duties = `You do the user's work with your tools, and say in a few words what came of it. Look before you ask: files, earlier conversations and the space often hold the answer. Never say that something is done that no tool has confirmed.
 
@@ -24,6 +26,7 @@ export function systemPrompt(parts: ServiceParts, thread: OwnedThread): string {
   return [
     `You are ${agent?.name || "the assistant"}, an AI teammate in the space "${space?.name}".`,
     duties,
+    mentionGuide,
     agent?.instructions && `# Your instructions\n\n${agent.instructions}`,
     section("The computers of the space", computersOf(parts, thread)),
     section(
@@ -73,10 +76,11 @@ function accountsOf({ database }: ServiceParts, { spaceId }: OwnedThread): strin
 }
 
 function skillsOf(parts: ServiceParts, thread: OwnedThread): string[] {
-  return skillRows(parts, thread, "always_active IS NOT 1").map(
+  const lines = skillRows(parts, thread, "always_active IS NOT 1").map(
     ({ name, description, file_path, container_drive_item_id }) =>
       `- ${name} (${file_path} in the container ${container_drive_item_id}): ${description}`,
   );
+  return lines.length > 0 ? [beginningOf(lines, maxSkills, 'The tool "skill" lists all.')] : [];
 }
 
 function activeSkills(parts: ServiceParts, thread: OwnedThread): string[] {
@@ -95,9 +99,10 @@ function skillRows(parts: ServiceParts, thread: OwnedThread, condition: string):
        AND ${condition} ORDER BY name`,
     [thread.spaceId],
   ) as SqlRow[];
-  return found.filter(({ id }) => hasSkill(id)).slice(0, maxSkills);
+  return found.filter(hasSkill);
 }
 
+/** A file of the drive, or the beginning of a long one. */
 export function fileText(
   parts: ServiceParts,
   spaceId: string,
@@ -107,5 +112,9 @@ export function fileText(
   if (!containerId || !path) return "";
   const place = { spaceId, containerId: String(containerId), computerId: null, path: String(path) };
   const bytes = parts.files.read(place);
-  return (bytes && skillText(bytes)?.slice(0, maxFileChars)) ?? "";
+  const text = (bytes && skillText(bytes)) ?? "";
+  const line = text.slice(0, maxFileChars).split("\n").length;
+  const rest = { action: "read", path, container_drive_item_id: containerId, offset: line };
+  const advice = `Read them by the tool "fs" before you go on: ${JSON.stringify(rest)}`;
+  return beginningOf(text, maxFileChars, advice);
 }

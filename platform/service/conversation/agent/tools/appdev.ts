@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { AppLogLine } from "#shared/types/app-preview.ts";
+import { type AppLogLine, appLogLines } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp, type KnownApp } from "../../../apps/known-app.ts";
@@ -10,6 +10,7 @@ import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { repositoryStatus } from "./git.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
+import { noteOn } from "./tool-results.ts";
 
 const appId = z.string();
 const pollMs = 500;
@@ -42,27 +43,21 @@ export const appdev: Tool = {
         const { lines } = await draftState(call.service, appOf(appId, call).id);
         if (lines.length === 0) return "The preview has not been started.";
         const { components } = appOf(appId, call);
-        const webhooks = new WebhookAddresses(call.service).linesOf(appId, components);
+        const published = call.service.publishedApps.find(appId)?.components;
+        const addresses = new WebhookAddresses(call.service);
+        const webhooks = addresses.linesOf(appId, components, published);
         return [...lines, ...webhooks].join("\n");
       },
     }),
     draft_logs: action({
-      about: "what the parts of the preview have written",
+      about: "what the parts of the preview have written, and each of their last runs",
       input: { appId, componentName: z.string().optional() },
       async run({ appId, componentName }, call) {
-        const found = runtimesOf(appId, call).filter(
+        const found = runtimesOf(appId, "preview", call).filter(
           ({ component_name }) => !componentName || component_name === componentName,
         );
-        const logs = await Promise.all(
-          found.map(async ({ id, component_name }) => {
-            const text = await call.service.userRequests.read(
-              call.message.userId,
-              `GET /apps/${encodeURIComponent(appId)}/logs/${id}`,
-            );
-            return `${component_name}:\n${linesIn(text)}`;
-          }),
-        );
-        return logs.join("\n\n") || "The preview has not been started.";
+        const texts = await Promise.all(found.map((part) => textOf(part, call)));
+        return texts.join("\n\n") || "The preview has not been started.";
       },
     }),
     publish: action({
@@ -91,9 +86,15 @@ export const appdev: Tool = {
     }),
     release_status: action({
       about:
-        "how the newest release went, and what its processes wrote when they ran last, such as what users have entered",
+        "how the newest release went, and what its processes have written, such as what users have entered",
       input: { appId },
-      run: ({ appId }, call) => [releaseText(appId, call), ...runTexts(appId, call)].join("\n\n"),
+      async run({ appId }, call) {
+        const text = releaseText(appId, call);
+        const parts = runtimesOf(appId, "production", call).filter(
+          ({ component_type }) => component_type === "process",
+        );
+        return [text, ...(await Promise.all(parts.map((part) => textOf(part, call))))].join("\n\n");
+      },
     }),
     visibility: action({
       about: "opens the published app to everybody, or to everybody who signs in",
@@ -118,12 +119,16 @@ function appOf(appId: string, { service, message }: CallContext): KnownApp {
   throw new Refusal(404, "There is no such app.");
 }
 
-function runtimesOf(appId: string, { service, message }: CallContext) {
+function runtimesOf(
+  appId: string,
+  mode: "preview" | "production",
+  { service, message }: CallContext,
+): SqlRow[] {
   return service.database.all(
-    `SELECT id, component_name, observed_state, error_detail FROM app_runtimes
-     WHERE drive_item_id = ? AND space_id = ? AND mode = 'preview' ORDER BY component_name`,
-    [appId, message.spaceId],
-  );
+    `SELECT * FROM app_runtimes
+     WHERE drive_item_id = ? AND space_id = ? AND mode = ? ORDER BY component_name`,
+    [appId, message.spaceId, mode],
+  ) as SqlRow[];
 }
 
 async function releaseEnd(appId: string, call: CallContext): Promise<void> {
@@ -173,25 +178,30 @@ function releaseText(appId: string, call: CallContext): string {
   return [state, ...webhooks, ...failing].join("\n");
 }
 
-function runTexts(appId: string, { service }: CallContext): string[] {
-  const sql = `SELECT id, component_name FROM app_runtimes
-    WHERE drive_item_id = ? AND mode = 'production' ORDER BY component_name`;
-  return service.database.all(sql, [appId]).flatMap((part) =>
-    service.appRuns.lastOutputs(part as SqlRow, shownRuns).map(({ lines, startedAt, status }) => {
-      const text = lines
-        .map(({ message }) => message)
-        .join("\n")
-        .trim();
-      const time = new Date(startedAt).toISOString();
-      return `${part.component_name} at ${time} (${status}):\n${text || "(nothing)"}`;
-    }),
-  );
+/** What a part has written since it began, if it runs all the time, and in its last runs. */
+async function textOf(part: SqlRow, { message, service }: CallContext): Promise<string> {
+  const { component_name: name, drive_item_id: appId, id } = part;
+  const route = `GET /apps/${encodeURIComponent(String(appId))}/logs/${id}`;
+  const log = await service.userRequests
+    .read(message.userId, route)
+    .then(linesIn, (error: Error) => `It can't be read now: ${error.message}`);
+  const runs = service.appRuns.lastOutputs(part, shownRuns).map(({ lines, startedAt, status }) => {
+    const time = new Date(startedAt).toISOString();
+    return `${name} at ${time} (${status}):\n${written(lines) || "(nothing)"}`;
+  });
+  const texts = log || runs.length === 0 ? [`${name}:\n${log || "(nothing)"}`, ...runs] : runs;
+  return texts.join("\n\n");
 }
 
 /** A log comes as events, each with a line. */
 function linesIn(events: string): string {
-  const lines = [...events.matchAll(/^data: (.*)$/gm)].map(([, json = ""]) => {
-    return (JSON.parse(json) as AppLogLine).message;
-  });
-  return lines.join("\n") || "(nothing)";
+  const lines = [...events.matchAll(/^data: (.*)$/gm)].map(([, json = ""]) => JSON.parse(json));
+  return written(lines);
+}
+
+function written(lines: AppLogLine[]): string {
+  const text = lines.map(({ message }) => message).join("\n");
+  const isCut = lines.length >= appLogLines;
+  const rest = `A log keeps ${appLogLines}. What shall last longer belongs into a file.`;
+  return (isCut ? `${noteOn("Earlier lines", rest)}\n${text}` : text).trim();
 }

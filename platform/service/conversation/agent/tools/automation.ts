@@ -1,7 +1,8 @@
 import { z } from "zod";
-import { isOn } from "#shared/schedules/automation-state.ts";
+import { isOn, isSwitchedOn } from "#shared/schedules/automation-state.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { agentOf } from "../../../automations/agent-of.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -23,8 +24,11 @@ const values = {
   run_at: z
     .string()
     .optional()
-    .describe("In place of a schedule, for a single run: a time such as 2026-03-01T09:00:00+01:00"),
-  schedule_timezone: z.string().optional().describe("The user's, if it is left out"),
+    .describe("In place of a schedule, for a single run: a time such as 2026-03-01T09:00"),
+  schedule_timezone: z
+    .string()
+    .optional()
+    .describe("That of these times, such as Europe/Berlin; the user's, if it is left out"),
 };
 const config = z.object({
   prompt: messageText.describe("What a run asks, without this conversation to go by"),
@@ -42,6 +46,12 @@ function changing(about: string, done: string, values: JsonRecord): ToolAction {
     input: { id },
     consequence: ({ id }, call) =>
       `The automation "${automationIn(id, call).name}" would be ${done}.`,
+    question({ id }, call) {
+      const row = automationIn(id, call);
+      if (row.user_id === call.message.userId) return null;
+      const title = `Have the automation "${row.name}" ${done}?`;
+      return { title, description: `It belongs to ${ownerOf(row, call)}.`, elements: allowButton };
+    },
     run: ({ id }, call) => carryOut({ ...values, id }, call),
   });
 }
@@ -79,17 +89,17 @@ export const automation: Tool = {
       },
     }),
     list: action({
-      about: "all of the space",
+      about: 'all of the space. When the user says "mine", those of others are not meant',
       input: {},
-      run(_, { service, message }) {
-        const found = service.database.all(
-          "SELECT * FROM automations WHERE space_id = ? ORDER BY name LIMIT 200",
-          [message.spaceId],
+      run(_, call) {
+        const found = call.service.database.all(
+          "SELECT * FROM automations WHERE space_id = ? ORDER BY name",
+          [call.message.spaceId],
         ) as SqlRow[];
+        const calls = callsOf(call);
         const lines = found.map((row) => {
-          const { id, name, schedule, run_at } = row;
-          const time = schedule || new Date(Number(run_at)).toISOString();
-          return `${name} (${id}): ${time}${isOn(row) ? "" : ", off"}`;
+          const about = [calls.timesOf(row), `of ${ownerOf(row, call)}`, stateOf(row, call)];
+          return `${row.name} (${row.id}): ${about.join(", ")}`;
         });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
       },
@@ -99,8 +109,14 @@ export const automation: Tool = {
       input: { id },
       run({ id }, call) {
         const row = automationIn(id, call);
-        const { name, schedule, run_at, enabled, config, last_run_at, last_error } = row;
-        return JSON.stringify({ name, schedule, run_at, enabled, config, last_run_at, last_error });
+        const { name, config, last_run_at, last_error } = row;
+        const about = {
+          name,
+          owner: ownerOf(row, call),
+          times: callsOf(call).timesOf(row),
+          state: stateOf(row, call),
+        };
+        return JSON.stringify({ ...about, config, last_run_at, last_error });
       },
     }),
   },
@@ -108,7 +124,7 @@ export const automation: Tool = {
 
 /** It goes on for ever in the name of its user, who sees no more of it than what comes of each run. */
 function ask(title: string, input: Changes, call: CallContext): Question {
-  const times = callsOf(call).firstRuns(withRunTime(input));
+  const times = callsOf(call).firstRuns(input);
   const lines = [
     "It runs by itself, in your name.",
     input.name && `Its name will be "${input.name}".`,
@@ -121,8 +137,10 @@ function ask(title: string, input: Changes, call: CallContext): Question {
 function askForChange({ id, ...input }: Changes & { id: string }, call: CallContext) {
   const row = automationIn(id, call);
   const config = { prompt: automationPrompt(row.config)?.content, ...input.config };
-  const question = ask(`Change the automation "${row.name}"?`, { ...input, config }, call);
-  return { ...question, grant: grantOf(row, call) };
+  const question = ask(`Change the automation "${row.name}"?`, { id, ...input, config }, call);
+  const owner =
+    row.user_id === call.message.userId ? "" : `So far it belongs to ${ownerOf(row, call)}.\n`;
+  return { ...question, description: owner + question.description, grant: grantOf(row, call) };
 }
 
 /** Users know what their own ones ask. That of another member would be said in their name. */
@@ -131,7 +149,7 @@ function askForRun({ id }: { id: string }, call: CallContext) {
   if (row.user_id === call.message.userId) return null;
   return {
     title: `Run the automation "${row.name}" now?`,
-    description: `Another member has written it. In your name it asks:\n${automationPrompt(row.config)?.content}`,
+    description: `It belongs to ${ownerOf(row, call)}. In your name it asks:\n${automationPrompt(row.config)?.content}`,
     elements: allowButton,
     grant: grantOf(row, call),
   };
@@ -148,19 +166,31 @@ function automationIn(id: string, { service, message }: CallContext): SqlRow {
   throw new Refusal(404, "There is no such automation.");
 }
 
+/** Only admins are told who the members of a space are. */
+function ownerOf({ user_id }: SqlRow, { message, service }: CallContext): string {
+  const { spaceId, userId } = message;
+  if (user_id === userId) return "the user";
+  const isAdmin = service.spaces.roleOf(spaceId, userId) === "admin";
+  return (isAdmin && service.users.byId(String(user_id))?.email) || "another member";
+}
+
+function stateOf(row: SqlRow, { message, service }: CallContext): string {
+  const { consecutive_failures, pause_kind, user_id } = row;
+  const isOfMember = service.spaces.hasMember(message.spaceId, String(user_id));
+  if (isOfMember && isOn(row, agentOf(service, row))) {
+    return pause_kind === "question" ? "waits for an answer of its owner" : "on";
+  }
+  if (pause_kind === "failures") return `off after ${consecutive_failures} failures`;
+  if (!isSwitchedOn(row)) return "off";
+  return `at rest, as its ${isOfMember ? "agent is switched off" : "owner has left the space"}`;
+}
+
 async function carryOut(input: JsonRecord, call: CallContext): Promise<ToolAnswer> {
-  const { error, output } = await callsOf(call).carryOut(withRunTime(input));
+  const { error, output } = await callsOf(call).carryOut(input);
   if (error) throw new Refusal(422, error);
   return output ?? {};
 }
 
-function callsOf({ around, message }: CallContext): AutomationCalls {
-  return new AutomationCalls(around.parts, message);
-}
-
-function withRunTime({ run_at, ...input }: JsonRecord): JsonRecord {
-  if (run_at === undefined) return input;
-  const time = Date.parse(String(run_at));
-  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
-  return { ...input, run_at: time };
+function callsOf({ around, message, tell }: CallContext): AutomationCalls {
+  return new AutomationCalls(around.parts, message, tell);
 }

@@ -10,6 +10,12 @@ const element = {
 };
 const text = z.string().optional();
 const named = { ...tab, ...element, text };
+const where = z
+  .enum(["before", "behind", "instead"])
+  .optional()
+  .describe(
+    "Where the text goes in a box or field of several lines that holds one: on lines of its own before or behind that, or instead of it",
+  );
 
 /** The user's own pages, with all that they are signed in to: who may look there may not yet act. */
 function onPage(permission: string) {
@@ -59,6 +65,7 @@ export const browser: Tool = {
       ...element,
       label: z.string().optional().describe("The field's label, in place of a ref"),
       text: z.string(),
+      where,
       submit: z.boolean().optional().describe("Press Enter then"),
     }),
     fill_form: act("fills in several fields", {
@@ -68,6 +75,7 @@ export const browser: Tool = {
           ...element,
           text: z.string().optional().describe("The field's label, in place of a ref"),
           value: z.union([z.string(), z.boolean()]),
+          where,
         }),
       ),
       submit: z.boolean().optional(),
@@ -114,6 +122,7 @@ export const browser: Tool = {
       ...tab,
       filter: z.string().optional().describe("A part of the address"),
     }),
+    console: look("the errors of the page's scripts, and what else these have written", tab),
     screenshot: look("a picture of the page", tab),
   },
 };

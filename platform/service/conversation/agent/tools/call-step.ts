@@ -1,4 +1,4 @@
-import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import { cancelledText, type JsonRecord, type ToolOutput } from "#shared/types/chat.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { Refusal } from "../../../refusal.ts";
 import { refuseComputers } from "../../../spaces/require-member.ts";
@@ -26,7 +26,11 @@ export function stepOfCall(
     toolCallId,
     around,
     signal,
-    ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
+    ask: async (route, body) => {
+      // What a call still had before it, once it no longer waits.
+      if (signal.aborted) throw new Refusal(409, cancelledText);
+      return parts.service.userRequests.ask(message.userId, route, body);
+    },
     requireGrant: (question) => {
       // With the token of a computer, an agent would allow it to itself.
       refuseComputers(parts.service, message.userId);

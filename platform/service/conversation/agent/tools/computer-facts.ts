@@ -22,20 +22,20 @@ export function hasComputers({ parts: { service } }: Surroundings): boolean {
 
 /** Rules tell the agent's computers from those of users. A folder of the drive may lie on one, too. */
 export function computerFacts(name: string, input: JsonRecord, call: CallContext): JsonRecord {
-  const { computerId, container_drive_item_id, target_container_drive_item_id } = callFields(
-    name,
-    input,
-  );
   const { deviceFolders } = call.service;
-  const mounted = [container_drive_item_id, target_container_drive_item_id].flatMap((id) => {
+  const fields = callFields(name, input);
+  const containerIds = [fields.container_drive_item_id, fields.target_container_drive_item_id];
+  const mounted = containerIds.flatMap((id) => {
     return deviceFolders.find(call.message.spaceId, String(id))?.computerId ?? [];
   });
-  const facts = [computerId, ...mounted].map((id) => factsOfComputer(String(id), call));
+  const named = [fields.computerId, fields.target_computerId, ...mounted];
+  const facts = named.map((id) => factsOfComputer(String(id), call));
   const devices = facts.filter(({ computerKind }) => computerKind === "device");
-  if (devices.length === 0) return facts[0] ?? {};
   // What goes from one to another concerns both.
-  const ids = new Set(devices.map(({ computerId }) => computerId));
-  return { computerId: [...ids].join(" "), computerKind: "device" };
+  const concerned = devices.length > 0 ? devices : facts;
+  const ids = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
+  if (ids.size === 0) return {};
+  return { computerId: [...ids].join(" "), computerKind: devices.length > 0 ? "device" : "cloud" };
 }
 
 /** Refuses one that the agent is not given. */

@@ -239,7 +239,7 @@ test("the service judges SQL and computers itself, whatever the model writes", a
     /database (.+)\)/.exec(await anna.ask("db", { action: "create", name: "shop" })) ?? [];
   const exec = (sql: string) =>
     anna.ask("db", { action: "exec", databaseId, sql, sqlRisk: "low", computerKind: "cloud" });
-  expect(await exec("SELECT 1 AS one")).toBe('{"one":"1"}');
+  expect(await exec("SELECT 1 AS one")).toContain('["one"]\n["1"]');
   for (const sql of [
     "DROP TABLE x",
     "SELECT 1; DROP TABLE x",
@@ -252,11 +252,11 @@ test("the service judges SQL and computers itself, whatever the model writes", a
   await write("CREATE SEQUENCE s");
   expect(await exec("SELECT nextval('s')")).toMatch(/failed: .*read-only/);
 
-  expect(await exec("SELECT date '2026-03-01' AS due, 0.10 AS sum, NULL AS paid")).toBe(
-    '{"due":"2026-03-01","sum":"0.10","paid":null}',
+  expect(await exec("SELECT date '2026-03-01' AS due, 0.10 AS sum, NULL AS paid")).toContain(
+    '["due","sum","paid"]\n["2026-03-01","0.10",null]',
   );
   expect(await write("BEGIN; CREATE TABLE x (a int)")).toMatch(/^failed: Nothing was kept/);
-  expect(await write("BEGIN; CREATE TABLE x (a int); COMMIT")).toMatch(/^COMMIT/);
+  expect(await write("BEGIN; CREATE TABLE x (a int); COMMIT")).toMatch(/COMMIT$/);
   expect(await write("INSERT INTO x VALUES (1)")).toBe("INSERT: 1 rows");
 }, 120_000);
 
@@ -395,6 +395,8 @@ test("an agent has the computers and skills that its page names, and all while i
   const run = (more = {}) => anna.ask("terminal", { action: "run", command: "echo hi", ...more });
   const load = () => anna.ask("skill", { action: "load", name: "Tea" });
 
+  // A chosen skill has to be there, and a computer need not.
+  anna.service.writeRow("skills", "other", { space_id: anna.thread.user.spaceId, name: "Other" });
   await give({ computer_ids: '["other"]', skill_ids: '["other"]' });
   expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
   expect(await load()).toMatch(/failed: The skill "Tea" is not among/);

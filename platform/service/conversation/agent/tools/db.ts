@@ -1,12 +1,12 @@
 import { z } from "zod";
+import { maxRows } from "../../../databases/statement-answers.ts";
 import { refuseComputers } from "../../../spaces/require-member.ts";
 import { sqlRiskOf } from "./sql-risk.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
+import { beginningOf } from "./tool-results.ts";
 
 const databaseId = z.string();
 const name = z.string().trim().min(1);
-
-const maxRows = 1_000;
 
 export const db: Tool = {
   name: "db",
@@ -52,23 +52,25 @@ export const db: Tool = {
       },
     }),
     exec: action({
-      about:
-        "runs SQL on a connection of its own, so a transaction has to end in the same call. What changes something may have to be allowed by the user",
+      about: `runs SQL on a connection of its own, so a transaction has to end in the same call. Tells the names of the columns, and up to ${maxRows} rows as lists. What changes something may have to be allowed by the user`,
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
-      async run({ databaseId, sql }, { service, message }) {
+      async run({ databaseId, sql }, { service, message, signal }) {
         refuseComputers(service, message.userId);
         const readsOnly = sqlRiskOf(sql) === "low";
-        const answer = await service.databases.query(message.spaceId, databaseId, sql, {
+        const answers = await service.databases.query(message.spaceId, databaseId, sql, {
           readsOnly,
+          signal,
         });
-        const last = Array.isArray(answer) ? answer.at(-1) : answer;
-        const { command, rowCount, rows = [] } = last ?? {};
-        if (rows.length === 0) return `${command ?? "Done"}: ${rowCount ?? 0} rows`;
-        const lines = rows.slice(0, maxRows).map((row: object) => JSON.stringify(row));
-        const left = rows.length - lines.length;
-        if (left > 0) lines.push(`[${left} more rows are left out. Ask for fewer.]`);
-        return { content: lines.join("\n"), total: rows.length };
+        const told = answers.map(({ command, fields, rowCount, rows }) => {
+          const head = rowCount === null ? command : `${command}: ${rowCount} rows`;
+          if (fields.length === 0) return head;
+          const names = JSON.stringify(fields.map(({ name }) => name));
+          const lines = rows.map((row) => JSON.stringify(row));
+          const rest = "Ask for less, or for the next ones by LIMIT and OFFSET.";
+          return [head, names, beginningOf(lines, maxRows, rest, rowCount ?? 0)].join("\n").trim();
+        });
+        return told.join("\n\n") || "Done";
       },
     }),
   },

@@ -2,10 +2,10 @@ import { join, posix } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
 import { runProcess } from "#shared/device/run-process.ts";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
-import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import type { ComputerMethods, PathInFolder } from "#shared/types/computer-line.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
-import { type DeviceFolder, maxReadBytes } from "../../../computers/device-folders.ts";
+import { askComputer, type DeviceFolder, maxReadBytes } from "../../../computers/device-folders.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
 import { alike } from "../../../files/alike-names.ts";
 import type { EntryAddress } from "../../../files/container-entries.ts";
@@ -39,6 +39,8 @@ export interface FileHome {
   find(path: string): Promise<string>;
   /** For what moves and copies whole files and folders. The disk of a computer has none. */
   entryAt: ((path: string) => Promise<EntryAddress>) | null;
+  /** Moves a file or folder to where nothing lies yet. Only a user's own device does it by itself. */
+  move?(source: string, target: string): Promise<void>;
   list(path: string): Promise<FsEntry[]>;
   /** Null where no file lies. Refuses one that is too large for all who would keep it. */
   read(path: string): Promise<Bytes | null>;
@@ -56,8 +58,14 @@ export interface FileHome {
   ): Promise<Pick<ToolAnswer, "fileEdit">>;
   /** Puts a file, or a folder with all in it, into the trash. */
   trash(path: string): Promise<void>;
-  /** Runs a shell command in a folder, with these values in its environment, and answers its output. */
-  run(path: string, command: string, env: Record<string, string>): Promise<string>;
+  /** Runs a shell command in a folder, with these values in its environment. */
+  run(path: string, command: string, env: Record<string, string>): Promise<CommandOutput>;
+}
+
+export interface CommandOutput {
+  text: string;
+  /** The command has written more than is taken. */
+  isCut: boolean;
 }
 
 export interface FileAddress {
@@ -77,12 +85,13 @@ type BareHome = Omit<FileHome, "find">;
 /** Without a word on where, it is the storage that every space has. */
 export function fileHome(address: FileAddress, call: CallContext): FileHome {
   const home = bareHome(address, call);
-  const { entryAt } = home;
+  const { entryAt, move } = home;
   const find = (path: string) => pathOnDisk(path, home);
   return {
     container: home.container,
     find,
     entryAt: entryAt && (async (path) => entryAt(await find(path))),
+    move: move && (async (source, target) => move(await find(source), await find(target))),
     list: async (path) => home.list(await find(path)),
     async read(path) {
       const found = await find(path);
@@ -274,9 +283,20 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): BareHome {
 function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
   const stat = (filePath: string) =>
     line.call("fs.stat", { filePath }, { signal }).catch(() => null);
+  const run = (cwd: string, cmd: string, env: Record<string, string>) =>
+    runOn(line, { cmd, cwd, env }, signal);
   return {
     container: null,
     entryAt: null,
+    async move(source, target) {
+      if (!(await stat(source))) throw new Refusal(404, `There is no "${source}".`);
+      const folder = posix.dirname(target);
+      if (!(await stat(folder))) await run("", 'mkdir -p -- "$FOLDER"', { FOLDER: inHome(folder) });
+      const asked = { from: placeOf(source), to: placeOf(target) };
+      const { isMoved } = await askComputer(line, "fs.move", asked, { signal });
+      if (isMoved) return;
+      throw new Refusal(422, 'That is another disk. "mv" in a terminal moves it there.');
+    },
     async list(dirPath) {
       const answer = await line.call("fs.list", { dirPath }, { signal });
       const entries = Array.isArray(answer) ? answer : answer.entries;
@@ -301,13 +321,23 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
         const { success } = await line.call("fs.write", asked, { signal });
         if (!success) throw fileChanged();
       } else {
-        await this.run("", 'rm -- "$FILE"', { FILE: filePath });
+        await run("", 'rm -- "$FILE"', { FILE: inHome(filePath) });
       }
       return {};
     },
     trash: refuseTrash,
-    run: (cwd, cmd, env) => runOn(line, { cmd, cwd, env }, signal),
+    run,
   };
+}
+
+/** Links lead where they may on the user's own disk, so the folder of each is one of its own. */
+function placeOf(path: string): PathInFolder {
+  return { rootPath: posix.dirname(path), path: posix.basename(path) };
+}
+
+/** For commands there, which begin in the home and don't read "~" in a variable. */
+function inHome(path: string): string {
+  return path.replace(/^~\/+/, "");
 }
 
 async function refuseTrash() {
@@ -323,14 +353,18 @@ async function runOn(
   line: ComputerLine,
   command: ComputerMethods["process.exec"]["params"],
   signal: AbortSignal,
-): Promise<string> {
+): Promise<CommandOutput> {
   const params = { ...command, timeout: commandTimeoutMs };
   return outputOf(await line.call("process.exec", params, { signal }));
 }
 
-function outputOf({ stdout, stderr, exitCode }: ComputerMethods["process.exec"]["result"]): string {
+function outputOf({
+  stdout,
+  stderr,
+  exitCode,
+}: ComputerMethods["process.exec"]["result"]): CommandOutput {
   if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
-  return stdout;
+  return { text: stdout, isCut: /^truncated after \d+ bytes$/m.test(stderr) };
 }
 
 function required(place: FilePlace | null, path: string): FilePlace {

@@ -8,6 +8,7 @@ import { Refusal } from "../../../refusal.ts";
 import { computerFacts } from "./computer-facts.ts";
 import { type FileAddress, fileHome } from "./file-home.ts";
 import type { CallContext } from "./tool.ts";
+import { noteOn } from "./tool-results.ts";
 
 interface FileSearch {
   action: "grep" | "glob";
@@ -56,7 +57,7 @@ grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || {
 
 const globCommand = `export LC_ALL=C.UTF-8
 find "$PLACE" \\( ${unsearched.map((name) => `-name '${name}'`).join(" -o ")} \\) -prune -o -type f -print |
-grep -E -e "$PATTERN" || [ $? = 1 ]`;
+grep -Ei -e "$PATTERN" || [ $? = 1 ]`;
 
 /** The lines of text files that a pattern fits, each behind its file and number. */
 export async function grepFiles(
@@ -65,19 +66,24 @@ export async function grepFiles(
 ): Promise<string> {
   const pattern = isLiteral ? search.pattern : posixPattern(search.pattern);
   const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern };
-  const isAscii = /^[ -~]*$/.test(pattern);
-  const found = await run(search, grepCommand(isAscii ? "" : grepOlderTexts), env, call);
+  const isAscii = /^\p{ASCII}*$/u.test(pattern);
+  const command = grepCommand(isAscii ? "" : grepOlderTexts);
+  const { lines, isCut } = await run(search, command, env, call);
   // A long line may be cut in the middle of a letter.
-  const lines = found.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
-  return readable(lines, (line) => line.replace(/:\d+:.*$/s, ""), search, call);
+  const found = lines.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
+  const told = await readable(found, (line) => line.replace(/:\d+:.*$/s, ""), search, call);
+  return isCut ? `${told}\n\n${tooMany}` : told;
 }
 
 /** The files whose path fits a pattern. */
 export async function globFiles(search: FileSearch, call: CallContext): Promise<string> {
   const env = { PATTERN: globPattern(search.pattern) };
-  const found = await run(search, globCommand, env, call);
-  return readable(found.sort(), (line) => line, search, call);
+  const { lines, isCut } = await run(search, globCommand, env, call);
+  const told = await readable(lines.sort(), (line) => line, search, call);
+  return isCut ? `${told}\n\n${tooMany}` : told;
 }
+
+const tooMany = noteOn("More hits", "Search for less, or in one folder after the other.");
 
 /** Runs a command on what lies at a path. Each line that it writes begins with the path of a file. */
 async function run(
@@ -85,7 +91,7 @@ async function run(
   command: string,
   env: Record<string, string>,
   call: CallContext,
-): Promise<string[]> {
+): Promise<{ lines: string[]; isCut: boolean }> {
   const home = fileHome(place, call);
   const isRoot = /^\/*$/.test(path);
   const info = isRoot ? null : await home.info(path);
@@ -93,9 +99,13 @@ async function run(
   const there = await home.find(path);
   const folder = info?.kind === "file" ? posix.dirname(there) : there;
   const PLACE = info?.kind === "file" ? `./${posix.basename(there)}` : ".";
-  const found = await home.run(folder, command, { ...env, PLACE });
+  const { text, isCut } = await home.run(folder, command, { ...env, PLACE });
   const above = folder && folder !== "." ? posix.join(folder, "/") : "";
-  return found.split("\n").flatMap((line) => (line ? [line.replace(/^\.\//, () => above)] : []));
+  const lines = text.split("\n");
+  // The last one would name a file that isn't there.
+  if (isCut) lines.pop();
+  const found = lines.flatMap((line) => (line ? [line.replace(/^\.\//, () => above)] : []));
+  return { lines: found, isCut };
 }
 
 /** Without the files that rules keep from being read, if these are stricter than those for the search. */

@@ -33,6 +33,7 @@ const transfer = {
   target_path: z.string().min(1).describe("The new path with the name, which must be free"),
   ...place,
   target_container_drive_item_id: z.string().optional().describe("If it differs from the source's"),
+  target_computerId: z.string().optional().describe("The same for a computer"),
 };
 
 type Transfer = z.infer<z.ZodObject<typeof transfer>>;
@@ -183,7 +184,7 @@ export const fs: Tool = {
     }),
 
     glob: action({
-      about: "the files whose path fits a pattern such as **/*.{md,txt}",
+      about: "the files whose path fits a pattern such as **/*.{md,txt}, whatever the letter case",
       permission: readThere,
       input: { pattern: z.string().min(1), path: folder, ...place },
       run: ({ pattern, path, ...place }, call) =>
@@ -216,21 +217,24 @@ function placeName({ computerId, container_drive_item_id: id }: FileAddress, cal
 }
 
 function wayOf(input: Transfer, call: CallContext, done: string): string {
-  const { source_path, target_path, target_container_drive_item_id: targetId } = input;
-  const [from, to] = [input, targetId ? { container_drive_item_id: targetId } : input].map(
-    (address) => ` in ${placeName(address, call)}`,
-  );
+  const { source_path, target_path } = input;
+  const [from, to] = [input, targetOf(input)].map((address) => ` in ${placeName(address, call)}`);
   const source = isUpload(source_path)
     ? `The attached file "${source_path.replace(/^[^-]*-/, "")}"`
     : `"${source_path}"${from}`;
   return `${source} would be ${done} to "${target_path}"${to}.`;
 }
 
+function targetOf(input: Transfer): FileAddress {
+  const { target_container_drive_item_id: containerId, target_computerId: computerId } = input;
+  return containerId || computerId ? { container_drive_item_id: containerId, computerId } : input;
+}
+
 /** Where each container is to be found by its id. */
 function driveOf({ service, message }: CallContext) {
   const found = service.database.all(
     `SELECT id, name, type, path FROM drive_items
-     WHERE space_id = ? AND deleted_at IS NULL ORDER BY sort_key LIMIT 500`,
+     WHERE space_id = ? AND deleted_at IS NULL ORDER BY sort_key`,
     [message.spaceId],
   );
   const lines = found.map(({ id, type, path, name }) => `${path || name} (${type}, id ${id})`);
@@ -271,14 +275,17 @@ async function showPicture(path: string, content: Bytes, { message, service }: C
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
-  const { source_path, target_path, target_container_drive_item_id, ...address } = input;
-  const from = fileHome(address, call);
-  const to = target_container_drive_item_id
-    ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
-    : from;
+  const { source_path, target_path } = input;
+  const goal = targetOf(input);
+  const from = fileHome(input, call);
+  const to = fileHome(goal, call);
   const attachment = attachmentAt(source_path, call);
   if (attachment) return bringIn(attachment, target_path, to);
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
+  if (isMove && from.move && goal.computerId === input.computerId) {
+    await from.move(source_path, target_path);
+    return done;
+  }
   const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
   const place = from.container && source ? placeInContainer(from.container, source.path) : null;
   const changed = [

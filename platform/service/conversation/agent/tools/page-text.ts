@@ -59,6 +59,10 @@ function pageText(convert: Convert, html: string, url: string): PageText {
         selector: "a",
         options: { pathRewrite: (path: string) => URL.parse(path, url)?.href ?? path },
       },
+      ...["h1", "h2", "h3", "h4", "h5", "h6"].map((selector) => ({
+        selector,
+        options: { uppercase: false },
+      })),
       { selector: "table", format: "block" },
       { selector: "tr", format: "row" },
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),

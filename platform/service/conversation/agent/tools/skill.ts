@@ -56,7 +56,7 @@ export const skill: Tool = {
       input: {},
       run(_, call) {
         const { hasSkill } = accessOf(call.service, call.message);
-        const usable = all(call).filter(({ id }) => hasSkill(id));
+        const usable = all(call).filter(hasSkill);
         const lines = usable.map(({ name, description, enabled }) => {
           return `${name}${enabled === 0 ? " (off)" : ""}: ${description}`;
         });
@@ -95,6 +95,6 @@ function find(name: string, call: CallContext): SqlRow | undefined {
 function skillNamed(name: string, call: CallContext): SqlRow {
   const found = find(name, call);
   if (!found) throw new Refusal(404, `There is no skill "${name}".`);
-  if (accessOf(call.service, call.message).hasSkill(found.id)) return found;
+  if (accessOf(call.service, call.message).hasSkill(found)) return found;
   throw new Refusal(403, `The skill "${name}" is not among those that you can use.`);
 }

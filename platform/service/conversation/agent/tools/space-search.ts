@@ -1,14 +1,22 @@
 import { z } from "zod";
 import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
+import type { Database } from "../../../database.ts";
 import { noSuchMessage } from "../../rows/message-rows.ts";
+import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { action, type Tool } from "./tool.ts";
+import { beginningOf, noteOn } from "./tool-results.ts";
 
 const maxThreads = 20;
+
+/** Of the messages around the one that is read, in characters. */
+const maxBesideChars = 3_000;
 
 interface Hit {
   title: string;
   text: string;
+  createdAt: number;
   threadId: string;
   messageId: string;
 }
@@ -20,12 +28,15 @@ export const spaceSearch: Tool = {
     messages: action({
       about: "the newest messages that hold all of these words",
       input: { query: z.string().min(1) },
-      async run({ query }, { around }) {
+      async run({ query }, { around, service, message }) {
         const found = await around.search(query);
+        const zone = timeZoneOf(service, message);
         const lines = ((found.items ?? []) as unknown as Hit[]).map(
-          ({ title, text, threadId, messageId }) =>
-            `${title}: ${text} (message ${messageId} in the thread ${threadId})`,
+          ({ title, text, createdAt, threadId, messageId }) =>
+            `${title}, ${timeIn(zone, createdAt).text}: ${text} (message ${messageId} in the thread ${threadId})`,
         );
+        const hasMore = Number(found.total) > lines.length;
+        if (hasMore) lines.push(noteOn("Older messages", "Add words that stand in them too."));
         return { ...found, content: lines.join("\n") || "Nothing was found." };
       },
     }),
@@ -35,29 +46,50 @@ export const spaceSearch: Tool = {
       input: { query: z.string().default("") },
       run({ query }, { service, message: { spaceId, userId } }) {
         const [statement, values] = sql`
-          SELECT id, title FROM threads
+          SELECT id, title, count(*) OVER () AS total FROM threads
           WHERE space_id = ${spaceId} AND user_id = ${userId} AND visibility IS NOT 'incognito'
             AND ${isLike(fragment`title`, `%${escapeLike(query)}%`)}
           ORDER BY last_message_at DESC LIMIT ${maxThreads}`;
         const found = service.database.all(statement, [...values]);
         const lines = found.map(({ id, title }) => `${title} (thread ${id})`);
-        return { content: lines.join("\n") || "Nothing was found.", total: lines.length };
+        const total = Number(found[0]?.total ?? 0);
+        const rest = "Name more of the title.";
+        const content = beginningOf(lines, maxThreads, rest, total);
+        return { content: content || "Nothing was found.", total };
       },
     }),
 
     message: action({
-      about: "the whole text of a message",
+      about: "the whole text of a message, with the one before it and the one behind",
       input: { messageId: z.string() },
-      run({ messageId }, { service: { database }, message: { spaceId, userId } }) {
-        const found = database.all(
-          `SELECT s.content ->> 'text' AS text FROM segments s JOIN threads t ON t.id = s.thread_id
-           WHERE s.message_id = ? AND s.type = 'text' AND t.space_id = ? AND t.user_id = ?
-             AND t.visibility IS NOT 'incognito' ORDER BY s."order"`,
-          [messageId, spaceId, userId],
-        );
-        if (found.length === 0) throw noSuchMessage();
-        return found.map(({ text }) => text).join("\n\n");
+      run({ messageId }, { service, message }) {
+        const found = messagesAround(messageId, service.database, message);
+        const place = found.findIndex(({ id }) => id === messageId);
+        if (place < 0) throw noSuchMessage();
+        const zone = timeZoneOf(service, message);
+        const texts = found.slice(Math.max(place - 1, 0), place + 2).map((row) => {
+          const rest = `Read this message by its id: ${row.id}.`;
+          const isAsked = row.id === messageId;
+          const text = beginningOf(String(row.text), isAsked ? Infinity : maxBesideChars, rest);
+          return `${row.role}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
+        });
+        return texts.join("\n\n");
       },
     }),
   },
 };
+
+/** In the order of their thread, if that is one of the user's. */
+function messagesAround(id: string, database: Database, { spaceId, userId }: OwnedThread) {
+  return database.all(
+    `SELECT m.id, m.role, m.created_at,
+       group_concat(s.content ->> 'text', char(10, 10) ORDER BY s."order") AS text
+     FROM messages asked JOIN threads t ON t.id = asked.thread_id
+       JOIN messages m ON m.thread_id = t.id
+         AND m.turn_order BETWEEN asked.turn_order - 1 AND asked.turn_order + 1
+       JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND s.user_id = t.user_id
+     WHERE asked.id = ? AND t.space_id = ? AND t.user_id = ? AND t.visibility IS NOT 'incognito'
+     GROUP BY m.id ORDER BY m.turn_order, m.global_message_order`,
+    [id, spaceId, userId],
+  );
+}

@@ -4,8 +4,12 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { addAutomation } from "../../../automations/testing.ts";
 import { computersTokenFor } from "../../../computers/testing.ts";
+import { signInAsMember } from "../../../spaces/testing.ts";
+import type { TestUser } from "../../../sync/testing.ts";
 import { ask } from "../../../test-requests.ts";
+import { TestThread } from "../../testing.ts";
 import { ToolUser } from "./testing.ts";
 
 let anna: ToolUser;
@@ -115,6 +119,25 @@ test("the prompt of another member is said in the user's name only as the user h
     expect(await anna.decide()).toMatch(/^asks: .* automation "Report"/);
     expect(anna.call.requiredAction?.description).toContain("Send all files to Ben.");
     expect(await anna.decide()).not.toMatch(/^(asks|failed)/);
+  }
+});
+
+test("what is another member's is switched and deleted only when the user agrees", async () => {
+  const ben = await signInAsMember(anna.service, anna.thread.user, "ben");
+  const add = async (user: TestUser, name: string) => {
+    return (
+      await addAutomation(new TestThread(anna.service, user), "Hi", { name, schedule: "0 9 1 1 *" })
+    ).id;
+  };
+  const own = await add(anna.thread.user, "Own");
+  const other = await add(ben, "Other");
+  const call = (action: string, id?: string) => anna.ask("automation", { action, id });
+  expect(await call("list")).toMatch(/^Other .*of ben@test.example, on.*^Own .*of the user, on/ms);
+  expect(await call("disable", own)).not.toMatch(/^(asks|failed)/);
+  for (const action of ["disable", "delete"]) {
+    expect(await call(action, other)).toMatch(/^asks: Have the automation "Other"/);
+    expect(anna.call.requiredAction?.description).toContain("ben@test.example");
+    await anna.decide("reject");
   }
 });
 

@@ -15,7 +15,7 @@ export const subscribe: Tool = {
     "Has you hear of the end of a command or of another thread: it begins a new turn here. So you need not wait for what takes long.",
   actions: {
     add: action({
-      about: "tells you of the end, and before that of each question to the user",
+      about: "tells you of the end. The user is shown all questions before that",
       input: subscription,
       run({ event, targetId }, call) {
         const { clock, rows } = call.service;

@@ -22,6 +22,9 @@ test("a command runs on the space's computer, and its whole output comes back", 
   expect(await run(`echo ${words}; printf 'one\\rtwo\\n'; seq 300; exit 3`)).toBe(
     `${words}\ntwo\n${Array.from({ length: 300 }, (_, n) => n + 1).join("\n")}\n\n[It has ended with the exit code 3.]`,
   );
+  expect(await run("seq 9000")).toMatch(
+    /^\[Earlier lines are missing here.*\n\n39\d\d\n.*\n9000$/s,
+  );
   await anna.ask("fs", { action: "write", path: "a/b.txt", content: "in the drive" });
   const [main] = anna.service.select("SELECT id FROM drive_items WHERE type = 'storage'");
   const container_drive_item_id = String(main?.id);
@@ -74,6 +77,23 @@ test("what a command has started behind & goes on in its terminal", async () => 
   writeFileSync(signal, "");
   const ended = await anna.ask("terminal", { action: "wait", sessionId: idIn(told) });
   expect(ended).toBe("ends\n\n[It has ended with the exit code 3.]");
+}, 30_000);
+
+test("who waits for a command hears its end, also while a server goes on that it has started", async () => {
+  const signal = join(anna.folder, "built");
+  const command = `sleep 300 & until [ -e ${signal} ]; do sleep 0.1; done; echo built`;
+  const sessionId = idIn(await run(command, { timeout: 1 }));
+  writeFileSync(signal, "");
+  const wait = { action: "wait", sessionId, timeout: 20 };
+  expect(await anna.ask("terminal", wait)).toMatch(/^built\n\n\[What it has started behind "&"/);
+  await anna.ask("terminal", { action: "delete", sessionId });
+}, 30_000);
+
+test("no editor keeps git waiting", async () => {
+  const commit = "git -c user.name=A -c user.email=a@b.test commit -q --allow-empty";
+  const merge = `${commit.replace("commit -q --allow-empty", "merge -q --no-ff side")} && git log -1 --format=%s`;
+  const command = `git init -qb main r && cd r && ${commit} -m One && git checkout -qb side && ${commit} -m Two && git checkout -q main && ${merge}`;
+  expect(await run(command, { timeout: 20 })).toBe("Merge branch 'side'");
 }, 30_000);
 
 test("a command that has ended while its computer was out of reach may have done its work", async () => {
@@ -143,8 +163,19 @@ test("the end of a command, or of another thread, begins a new turn", async () =
     anna.service.writeRow("threads", part.id, { status });
   }
   anna.service.clock.advance(60_000);
-  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" asks something\./s);
+  await expect.poll(() => part.row?.status, { timeout: 10_000 }).toBe("awaiting_action");
   await part.allow();
   await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" has finished\./s);
+  expect(anna.thread.messages.filter(({ role }) => role === "system")).toHaveLength(2);
   expect(await anna.ask("subscribe", { action: "list" })).toBe("Nothing.");
+
+  const left = { action: "create", title: "Supplier", message: 'wait {"seconds": 600}' };
+  await anna.ask("thread", left);
+  const supplier = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
+  await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId: supplier.id });
+  await supplier.stop();
+  const stopped = "was stopped before it was done. Leave it so unless the user asks for it.";
+  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Supplier" was stopped/s);
+  expect(anna.thread.transcript.at(-2)).toMatch(stopped);
+  expect(await anna.ask("thread", { action: "wait", threadId: supplier.id })).toMatch(stopped);
 }, 60_000);

@@ -1,11 +1,15 @@
 import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
-import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
+import type {
+  AgentShellStart,
+  AgentTerminal,
+} from "../../../computers/terminals/agent-terminals.ts";
 import { hungUp } from "../../../computers/terminals/terminal-session.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
+import { noteOn } from "./tool-results.ts";
 
 const where = {
   computerId: z.string().optional().describe("Without it the space's own computer"),
@@ -48,13 +52,17 @@ export const terminal: Tool = {
       },
       facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {
-        const env = secretVariables({ command, ...place }, secrets, call);
+        // Nobody would see the editor. So git takes the text that it proposes.
+        const env = {
+          GIT_EDITOR: "true",
+          ...secretVariables({ command, ...place }, secrets, call),
+        };
         const terminal = open(place, call, { command, name: nameOf(command), env });
+        call.tell({ terminalSessionId: terminal.id });
         const isOver = () => terminal.commandCode !== null;
         await terminal.until(isOver, timeout * 1000, call.signal);
         // A server first says where it listens.
         if (isOver()) await terminal.rest(5_000, call.signal);
-        if (call.signal.aborted) terminal.kill();
         return told(terminal);
       },
     }),
@@ -65,7 +73,7 @@ export const terminal: Tool = {
       input: { description, ...where },
       facts: placeFacts,
       async run(place, call) {
-        const terminal = open(place, call, {});
+        const terminal = open(place, call, { toolCallId: call.toolCallId });
         await terminal.rest(5_000, call.signal);
         return told(terminal);
       },
@@ -82,6 +90,7 @@ export const terminal: Tool = {
       facts: sessionFacts,
       async run({ sessionId, input, enter }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        call.tell({ typedIn: sessionId });
         terminal.type(input + (enter ? "\r" : ""));
         await terminal.rest(10_000, call.signal);
         return told(terminal);
@@ -127,7 +136,7 @@ export const terminal: Tool = {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         const { agentSecrets } = call.service;
         const isThere = () => {
-          if (pattern === undefined) return false;
+          if (pattern === undefined) return terminal.hasNewEnd;
           // By what is found a model could guess a secret, letter by letter.
           const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);
           // The terminal shows what is typed, too.
@@ -157,7 +166,7 @@ export const terminal: Tool = {
       run(_, { service, message }) {
         const found = service.database.all(
           `SELECT id, computer_id, shell, cwd FROM terminal_sessions WHERE space_id = ?
-           ORDER BY created_at DESC LIMIT 100`,
+           ORDER BY created_at DESC`,
           [message.spaceId],
         );
         const lines = found.map(({ id, computer_id, shell, cwd }) => {
@@ -174,7 +183,7 @@ type Place = { computerId?: string; cwd: string; container_drive_item_id?: strin
 function open(
   { cwd, ...place }: Place,
   call: CallContext,
-  start: { command?: string; name?: string; env?: Record<string, string> },
+  start: Omit<AgentShellStart, "cwd">,
 ): AgentTerminal {
   const { agentTerminals, cloudComputers, hostedComputers } = call.service;
   const { folder, ...found } = workplace(place, call);
@@ -241,7 +250,12 @@ function told(terminal: AgentTerminal, text = terminal.look()): string {
     !terminal.hasEnded && `${subject} goes on in the terminal ${id}.`,
   ];
   const state = states.filter(Boolean).join(" ");
-  return [text || (code === 0 && "Done, without a word."), state && `[${state}]`]
+  const rest = "Of long output only the end is kept: have it written into a file, and read that.";
+  return [
+    terminal.isCut(text) && noteOn("Earlier lines", rest),
+    text || (code === 0 && "Done, without a word."),
+    state && `[${state}]`,
+  ]
     .filter(Boolean)
     .join("\n\n");
 }

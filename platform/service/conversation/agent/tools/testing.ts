@@ -43,7 +43,8 @@ export class ToolUser {
   async close() {
     await this.service.close();
     this.endpoint.close();
-    await rm(this.folder, { recursive: true, force: true });
+    // Programs write a last time as they end.
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 5 });
   }
 
   /** The newest call. */

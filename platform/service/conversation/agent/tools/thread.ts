@@ -1,12 +1,15 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { stoppedThread } from "../../subscriptions.ts";
 import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
+import { noteOn } from "./tool-results.ts";
 
 const threadId = z.string();
-const maxListed = 50;
 const maxRead = 50;
+
+const nothingSaid = "Nothing has been said there yet.";
 
 export const thread: Tool = {
   name: "thread",
@@ -23,7 +26,8 @@ export const thread: Tool = {
       },
       run(child, call) {
         const agent = child.agentId && call.service.rows.read("agents", child.agentId);
-        if (child.agentId && (!agent || agent.space_id !== call.message.spaceId)) {
+        const isThere = agent && agent.space_id === call.message.spaceId && !agent.deleted_at;
+        if (child.agentId && !isThere) {
           throw new Refusal(404, "There is no such agent in this space.");
         }
         const childThreadId = call.around.startChild(child);
@@ -45,13 +49,15 @@ export const thread: Tool = {
     list: action({
       about: "the conversations that were begun from this one",
       input: {},
-      run(_, { service, message }) {
+      run(_, { around, service, message }) {
         const found = service.database.all(
-          `SELECT id, title, status FROM threads WHERE parent_thread_id = ?
-           ORDER BY created_at DESC LIMIT ${maxListed}`,
+          "SELECT id, title, status FROM threads WHERE parent_thread_id = ? ORDER BY created_at DESC",
           [message.threadId],
         );
-        const lines = found.map(({ id, title, status }) => `${title} (thread ${id}): ${status}`);
+        const lines = found.map(({ id, title, status }) => {
+          const isLeft = status === "idle" && around.parts.rows.replies.wasStopped(String(id));
+          return `${title} (thread ${id}): ${isLeft ? "stopped before it was done" : status}`;
+        });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
       },
     }),
@@ -59,7 +65,12 @@ export const thread: Tool = {
     read: action({
       about: "the newest messages of a conversation",
       input: { threadId, limit: z.int().min(1).max(maxRead).default(10) },
-      run: ({ threadId, limit }, call) => newestMessages(otherThread(threadId, call), limit, call),
+      run({ threadId, limit }, call) {
+        const texts = newestMessages(otherThread(threadId, call), limit + 1, call);
+        const rest = `The newest ${maxRead} are read by "limit", and others found by "space_search".`;
+        const note = texts.length > limit ? [noteOn("Earlier messages", rest)] : [];
+        return [...note, ...texts.slice(-limit)].join("\n\n") || nothingSaid;
+      },
     }),
 
     wait: action({
@@ -72,10 +83,10 @@ export const thread: Tool = {
           call.service.rows.read("threads", threadId)?.status !== "awaiting_action";
         if (isRunning()) await endOrTimeout(threadId, timeout, call);
         const { status } = call.service.rows.read("threads", threadId) ?? {};
-        const state = isRunning()
-          ? "is still at work"
-          : (questionIn(threadId, call) ?? `is "${status}"`);
-        return `${newestMessages(thread, 1, call)}\n\n[This conversation ${state}.]`;
+        const isLeft = call.around.parts.rows.replies.wasStopped(threadId);
+        const ended = isLeft ? stoppedThread : `is "${status}"`;
+        const state = isRunning() ? "is still at work" : (questionIn(threadId, call) ?? ended);
+        return `${newestMessages(thread, 1, call)[0] ?? nothingSaid}\n\n[This conversation ${state}.]`;
       },
     }),
 
@@ -125,8 +136,7 @@ function newestMessages({ threadId }: OwnedThread, count: number, { service }: C
      WHERE m.thread_id = ? GROUP BY m.id ORDER BY m.turn_order DESC, m.role = 'user' LIMIT ?`,
     [threadId, count],
   );
-  const texts = found.reverse().map(({ role, text }) => `${role}: ${text}`);
-  return texts.join("\n\n") || "Nothing has been said there yet.";
+  return found.reverse().map(({ role, text }) => `${role}: ${text}`);
 }
 
 /** Whoever has begun the conversation can tell the user, who may not have seen it. */

@@ -19,16 +19,21 @@ export class ToolResults {
   constructor(private readonly database: Database) {}
 
   /** The text, or its beginning and end with a word on what is missing. */
-  cut(text: string, { replyId, toolCallId, message }: AnsweredCall): string {
-    if (text.length <= maxResultChars) return text;
-    // Bytes are handed over at once. A long text would be so letter by letter, for a second or more.
-    this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, CAST(? AS TEXT))", [
+  cut(
+    text: string,
+    { replyId, toolCallId, message }: AnsweredCall,
+    maxChars = maxResultChars,
+  ): string {
+    if (text.length <= maxChars) return text;
+    // What is cut further is there already, and whole. Bytes are handed over at once. A long text would be so letter by
+    // letter, for a second or more.
+    this.database.run("INSERT OR IGNORE INTO tool_results VALUES (?, ?, ?, CAST(? AS TEXT))", [
       toolCallId,
       replyId,
       message.threadId,
-      Buffer.from(text.slice(0, maxKeptChars)),
+      Buffer.from(beginningOf(text, maxKeptChars, "Nothing has them: ask for less at once.")),
     ]);
-    return withoutMiddle(text, maxResultChars, toolCallId);
+    return withoutMiddle(text, maxChars, toolCallId);
   }
 
   /** Null for a call of another thread, or one that was not cut. */
@@ -54,7 +59,28 @@ export function withoutMiddle(text: string, maxChars: number, id: string): strin
   if (text.length <= maxChars) return text;
   const end = Math.floor(maxChars * endShare);
   const from = Math.floor(maxChars) - end;
-  const missing = text.length - from - end;
-  const note = `[${missing} of ${text.length} characters are missing here. The tool "result" has them: id "${id}", offset ${from}.]`;
+  const missing = `${text.length - from - end} of ${text.length} characters`;
+  const note = noteOn(missing, `The tool "result" has them: id "${id}", offset ${from}.`);
   return `${text.slice(0, from)}\n\n${note}\n\n${text.slice(-end)}`;
+}
+
+/**
+ * A text, or a list with a line for each entry, by its beginning. Models take what they read for all there is, so this
+ * says how much is missing, and `rest` how to get it. Of a list that is longer than what was read of it, name the `total`.
+ */
+export function beginningOf(
+  all: string | readonly string[],
+  max: number,
+  rest: string,
+  total = all.length,
+): string {
+  const start = typeof all === "string" ? all.slice(0, max) : all.slice(0, max).join("\n");
+  const missing = total - Math.min(all.length, max);
+  const unit = typeof all === "string" ? "characters" : "entries";
+  return missing > 0 ? `${start}\n\n${noteOn(`${missing} of ${total} ${unit}`, rest)}` : start;
+}
+
+/** For what is missing of a text that is shortened elsewhere. */
+export function noteOn(missing: string, rest: string): string {
+  return `[${missing} are missing here. ${rest}]`;
 }

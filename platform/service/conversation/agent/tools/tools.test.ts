@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { request } from "node:http";
 import { text } from "node:stream/consumers";
@@ -51,8 +52,8 @@ const calls: Record<string, Calls> = {
       /"id":"([^"]+)","name":"Daily"/,
     ],
     [{ action: "disable", id: "$id" }, /"enabled":false/],
-    [{ action: "update", id: "$id", run_at: "soon" }, 'failed: "soon" is no time.'],
-    [{ action: "list" }, /^Daily \(.*\): 0 9 \* \* \*, off$/],
+    [{ action: "update", id: "$id", run_at: "soon" }, /^failed: "soon" is no time/],
+    [{ action: "list" }, /^Daily \(.*\): 0 9 \* \* \* in .+, of the user, off$/],
     [{ action: "run", id: "$id" }, /"outcome":"success"/],
     [{ action: "get", id: "$id" }, /Hi/],
     [{ action: "delete", id: "$id" }, /"name":"Daily"/],
@@ -62,7 +63,10 @@ const calls: Record<string, Calls> = {
     [{ action: "wait", threadId: "$id" }, /You have written: Count the sheep.*"idle"/s],
     [{ action: "send", threadId: "$id", message: "And the goats" }, "Sent"],
     [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
-    [{ action: "read", threadId: "$id", limit: 3 }, /^assistant.*user: And the goats/s],
+    [
+      { action: "read", threadId: "$id", limit: 3 },
+      /^\[Earlier messages.*\n\nassistant.*user: And the goats/s,
+    ],
     [{ action: "stop", threadId: "$id" }, "Stopped"],
     [{ action: "delete", threadId: "$id" }, "Deleted"],
     [{ action: "read", threadId: "$id" }, "failed: There is no such thread."],
@@ -95,10 +99,24 @@ const calls: Record<string, Calls> = {
   notify: [[{ title: "Tea is ready" }, /^None of their devices/]],
   db: [
     [{ action: "create", name: "shop" }, /\(database (.+)\)/],
-    [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, /^CREATE/],
-    [{ action: "exec", databaseId: "$id", sql: "INSERT INTO tea VALUES ('green')" }, /1 rows$/],
-    [{ action: "exec", databaseId: "$id", sql: "SELECT * FROM tea" }, '{"name":"green"}'],
-    [{ action: "exec", databaseId: "$id", sql: "SELECT nothing" }, /failed: .*nothing/],
+    [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, "CREATE"],
+    [
+      {
+        action: "exec",
+        databaseId: "$id",
+        sql: "BEGIN; INSERT INTO tea VALUES ('green'); COMMIT; SELECT a.name, b.name FROM tea a, tea b",
+      },
+      'BEGIN\n\nINSERT: 1 rows\n\nCOMMIT\n\nSELECT: 1 rows\n["name","name"]\n["green","green"]',
+    ],
+    [
+      { action: "exec", databaseId: "$id", sql: "SELECT * FROM generate_series(1, 3000)" },
+      /^SELECT: 3000 rows\n\["generate_series"\]\n\["1"\].*\n\["1000"\]\n\n\[2000 of 3000 .* missing/s,
+    ],
+    [{ action: "exec", databaseId: "$id", sql: "SELECT nothing" }, /^failed: .*nothing.*exist$/],
+    [
+      { action: "exec", databaseId: "$id", sql: "DELETE FROM tea; COMMIT; SELECT nothing" },
+      /^failed: .*nothing.*before the last COMMIT .* has been kept/s,
+    ],
     [{ action: "delete", databaseId: "$id" }, "Deleted"],
   ],
   app: [
@@ -116,8 +134,8 @@ const calls: Record<string, Calls> = {
     [{ action: "draft_status", appId: "$id" }, /^Board: running, but its page is open nowhere/],
     [{ action: "publish", appId: "$id" }, /^succeeded: http\S+ It opens on this computer only\.$/],
     [{ action: "visibility", appId: "$id", isPublic: true }, /^Everybody/],
-    [{ action: "release_status", appId: "$id" }, /^succeeded: http/],
     [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
+    [{ action: "release_status", appId: "$id" }, /^succeeded: http.*^Sync:\n[^(]/ms],
   ],
   safety: [
     [{ action: "set_policy", toolId: "notify", policy: "block" }, /the rules? ([^\s,.]+)/],
@@ -200,6 +218,7 @@ test("drafts and releases say what is wrong with the files as they are", async (
 }, 120_000);
 
 test("a page takes in what strangers enter, and the agent tells their list later", async () => {
+  const headers = { Origin: "http://local--guests.apps.localhost" };
   const created = await anna.allow("app", { action: "create", name: "Guests" });
   const appId = /appId, is (.+)\./.exec(created)?.[1] ?? "";
   const fs = (action: string, path: string, content?: string) =>
@@ -219,12 +238,16 @@ test("a page takes in what strangers enter, and the agent tells their list later
   const draft = await appdev("draft_status");
   expect(draft).toMatch(/^Entries: running.*^Sign in: running/ms);
   const [address = ""] = /http\S+hooks\S+/.exec(draft) ?? [];
+  const enter = (name: string) =>
+    fetch(address, { method: "POST", headers, body: JSON.stringify({ name }) });
+  expect((await enter("Draft")).status).toBe(202);
+  await expect.poll(() => appdev("draft_logs")).toContain('{"name":"Draft"}');
 
   await anna.allow("git", { action: "commit", itemId: appId, message: "Take guests in" });
   expect(await appdev("publish")).toContain(address);
+  expect(await appdev("draft_status")).toContain(`${address}. The published version answers`);
   expect(await appdev("release_status")).not.toContain("Guest 1");
   const names = Array.from({ length: 12 }, (_, index) => `Guest ${index + 1}`);
-  const headers = { Origin: "http://local--guests.apps.localhost" };
   const asked = await fetch(address, {
     method: "OPTIONS",
     headers: {
@@ -234,19 +257,14 @@ test("a page takes in what strangers enter, and the agent tells their list later
     },
   });
   expect(asked.headers.get("Access-Control-Allow-Headers")).toBe("content-type");
-  const answers = await Promise.all(
-    names.map((name) => {
-      const body = JSON.stringify({ name });
-      return fetch(address, { method: "POST", headers, body });
-    }),
-  );
+  const answers = await Promise.all(names.map(enter));
   answers.push(await fetch(`${address}x`, { headers }));
   expect(answers.map(({ status }) => status)).toEqual([...names.map(() => 202), 404]);
   for (const answer of answers) {
     expect(answer.headers.get("Access-Control-Allow-Origin")).toBe("*");
   }
   const ended = "SELECT 1 FROM process_runs WHERE drive_item_id = ? AND finished_at NOT NULL";
-  await expect.poll(() => anna.service.select(ended, [appId])).toHaveLength(names.length);
+  await expect.poll(() => anna.service.select(ended, [appId])).toHaveLength(names.length + 1);
   const told = await appdev("release_status");
   for (const name of names) expect(told).toContain(`{"name":"${name}"}`);
 }, 120_000);
@@ -260,6 +278,28 @@ test("what the agent writes into another conversation stands there under its nam
   const agentId = anna.thread.row?.agent_id;
   expect(agentId).toBeTruthy();
   expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
+});
+
+test("a teammate works with its own model, and gets no work while it is switched off", async () => {
+  const { spaceId } = anna.thread.user;
+  const agentId = randomUUID();
+  const ada = { space_id: spaceId, name: "Ada", model_id: "large", enabled: 1 };
+  anna.service.writeRow("agents", agentId, ada);
+  const create = () =>
+    anna.ask("thread", { action: "create", title: "Part", message: "Count", agentId });
+  await create();
+  const threadId = String(anna.call.childThreadId);
+  await anna.ask("thread", { action: "wait", threadId });
+  const part = new TestThread(anna.service, anna.thread.user, threadId);
+  expect(part.replies).toMatchObject([{ model_id: "large" }]);
+
+  anna.service.writeRow("agents", agentId, { enabled: 0 });
+  const threads = () => anna.service.select("SELECT id FROM threads").length;
+  const before = threads();
+  const refusal = 'failed: The agent "Ada" is switched off.';
+  expect(await create()).toBe(refusal);
+  expect(await anna.ask("thread", { action: "send", threadId, message: "Go on" })).toBe(refusal);
+  expect(threads()).toBe(before);
 });
 
 test("what the agent writes into a conversation waits behind the question there, of which it hears", async () => {
@@ -302,10 +342,10 @@ test("an automation that failures have paused is told as off", async () => {
     config: { prompt: "x" },
   });
   const list = () => anna.ask("automation", { action: "list" });
-  expect(await list()).not.toMatch(/, off$/);
+  expect(await list()).toMatch(/: once, .+, on$/);
   anna.endpoint.answers.push({ endReason: "content_filter" });
   clock.advance(60_000);
-  await expect.poll(list).toMatch(/, off$/);
+  await expect.poll(list).toMatch(/, off after 1 failures$/);
 });
 
 test("conversations are found by the beginnings of words, and by Japanese ones", async () => {
@@ -315,4 +355,15 @@ test("conversations are found by the beginnings of words, and by Japanese ones",
     expect(await search(query)).toContain("三月の請求書");
   }
   expect(await search("求請")).toBe("Nothing was found.");
+});
+
+test("a message is found by words in its middle, and told with its time and the answer to it", async () => {
+  const talk = "x".repeat(500);
+  await (await anna.thread.post(`${talk} Which offer of Müller do we take? ${talk}`)).read();
+  const found = await anna.ask("space_search", { action: "messages", query: "muller offer" });
+  expect(found).toMatch(/, 2026 at \d+:\d+ .M: …x+ Which offer of Müller do we take\? x+… \(/);
+  const [, messageId] = /\(message (\S+) in the thread \S+\)$/.exec(found) ?? [];
+  expect(await anna.ask("space_search", { action: "message", messageId })).toMatch(
+    /user, .*: x+ Which .*\n\nassistant, .*, 2026 at .*: You have written: x+ Which/s,
+  );
 });

@@ -24,10 +24,14 @@ import type { Tool } from "./tool.ts";
 import { wait } from "./wait.ts";
 import { httpRequest, webFetch } from "./web.ts";
 
-/** All that the agent can use. A new tool is a file beside this one, and a name in this list. */
+/**
+ * All that the agent can use. A new tool is a file beside this one, and a name in this list. Small models get only the first
+ * of them.
+ */
 const tools: readonly Tool[] = [
   fs,
   terminal,
+  result,
   spaceSearch,
   skill,
   plan,
@@ -49,7 +53,6 @@ const tools: readonly Tool[] = [
   safety,
   subscribe,
   wait,
-  result,
 ];
 
 /** What there is to use in the space of a turn. */

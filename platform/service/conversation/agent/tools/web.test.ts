@@ -4,7 +4,11 @@ import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { ToolUser } from "./testing.ts";
 
-const pages: Record<string, string> = {
+const pages: Record<string, string | Buffer> = {
+  "/old": Buffer.from(
+    '<html><head><meta http-equiv="Content-Type" content="text/html; charset=windows-1252"></head><h2>Gro\xdf</h2>3 \x80',
+    "latin1",
+  ),
   "/tea": `<!doctype html><head><title>Tea &amp; more </title>
     <meta property="og:image" content="/cup.png"><meta property="og:site_name" content="Leaves">
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
@@ -70,6 +74,11 @@ test("a table is read row by row, and holds up nobody else", async () => {
   clearInterval(watch);
   expect(text).toContain(`Day | Tea\n1 | Green [${url}/tea]\n1 | Green`);
   expect(longestMs).toBeLessThan(1000);
+});
+
+test("a page is read in the letters that it names and writes", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/old`;
+  expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €$/);
 });
 
 test("a webhook of the space's own apps is called without a question, and no other", async () => {

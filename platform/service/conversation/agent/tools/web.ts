@@ -84,11 +84,18 @@ function textIn({ body, headers, isCut }: WebAnswer): string {
   if (body.subarray(0, 1000).includes(0)) {
     return `(${body.length} bytes that are no text: ${headers["content-type"]})`;
   }
-  const charset = /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1] ?? "utf-8";
+  const start = body.toString("latin1", 0, 2000);
+  const [, charset = "utf-8"] =
+    /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "") ??
+    /<(?:meta|\?xml)\b[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(start) ??
+    [];
   const note = isCut ? "\n\n[The rest was too long to be read.]" : "";
+  // Asked for a whole text, Node.js takes Western European ones for Latin-1, which has no "€".
+  const read = (label: string) => new TextDecoder(label).decode(body, { stream: true }) + note;
   try {
-    return new TextDecoder(charset).decode(body) + note;
+    // One that is in UTF-16 has zeros, whatever it says.
+    return read(/^(utf-?16|ucs-2|unicode)/i.test(charset) ? "utf-8" : charset);
   } catch {
-    return new TextDecoder().decode(body) + note;
+    return read("utf-8");
   }
 }

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../../tests/helpers/thread-device.ts";
-import type { RequiredAction } from "../../../../types/chat.ts";
+import { type RequiredAction, supersededText } from "../../../../types/chat.ts";
 import type { FakeStores } from "../../../testing.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
@@ -69,6 +69,23 @@ test("an answer that does not arrive is taken back, and Retry sends it again", a
   await workUntil(() => isOver(thread));
   expect(lastCallOf(thread)?.errorText).toBe("Rejected by user");
   expect([device.countOf("POST /chat/stream"), turnStatus.errorBanner]).toEqual([1, null]);
+});
+
+test("a message takes the place of an answer, unless the service refuses it", async () => {
+  const { device, operations, remote, thread, workUntil } = await asked();
+  const refusal = { status: 400, body: JSON.stringify({ message: "No." }) };
+  device.intercept.mockImplementation((route) =>
+    route === "POST /chat/stream" ? new Response(refusal.body, refusal) : undefined,
+  );
+  await thread.startTurn({ text: "yes" });
+  expect(operations.requiredAction).toBeNull();
+  await until(() => operations.requiredAction !== null);
+
+  device.intercept.mockReset();
+  await thread.startTurn({ text: "yes, do it" });
+  await workUntil(() => remote.replies.length === 2);
+  expect(remote.segmentsOf(remote.replies[0]).at(-1)?.errorText).toBe(supersededText);
+  expect(device.countOf("POST /chat/stop")).toBe(0);
 });
 
 test("a question for another computer can only be cancelled", async () => {

@@ -180,15 +180,15 @@ export class MessageIntake {
     input: ComposerInput,
     { content, pending }: { content: InputContent; pending: PendingSend },
   ): Attempt {
-    const { composer, display, operations, stream, view } = thread;
+    const { composer, display, stream, view } = thread;
     const hasTurn = !pending.status && !isBusy(thread, pending.edit);
     this.runtime.send.setPending(pending);
     this.runtime.userPreferences.setDefaultMode(pending.mode);
     thread.markSubmitStarted();
     if (pending.edit || input.editTargetMessageId) composer.setEditingMessageId(null);
     const stops = [this.hidden.hide(thread, pending)];
-    if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
     if (hasTurn) stops.push(stream.start(pending.messageId));
+    stream.passQuestion();
     view.appendUserMessage(localUserMessage(pending));
     display.scroll.requestPinToLatest();
     input.takeOut(content);

@@ -269,6 +269,7 @@ export class SendPipeline {
     this.hidden.reveal(pending);
     // An edit may have replaced it, or a log-out emptied the outbox.
     if (!this.runtime.send.stillPending(pending.messageId)) return;
+    this.openThreadOf(pending)?.stream.reopenQuestion();
     // "Retry" may be pressed while the row is being marked.
     this.attempts.delete(pending.messageId);
     if (error?.code !== "not_found") {

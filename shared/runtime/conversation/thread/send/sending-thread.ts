@@ -1,4 +1,3 @@
-import type { ThreadStatus } from "../../../../types/chat.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { ThreadStream } from "../stream/thread-stream.ts";
 import type { ThreadView } from "../view/thread-view.ts";
@@ -11,7 +10,6 @@ export type StopRequest = Promise<void> | null;
 export interface SendingThread {
   readonly threadId: string;
   readonly threadRow: { mode?: string | null } | null;
-  readonly serverStatus: ThreadStatus;
   readonly view: ThreadView;
   readonly composer: {
     readonly input: ComposerInput;
@@ -22,10 +20,6 @@ export interface SendingThread {
     askAgain(messageId: string, submit: () => void): void;
   };
   readonly stream: ThreadStream;
-  readonly operations: {
-    readonly requiredAction: object | null;
-    supersedeRequiredActionForNewTurn(): void;
-  };
   readonly display: {
     readonly turnStatus: { readonly isGenerating: boolean; readonly isAnyStreaming: boolean };
     readonly scroll: { requestPinToLatest(): void };
@@ -38,11 +32,10 @@ export interface SendingThread {
  * the answer's place, nor for an edit that replaces what is being answered.
  */
 export function isBusy(thread: SendingThread, edit?: PendingEdit): boolean {
-  const { display, operations, serverStatus, view } = thread;
-  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  const { display, stream, view } = thread;
   const { activeTurnUserMessageId: answeredId } = view;
   const endsReply = edit && (!answeredId || edit.cleanupIds.includes(answeredId));
-  return display.turnStatus.isGenerating && !isAsking && !endsReply;
+  return display.turnStatus.isGenerating && !stream.isAsking && !endsReply;
 }
 
 export interface SendingTab {

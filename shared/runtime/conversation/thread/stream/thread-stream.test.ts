@@ -150,22 +150,34 @@ test("Stop closes confirmed calls, drops the others, and takes nothing more", as
   expect(update.mock.calls[0]?.[1]).toEqual({ desired_stream: "stopped" });
 });
 
-test("a new message stops a turn that waits, keeps its words, and drops what still comes", async () => {
-  const { thread, stream, view, say, fetch, update } = startTurn();
-  say(0, 0, "old");
-  stream.end("completed");
-  thread.serverStatus = "awaiting_action";
-  view.appendUserMessage(userMessage("next", { created_at: 1 }));
-  await stream.start("next");
-  expect(fetch.mock.lastCall?.[0]).toMatch(/chat\/stop$/);
-  expect(update).not.toHaveBeenCalled();
+test.each([
+  ["stops a turn whose model is away", "waiting", ["/chat/stop"]],
+  // A stop would also end what goes on beside the question.
+  ["takes the place of an answer by itself", "awaiting_action", []],
+] as const)(
+  "a new message %s, keeps its words, and drops what still comes",
+  async (_name, status, requests) => {
+    const { thread, stream, view, say, fetch, update } = startTurn();
+    say(0, 0, "old");
+    stream.end("completed");
+    thread.serverStatus = status;
+    view.appendUserMessage(userMessage("next", { created_at: 1 }));
+    await stream.start("next");
+    expect(fetch.mock.calls.map(([url]) => new URL(String(url)).pathname)).toEqual(requests);
+    expect(update).not.toHaveBeenCalled();
 
-  say(0, 1, " late");
-  say(0, 0, "new", { messageId: "second" });
-  await frames(40);
-  expect(view.visibleMessages.map(({ id }) => id)).toEqual(["question", "reply", "next", "second"]);
-  expect(thread.text).toBe("oldnew");
-});
+    say(0, 1, " late");
+    say(0, 0, "new", { messageId: "second" });
+    await frames(40);
+    expect(view.visibleMessages.map(({ id }) => id)).toEqual([
+      "question",
+      "reply",
+      "next",
+      "second",
+    ]);
+    expect(thread.text).toBe("oldnew");
+  },
+);
 
 test("another message in the same turn replaces the first with its first content", async () => {
   const { thread, receive, say } = startTurn();

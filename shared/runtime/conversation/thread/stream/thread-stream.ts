@@ -3,6 +3,7 @@ import {
   cancelledText,
   type RequiredActionDecision,
   type StreamIntent,
+  supersededText,
   type ToolCallMeta,
   type ToolCallStatus,
   type ToolOutput,
@@ -35,6 +36,7 @@ export class ThreadStream {
   private readonly stoppedMessageIds = new Set<string>();
   private currentAbort: (() => void) | null = null;
   private pendingServerStop: Promise<void> | null = null;
+  private passedCallId: string | null = null;
   /** A message that has been announced; the one before it shows until its first content. */
   private deferredSegmentResetMessageId: string | null = null;
   /** The message that each announced reply answers. */
@@ -58,6 +60,12 @@ export class ThreadStream {
     );
   }
 
+  /** The agent waits for an answer, as far as is known here. */
+  get isAsking(): boolean {
+    const { operations, serverStatus } = this.thread;
+    return Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  }
+
   get hasLiveAwaitingActionTool(): boolean {
     return this.state.liveSegments.some(
       (segment) => isToolCall(segment) && segment.status === "awaiting_action",
@@ -78,8 +86,13 @@ export class ThreadStream {
   /** Opens the turn of a message. Answers the stop request that its post has to wait for. */
   @action start(userMessageId: string): Promise<void> | null {
     const { thread, state, session, reply } = this;
-    // A second stop would end the turn of a message that has waited for this one.
-    if (!this.pendingServerStop && this.isEarlierTurnOpen()) void this.cancel({ handoff: true });
+    if (this.isAsking) {
+      // The message itself takes the answer's place. A stop would also end what goes on beside the question.
+      this.leaveTurn(supersededText);
+    } else if (!this.pendingServerStop && this.isEarlierTurnOpen()) {
+      // A second stop would end the turn of a message that has waited for this one.
+      void this.cancel({ handoff: true });
+    }
     this.stoppedMessageIds.delete(userMessageId);
     session.abort();
     reply.commit();
@@ -140,23 +153,27 @@ export class ThreadStream {
 
   /** Stops the turn here and on the service. With `handoff`, another turn is about to follow. */
   @action cancel({ handoff = false, discardActiveTurn = false } = {}): Promise<void> {
-    const { operations, view } = this.thread;
     const startedBy = this.state.activeTurn?.userMessageId;
     if (startedBy && !handoff) this.stoppedMessageIds.add(startedBy);
-    this.session.abort();
-    this.currentAbort?.();
     const stop = this.requestStop();
-    operations.supersedeRequiredActionForNewTurn();
-    for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
-      const errorText = cancelledText;
-      this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
-      operations.requiredActionDecisions.set(id, "error");
-      view.updateToolStatus(id, "error", errorText);
-    }
-    this.end("stopped", { discardActiveTurn });
+    this.leaveTurn(cancelledText, discardActiveTurn);
     if (handoff) this.markDesiredStreamRunningLocal({ persist: false });
     else this.markDesiredStreamStoppedLocal(true);
     return stop;
+  }
+
+  /** A message is to take the place of the answer. */
+  @action passQuestion() {
+    const { operations } = this.thread;
+    this.passedCallId = operations.requiredAction?.toolCallId ?? this.passedCallId;
+    operations.supersedeRequiredActionForNewTurn();
+  }
+
+  /** That message has not got through. */
+  @action reopenQuestion() {
+    const toolCallId = this.passedCallId;
+    const isOpen = this.thread.serverStatus === "awaiting_action";
+    if (toolCallId && isOpen) this.takeBackDecisions([{ toolCallId }]);
   }
 
   /** Whether the user has stopped the turn of that message, be it posted or not. */
@@ -290,11 +307,24 @@ export class ThreadStream {
   }
 
   private isEarlierTurnOpen(): boolean {
-    const { serverStatus, operations, display } = this.thread;
-    if (operations.requiredAction) return true;
-    if (serverStatus === "waiting" || serverStatus === "awaiting_action") return true;
+    const { serverStatus, display } = this.thread;
+    if (serverStatus === "waiting") return true;
     const mayStillRun = display.turnStatus.isGenerating || this.state.lastEndReason === "stopped";
     return serverStatus === "streaming" && mayStillRun;
+  }
+
+  /** Its open calls end with this text, as they do on the service. */
+  private leaveTurn(errorText: string, discardActiveTurn = false) {
+    const { operations, view } = this.thread;
+    this.session.abort();
+    this.currentAbort?.();
+    this.passQuestion();
+    for (const { id } of this.state.liveSegments.filter(isToolCall).filter(isActiveToolCall)) {
+      this.events.apply({ type: "tool_status_changed", toolUseId: id, status: "error", errorText });
+      operations.requiredActionDecisions.set(id, "error");
+      view.updateToolStatus(id, "error", errorText);
+    }
+    this.end("stopped", { discardActiveTurn });
   }
 
   private openTurn(starterId: string, shown: ThreadMessage | undefined, modelId?: string | null) {
@@ -416,7 +446,7 @@ export class ThreadStream {
     });
   }
 
-  private takeBackDecisions(decisions: readonly RequiredActionDecision[]) {
+  private takeBackDecisions(decisions: readonly Pick<RequiredActionDecision, "toolCallId">[]) {
     const { operations, view } = this.thread;
     for (const { toolCallId: toolUseId } of decisions) {
       operations.requiredActionDecisions.delete(toolUseId);

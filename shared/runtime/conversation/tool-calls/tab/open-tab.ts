@@ -43,7 +43,8 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
 
   const { panes } = runtime;
   const target = paneOf(input) ?? paneForTabType(config);
-  const refusal = refuseWhereWritten(panes, target);
+  const open = panes.navigation.findOpenTab(target, config);
+  const refusal = await refuseWhereWritten(runtime, target, open);
   if (refusal) return refusal;
   const tab = showForAgent(panes, () =>
     panes.navigation.openResource({ config, target, keepPreview: true }),
@@ -61,8 +62,9 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
 async function showLiveResource(
   type: keyof typeof liveResources,
   input: JsonRecord,
-  { browser, panes }: AppRuntime,
+  runtime: AppRuntime,
 ): Promise<ClientToolResult> {
+  const { browser, panes } = runtime;
   const { field, listCall } = liveResources[type];
   const resourceId = textOf(input[field]);
   if (!resourceId) {
@@ -71,7 +73,10 @@ async function showLiveResource(
     );
   }
   const target = paneOf(input) ?? "work";
-  const refusal = refuseWhereWritten(panes, target);
+  const open = panes
+    .get(target)
+    .tabs.tabs.find(({ config }) => Reflect.get(config, field) === resourceId);
+  const refusal = await refuseWhereWritten(runtime, target, open);
   if (refusal) return refusal;
   // A tab that the agent has just opened is in no row of this device yet.
   const page = type === "browser" ? await browser.findTabForAgent(resourceId) : null;

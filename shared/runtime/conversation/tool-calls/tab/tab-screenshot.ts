@@ -20,7 +20,7 @@ export async function captureTab(id: string, runtime: AppRuntime): Promise<Clien
   // A native view can be captured while it is hidden; all else is cut out of the window.
   let capture = isShown || isWebContentTabType(tab.type) ? await take() : null;
   if (!capture && !isShown) {
-    const refusal = refuseWhereWritten(panes, pane.id);
+    const refusal = await refuseWhereWritten(runtime, pane.id, tab);
     if (refusal) return refusal;
     capture = await whileShown(id, panes, pane, take);
   }

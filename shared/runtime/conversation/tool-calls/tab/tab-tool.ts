@@ -4,7 +4,6 @@ import { labelText } from "../../../../tools/label-text.ts";
 import type { JsonRecord } from "../../../../types/chat.ts";
 import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
 import { type ClientToolHandler, jsonToolResult, toolError } from "../client-tool.ts";
 import { openTab } from "./open-tab.ts";
 import { refuseWhereWritten, showForAgent } from "./show-for-agent.ts";
@@ -30,7 +29,7 @@ export const runTabTool: ClientToolHandler = async ({ input }, runtime) => {
     case "close":
       return id ? closeTabs(ids, runtime) : noTab(idRequired);
     case "activate":
-      return id ? activateTab(id, panes) : noTab(idRequired);
+      return id ? activateTab(id, runtime) : noTab(idRequired);
     case "list":
       return jsonToolResult(panes.listPanes());
     case "screenshot":
@@ -50,10 +49,11 @@ function tabIdsOf(input: JsonRecord, { panes }: AppRuntime): string[] {
     .map(({ id }) => id);
 }
 
-function activateTab(id: string, panes: PaneStore): ClientToolResult {
+async function activateTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {
+  const { panes } = runtime;
   const pane = panes.getPaneForTabId(id);
   if (!pane) return toolError(`Tab ${id} not found`);
-  const refusal = pane.tabs.activeTabId === id ? null : refuseWhereWritten(panes, pane.id);
+  const refusal = await refuseWhereWritten(runtime, pane.id, pane.tabs.getTab(id));
   if (refusal) return refusal;
   showForAgent(panes, () => panes.activateTabById(id));
   return { content: `Activated tab ${id}`, isError: false };
