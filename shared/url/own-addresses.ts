@@ -32,6 +32,14 @@ export function isLoopbackHost(hostname: string): boolean {
   return /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])$/.test(hostname);
 }
 
+/**
+ * For whoever is no page of the program: "localhost" may lead there to "::1", where any user of the machine can listen. The
+ * service of a local build is at 127.0.0.1 alone.
+ */
+export function exactServiceUrl(url: string): string {
+  return url.replace("//localhost:", "//127.0.0.1:");
+}
+
 export function isTovaneHost(hostname: string): boolean {
   const isInDomain = ownDomains.some((domain) => `.${hostname}`.endsWith(`.${domain}`));
   return isInDomain && !TUNNEL_HOST_RE.test(hostname);

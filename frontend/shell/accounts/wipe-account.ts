@@ -1,5 +1,6 @@
 import { rm } from "node:fs/promises";
 import type { WebContents } from "#platform/desktop/contract.ts";
+import { exactServiceUrl } from "#shared/url/own-addresses.ts";
 import type { Shell } from "../shell.ts";
 import {
   documentUrl,
@@ -50,9 +51,7 @@ async function signOut({ environment, clock, pageServer }: Shell, token: string)
   if (!(await pageServer.isOwn())) return;
   const waiting = new AbortController();
   const cancel = clock.after(signOutTimeoutMs, () => waiting.abort());
-  // Unlike its pages, this process may be led to "::1", where anybody can listen.
-  const service = serviceUrl(environment).replace("//localhost:", "//127.0.0.1:");
-  await fetch(`${service}/auth/sign-out`, {
+  await fetch(`${exactServiceUrl(serviceUrl(environment))}/auth/sign-out`, {
     method: "POST",
     headers: { Authorization: `Bearer ${token}` },
     signal: waiting.signal,

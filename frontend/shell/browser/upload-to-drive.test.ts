@@ -17,7 +17,9 @@ test("a file goes into the space in a form that tells its length, or the answer 
   const service = createServer(async (request, response) => {
     const { url, headers } = request;
     const form = String(await buffer(request));
-    requests.push(`${url} ${headers.authorization} ${headers["content-length"]}\n${form}`);
+    requests.push(
+      `${headers.host}${url} ${headers.authorization} ${headers["content-length"]}\n${form}`,
+    );
     response.writeHead(status).end("{}");
   });
   await new Promise<void>((resolve) => service.listen(0, "127.0.0.1", resolve));
@@ -32,7 +34,7 @@ test("a file goes into the space in a form that tells its length, or the answer 
     spaceId: "home",
     containerId: null,
     path: "a/notes.txt",
-    apiUrl: `http://127.0.0.1:${(service.address() as AddressInfo).port}/api`,
+    apiUrl: `http://localhost:${(service.address() as AddressInfo).port}/api`,
     authHeaders: { Authorization: "Bearer secret" },
   };
   const send = async (changes: Partial<DriveUpload> = {}) => {
@@ -40,7 +42,7 @@ test("a file goes into the space in a form that tells its length, or the answer 
     return answer.ok ? answer : answer.message;
   };
   expect(await send()).toEqual({ ok: true, containerId: null, path: null });
-  expect(requests[0]).toMatch(/^\/spaces\/home\/drive\/upload Bearer secret \d+\n/);
+  expect(requests[0]).toMatch(/^127.0.0.1:\d+\/spaces\/home\/drive\/upload Bearer secret \d+\n/);
   expect(requests[0]).not.toContain('name="containerId"');
 
   status = 413;

@@ -1,6 +1,7 @@
 import { openAsBlob } from "node:fs";
 import { toError } from "#shared/to-error.ts";
 import type { DriveUpload, DriveUploadResult } from "#shared/types/browser-downloads.ts";
+import { exactServiceUrl } from "#shared/url/own-addresses.ts";
 
 /** Sends a file to the service, which puts it into the drive of a space. */
 export async function uploadToDrive(
@@ -18,7 +19,8 @@ export async function uploadToDrive(
     if (containerId) form.set("containerId", containerId);
     form.set("path", path);
     form.set("keepsOther", "true");
-    const url = new URL(`/spaces/${encodeURIComponent(spaceId)}/drive/upload`, apiUrl);
+    const route = `/spaces/${encodeURIComponent(spaceId)}/drive/upload`;
+    const url = new URL(route, exactServiceUrl(apiUrl));
     const response = await fetch(url, { method: "POST", headers: authHeaders, body: form });
     if (!response.ok) return { ok: false, message: `${failure} (${response.status})` };
     const saved = (await response.json()) as { containerId?: string; path?: string };

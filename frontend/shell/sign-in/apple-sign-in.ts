@@ -1,7 +1,7 @@
 import { SERVICE_APP_DOMAIN } from "#shared/build-settings/public-addresses.ts";
 import { recordOf, textOf } from "#shared/json.ts";
 import type { DesktopSignInResult } from "#shared/types/sign-in.ts";
-import { isTovaneHost, parseUrl } from "#shared/url/own-addresses.ts";
+import { exactServiceUrl, isTovaneHost, parseUrl } from "#shared/url/own-addresses.ts";
 import type { Clock } from "../clock.ts";
 import type { Shell } from "../shell.ts";
 import { openDesktopSignInStart } from "./provider-page.ts";
@@ -48,7 +48,7 @@ async function claimDesktopSignInResult(
 }
 
 async function askForClaim(apiUrl: string, nonce: string, signal: AbortSignal): Promise<unknown> {
-  const response = await fetch(new URL(CLAIM_PATH, apiUrl), {
+  const response = await fetch(new URL(CLAIM_PATH, exactServiceUrl(apiUrl)), {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ nonce }),

@@ -10,8 +10,8 @@ import type { Computer } from "../computer.ts";
 import { ServiceLine } from "./service-line.ts";
 import { ServiceOwner } from "./service-owner.ts";
 
-async function serve(host: string, port = 0) {
-  const server = new WebSocketServer({ host, port, path: computerPath });
+async function serve(host: string, port = 0, autoPong = true) {
+  const server = new WebSocketServer({ host, port, path: computerPath, autoPong });
   onTestFinished(() => {
     for (const client of server.clients) client.terminate();
     server.close();
@@ -64,6 +64,26 @@ test("a stranger at the service's port learns nothing and asks for nothing, and 
   expect(onRemoved).not.toHaveBeenCalled();
   service.close(computerRefused.computer);
   await vi.waitFor(() => expect(onRemoved).toHaveBeenCalled());
+});
+
+test("nobody carries out what a stranger has sent and left", async () => {
+  const server = await serve("127.0.0.1", 0, false);
+  const [answers, onRemoved] = [vi.fn(), vi.fn()];
+  const line = new ServiceLine(
+    { methods: { answers }, report: {}, forget() {} } as unknown as Computer,
+    // Linux lists no owner for a connection that was closed.
+    Object.assign(new ServiceOwner(), { mayBe: () => true }),
+    { onRemoved },
+  );
+  onTestFinished(() => line.close());
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  line.connect({ url, computerId: "c", token: "secret", isMachineToken: true });
+  const [socket] = await once(server, "connection");
+  await once(socket, "message");
+  socket.send('{"type":"rpc","id":"1","method":"answers"}');
+  socket.close(computerRefused.computer);
+  await once(socket, "close");
+  expect([answers.mock.calls, onRemoved.mock.calls]).toEqual([[], []]);
 });
 
 test("after the first answer the service belongs to that user, the computer's own, root, or nobody who is listed", () => {

@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { EventEmitter, once } from "node:events";
 import { WebSocket } from "ws";
 import {
@@ -171,7 +172,12 @@ export class ServiceLine implements Caller {
       if (this.socket !== socket) return;
       // "close" follows, and another try.
       if (!this.owner.mayBe(owner)) return socket.terminate();
-      this.peerOwner = owner;
+      // Who has hung up is listed no longer, and may have left calls behind. They answer no question.
+      const question = randomBytes(16);
+      socket.on("pong", (answer) => {
+        if (this.socket === socket && question.equals(answer)) this.peerOwner = owner;
+      });
+      socket.ping(question);
       this.send({ type: "hello", token, computerId, report: this.computer.report });
     });
     socket.on("ping", () => this.expectNoSilence(socket));

@@ -97,7 +97,7 @@ journey(
               texts.push(String(top?.[index]?.[0]?.document.querySelector("p, pre")?.textContent));
             } catch {}
           }
-          return texts;
+          return texts.sort();
         });
     const neighbour = documentOn(page, "neighbour.html");
     await neighbour.getByText("Neighbour").waitFor();

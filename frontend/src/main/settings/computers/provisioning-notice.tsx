@@ -8,6 +8,7 @@ import { API_URL } from "#shared/build-settings/build-settings.ts";
 import { INSTALL_URL } from "#shared/build-settings/public-addresses.ts";
 import { formatHours, formatMinutes } from "#shared/locale/durations.ts";
 import type { GateView } from "#shared/runtime/computers/card/gate-view.ts";
+import { exactServiceUrl } from "#shared/url/own-addresses.ts";
 import { CopyableValue } from "../../../components/form/copyable-value.tsx";
 import { FieldCaption, FieldGroup } from "../../../components/form/field-parts.tsx";
 import { nowByTheMinute } from "../../../components/minute-clock.ts";
@@ -97,8 +98,8 @@ const InstallCommands = observer(function InstallCommands({
   expiresAt,
 }: InstallCommandsProps) {
   const remaining = expiresAt - nowByTheMinute();
-  // A local build names a path of its service, which listens at 127.0.0.1 alone. At "::1" another user could.
-  const url = new URL(INSTALL_URL, API_URL).href.replace("//localhost:", "//127.0.0.1:");
+  // A local build names a path of its service.
+  const url = exactServiceUrl(new URL(INSTALL_URL, API_URL).href);
   const commands: [system: string, command: string][] = [
     ["macOS / Linux", `curl -fsSL ${url} | sh -s -- --token ${token}`],
     [

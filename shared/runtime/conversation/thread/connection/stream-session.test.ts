@@ -131,13 +131,13 @@ test.each([
   expect(thread.text).toBe("0ä 1ä ");
 });
 
-test("a send waits for its token", async () => {
+test("a send waits for its token as long as for the service", async () => {
   const { thread, auth, requests } = await threadWith([whole]);
   let result: AuthTokenResult = { ok: false, reason: "offline" };
   auth.clearToken();
   auth.configureTokenFetcher(async () => result);
   void thread.send("Hello");
-  await wait(5);
+  await wait(200);
   expect(requests).toEqual([]);
   result = { ok: true, token: "late" };
   await wait(30);

@@ -33,7 +33,6 @@ export interface GenerationError {
   code?: string;
 }
 
-const tokenWaitMs = 2000;
 const watchMode: AttachMode = { type: "watch" };
 
 /**
@@ -344,13 +343,11 @@ export class StreamSession {
   }
 
   private waitForToken() {
-    const text = t`Unable to authenticate. Please refresh the page.`;
-    if (++this.reconnectAttempt > STREAM_MAX_ATTEMPTS) return this.giveUp(text);
     const { auth } = this.runtime;
     this.whileCurrent(auth.initTokenResult(), (result) => {
       if (auth.getAuthToken()) this.open();
-      else if (!result.ok && result.reason === "unauthenticated") this.giveUp(text);
-      else this.openAfter(tokenWaitMs);
+      else if (result.ok || result.reason !== "unauthenticated") this.retry();
+      else this.giveUp(t`Unable to authenticate. Please refresh the page.`);
     });
   }
 
