@@ -31,6 +31,22 @@ export async function readTextBody(
   return { kind: length > maxBytes ? "huge" : "binary" };
 }
 
+/** What a text begins with, in so many bytes. */
+export async function readTextStart(response: Response, length: number): Promise<string> {
+  const reader = response.body?.getReader();
+  const pieces: Uint8Array[] = [];
+  let read = 0;
+  while (reader && read < length) {
+    const { done, value } = await reader.read();
+    if (done) break;
+    pieces.push(value);
+    read += value.length;
+  }
+  void reader?.cancel().catch(() => {});
+  const bytes = new Uint8Array(await new Blob(pieces as BlobPart[]).arrayBuffer());
+  return decodeSigns(bytes.subarray(0, length), utf16Of(bytes), read < length).text;
+}
+
 export function decodeText(bytes: Uint8Array, maxLength = maxTextLength): DecodedText {
   const utf16 = utf16Of(bytes);
   if (!utf16 && bytes.includes(0)) return { kind: "binary" };
@@ -40,12 +56,15 @@ export function decodeText(bytes: Uint8Array, maxLength = maxTextLength): Decode
   return isText ? { kind: "text", text, isUtf8 } : { kind: "binary" };
 }
 
-/** What is not in the encoding comes from an older program. UTF-8 keeps its mark, with which it is written back. */
-export function decodeSigns(bytes: Uint8Array, encoding = "utf-8") {
+/**
+ * What is not in the encoding comes from an older program. UTF-8 keeps its mark, with which it is written back. What is not
+ * whole may end within a letter.
+ */
+export function decodeSigns(bytes: Uint8Array, encoding = "utf-8", isWhole = true) {
   const isUtf8 = encoding === "utf-8";
   try {
     const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: isUtf8 });
-    return { text: decoder.decode(bytes), isUtf8 };
+    return { text: decoder.decode(bytes, { stream: !isWhole }), isUtf8 };
   } catch {
     // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
     const text = new TextDecoder("windows-1252").decode(bytes, { stream: true });

@@ -64,8 +64,9 @@ export const appLogLines = 300;
 export interface PreviewFile {
   status: number;
   type: string;
-  /** In base64. */
-  data: string;
+  /** In base64. A large file has its size in place of it, and comes in pieces from `start` up to `end`. */
+  data?: string;
+  size?: number;
 }
 
 /** Here a preview's page hears of builds that are newer than the one that it shows, named as `?build=`, and tells its error. */
@@ -107,7 +108,10 @@ export interface AppMethods {
     params: { folder: string; component: Pick<WantedComponent, "path" | "type"> };
     result: AppBuild;
   };
-  "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
+  "apps.page": {
+    params: { componentId: string; path: string; start?: number; end?: number };
+    result: PreviewFile;
+  };
   /**
    * Has a triggered process run, with the request of a webhook at its input, or because it is due. False while too many
    * runs wait already.

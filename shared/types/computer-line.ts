@@ -124,8 +124,8 @@ export type ComputerToService =
   /** All tabs that are open in these sessions of the device's browsers. */
   | { type: "browser-tabs"; sessions: { id: string; tabIds: string[] }[] }
   /**
-   * A piece of a file, in base64, before the answer to "fs.read", which then has no `data`. The pieces joined are the
-   * base64 of the whole.
+   * A piece of a file, in base64, before the answer to "fs.read" or "apps.page", which then has no `data`. The pieces
+   * joined are the base64 of the whole.
    */
   | { type: "rpc-part"; id: string; data: string }
   /** Calls a `ServiceMethod`. */

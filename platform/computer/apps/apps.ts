@@ -1,5 +1,11 @@
 import { z } from "zod";
-import type { AppBuild, AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
+import type {
+  AppBuild,
+  AppEvent,
+  PreviewFile,
+  WantedComponent,
+} from "#shared/types/app-preview.ts";
+import { pieceBytes } from "#shared/types/computer-line.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
 import { agentEnvironment, type Environment } from "../shells/environment.ts";
 import { AppLog } from "./app-log.ts";
@@ -34,6 +40,15 @@ const wantedApps = z.object({
 });
 
 const named = z.object({ componentId: z.string() });
+
+const wantedFile = named.extend({
+  path: z.string(),
+  start: z.int().min(0).optional(),
+  end: z.int().min(0).optional(),
+});
+
+/** The service ends the line of who sends it much more in one message, as a film would be. */
+const maxBytesAtOnce = 10_000_000;
 
 const wantedRun = named.extend({ input: z.string().optional(), isDue: z.boolean().optional() });
 
@@ -75,10 +90,18 @@ export class Apps {
           return build.ok ? { ok: true } : { ok: false, error: build.error };
         },
       ),
-      "apps.page": method(named.extend({ path: z.string() }), ({ componentId, path }) => {
-        const page = this.find(componentId);
-        if (page instanceof PageComponent) return page.answer(path);
-        throw new Error("This preview does not run.");
+      "apps.page": method(wantedFile, async (wanted, { sendPiece }): Promise<PreviewFile> => {
+        const page = this.find(wanted.componentId);
+        if (!(page instanceof PageComponent)) throw new Error("This preview does not run.");
+        const { content, ...file } = page.answer(wanted.path);
+        const inBase64 = (start?: number, end?: number) =>
+          Buffer.from(content.subarray(start, end)).toString("base64");
+        if (content.length <= maxBytesAtOnce) return { ...file, data: inBase64() };
+        const { start = 0, end = 0 } = wanted;
+        for (let at = start; at < end; at += pieceBytes) {
+          await sendPiece?.(inBase64(at, Math.min(at + pieceBytes, end)));
+        }
+        return { ...file, size: content.length };
       }),
       "apps.run": method(wantedRun, ({ componentId, input, isDue }) => {
         const process = this.find(componentId);

@@ -1,13 +1,14 @@
 import { refuseDrops } from "#shared/file-host-bridge/refuse-drops.ts";
-import {
-  type PreviewFile,
-  previewNewsPath,
-  programKeyMessage,
-  programKeys,
-} from "#shared/types/app-preview.ts";
+import { previewNewsPath, programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
 import { mimeForPath } from "#shared/types/file-types.ts";
 import type { Build } from "./build.ts";
 import { type Component, type ComponentParts, tellCrash, tellState } from "./component.ts";
+
+interface PageFile {
+  status: number;
+  type: string;
+  content: Uint8Array;
+}
 
 const errorStyle = `<style>
   :root { color-scheme: light dark; background: Canvas; }
@@ -45,7 +46,7 @@ export class PageComponent implements Component {
 
   async close(): Promise<void> {}
 
-  answer(path: string): PreviewFile {
+  answer(path: string): PageFile {
     // The page's own router knows the others.
     if (isPage(path) && this.shown) return fileNamed("index.html", this.document(this.shown));
     const file = this.shown?.ok && this.shown.files.find(({ name }) => `/${name}` === path);
@@ -110,9 +111,9 @@ function previewScript(buildId: string): string {
   }</script>`;
 }
 
-function fileNamed(name: string, content: string | Uint8Array): PreviewFile {
-  const data = Buffer.from(content).toString("base64");
-  return { status: 200, type: mimeForPath(name), data };
+function fileNamed(name: string, content: string | Uint8Array): PageFile {
+  const bytes = typeof content === "string" ? Buffer.from(content) : content;
+  return { status: 200, type: mimeForPath(name), content: bytes };
 }
 
 function escaped(text: string): string {

@@ -1,6 +1,6 @@
 import { execFile, execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -69,6 +69,17 @@ test(
     const script = async () => text(await open("/main.js", cookie));
     await expect.poll(script, patiently).toContain("console.log(50)");
     expect(heard.match(/reload/g)?.length).toBeLessThanOrEqual(builds);
+
+    const film = join(String(item()?.checkout_path), "components/board/film.mp4");
+    writeFileSync(film, Buffer.alloc(25_000_000, "film"));
+    const here = ".";
+    const use = `import film from "${here}/film.mp4"; console.log(film);`;
+    edit("components/board/main.ts", /^/, use);
+    const address = async () => /\/film-\w+\.mp4/.exec(await script())?.[0];
+    await expect.poll(address, patiently).toBeDefined();
+    const part = { Range: "bytes=24000001-24000003" };
+    const played = await open(String(await address()), cookie, "board", part);
+    expect([played.statusCode, await text(played)]).toEqual([206, "ilm"]);
 
     edit("components/board/main.ts", '"Ideas"', '"Ideas');
     const page = async () => text(await open("/", cookie));

@@ -12,6 +12,7 @@ import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { givenCookies } from "./given-cookies.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
+import { openPageFile, servePageFile } from "./page-file.ts";
 
 const cookieName = "tovane_preview";
 
@@ -80,12 +81,9 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
       throw new Refusal(503, "This preview does not run.");
     }
     if (c.req.path === "/") openPages.noteSeen(known.id);
-    const asked = { componentId: known.id, path: c.req.path };
-    const file = await line.call("apps.page", asked);
-    if (file.type.startsWith("text/html")) openPages.noteError(known.id, null);
-    return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
-      "Content-Type": file.type,
-      "Cache-Control": "no-store",
+    const answer = await openPageFile(line, { componentId: known.id, path: c.req.path });
+    if (answer.file.mimeType.startsWith("text/html")) openPages.noteError(known.id, null);
+    return servePageFile(c, answer, {
       // The address may hold the token.
       "Referrer-Policy": "same-origin",
       "Content-Security-Policy": `frame-ancestors 'self' ${settings.pageOrigins.join(" ")}`,

@@ -72,8 +72,8 @@ export async function startWithApp(
     start: (id = app.id) =>
       ask(service.url, `POST /spaces/${anna.spaceId}/apps/${id}/start`, null, anna.token),
     stateOf: (name: string, id?: string) => rowOf(name, id)?.observed_state,
-    async open(path: string, cookie = "", componentName = "board") {
-      const headers = { Host: `${componentName}-${app.id}.localhost`, Cookie: cookie };
+    async open(path: string, cookie = "", componentName = "board", more = {}) {
+      const headers = { Host: `${componentName}-${app.id}.localhost`, Cookie: cookie, ...more };
       const [answer] = (await once(get(service.url + path, { headers }), "response")) as [
         IncomingMessage,
       ];

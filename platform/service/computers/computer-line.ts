@@ -130,6 +130,13 @@ export class ComputerLine {
     }
   }
 
+  /** The file whose base64 `stream` yields. */
+  async *streamBytes(method: string, params: unknown): AsyncGenerator<Buffer> {
+    for await (const piece of this.stream(method, params)) {
+      yield Buffer.from(piece.toString("latin1"), "base64");
+    }
+  }
+
   /**
    * Calls a method without waiting. The answer is handed over before anything is heard that the computer has said after
    * it; null when the connection ends first.

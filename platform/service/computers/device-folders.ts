@@ -114,7 +114,7 @@ export class DeviceFolders {
     );
     if (!isFile) throw new Refusal(404, fileNotFound);
     const stream = (start: number, end: number) =>
-      Readable.from(readBytes(line, { filePath, offset: start, length: end - start }));
+      Readable.from(line.streamBytes("fs.read", { filePath, offset: start, length: end - start }));
     const read = async (start: number, end: number) =>
       Buffer.concat(await stream(start, end).toArray());
     const mimeType = await mimeTypeOf(path, () => read(0, sampleLength));
@@ -234,15 +234,6 @@ export async function askComputer<Name extends keyof ComputerMethods>(
     if (message === lacksMethod(method)) throw new Refusal(422, isTooOld);
     if (message === nameTakenText) throw new Refusal(409, message);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
-  }
-}
-
-async function* readBytes(
-  line: ComputerLine,
-  part: ComputerMethods["fs.read"]["params"],
-): AsyncGenerator<Buffer> {
-  for await (const piece of line.stream("fs.read", part)) {
-    yield Buffer.from(piece.toString("latin1"), "base64");
   }
 }
 

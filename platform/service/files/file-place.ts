@@ -20,7 +20,8 @@ export function placeInContainer(
   { spaceId, id }: Pick<Container, "id" | "spaceId">,
   path: string,
 ): FilePlace | null {
-  const names = namesInPath(path.split("/").filter(Boolean).join("/"));
+  const isName = (part: string) => part !== "" && part !== ".";
+  const names = namesInPath(path.split("/").filter(isName).join("/"));
   if (!names?.length || /\p{Cc}/u.test(path)) return null;
   return { spaceId, containerId: id, computerId: null, path: names.join("/") };
 }

@@ -25,16 +25,25 @@ test.each([
   expect(takesNoPictures(refusal)).toBe(isSaid);
 });
 
-const busy = (message: string) => Object.assign(new Error(message), { status: 429 });
+const refusal = (message: string, status: number) => Object.assign(new Error(message), { status });
 
 test.each([
+  ["The model is loaded with a length of only 4096 tokens, which is not enough.", "too_long", 400],
+  ["maximum prompt length is 8192 but the request contains 9000 tokens.", "too_long", 400],
+  ["`inputs` tokens + `new` must be <= 8193. Given: 9000 `inputs` tokens", "too_long", 422],
+  ["This model does not know that voice.", "refused", 400],
   [
     "Request too large for model `x` … (TPM): Limit 8000, Requested 14031, please reduce",
     "too_long",
+    429,
   ],
-  ["Rate limit reached for model `x` … (TPM): Limit 8000, Used 7900, Requested 600.", "too_often"],
-])("'%s' means that it is %s", (message, kind) => {
-  expect(kindOf(busy(message))).toBe(kind);
+  [
+    "Rate limit reached for model `x` … (TPM): Limit 8000, Used 7900, Requested 600.",
+    "too_often",
+    429,
+  ],
+])("'%s' means that it is %s", (message, kind, status) => {
+  expect(kindOf(refusal(message, status))).toBe(kind);
 });
 
 test("an endpoint that always says it is asked too often is asked six times in ten minutes", () => {
@@ -49,7 +58,7 @@ test("an endpoint that always says it is asked too often is asked six times in t
   let count = 0;
   for (let waited = 0; waited < 600_000; waited += pause ?? 0) {
     count++;
-    pause = pauseAfter(busy("Slow down."), settings, pause);
+    pause = pauseAfter(refusal("Slow down.", 429), settings, pause);
   }
   expect(count).toBe(6);
 });

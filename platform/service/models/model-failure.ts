@@ -80,6 +80,8 @@ function isTooLong({ code, message, status = 400 }: EndpointError): boolean {
   if (![400, 413, 422, 500].includes(status)) return false;
   return (
     code === "context_length_exceeded" ||
+    // Whoever counts them out has got too many.
+    /\d{3}\D{0,20}\btokens\b/i.test(message) ||
     /(context|prompt|input).{0,60}(too (long|large)|exceed|maximum)|exceeds?.{0,40}context|maximum context/i.test(
       message,
     )

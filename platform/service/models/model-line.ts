@@ -138,6 +138,9 @@ function inKnownShape(body: string): string {
   if (!isObject(said)) return body;
   const error = said.error ?? said;
   const inner = isObject(error) ? error : { message: error };
+  // Who only passes questions on keeps the words of the one who has refused there.
+  const { raw } = isObject(inner.metadata) ? inner.metadata : {};
+  if (raw) return inKnownShape(typeof raw === "string" ? raw : JSON.stringify(raw));
   return JSON.stringify({ error: { ...inner, message: inner.message ?? body } });
 }
 

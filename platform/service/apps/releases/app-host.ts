@@ -11,6 +11,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { plainPage } from "../../plain-page.ts";
 import { Refusal } from "../../refusal.ts";
 import { givenCookies } from "../given-cookies.ts";
+import { servePageFile } from "../page-file.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
 const cookieSeconds = 30 * 86_400;
@@ -92,9 +93,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       c.header("Content-Security-Policy", "frame-ancestors 'none'");
       return c.html(askForAddress(pathIn(c.req.url)), 401);
     }
-    const file = await releasedApps.page(app, c.req.path);
-    return c.body(Buffer.from(file.data, "base64"), file.status as 200, {
-      "Content-Type": file.type,
+    return servePageFile(c, await releasedApps.page(app, c.req.path), {
       "Content-Security-Policy": `frame-ancestors 'self' ${settings.pageOrigins.join(" ")}`,
     });
   });

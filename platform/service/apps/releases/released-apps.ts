@@ -3,18 +3,14 @@ import { EventEmitter } from "node:events";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type {
-  AppEvent,
-  AppRuntimeError,
-  CheckedOutApp,
-  PreviewFile,
-} from "#shared/types/app-preview.ts";
+import type { AppEvent, AppRuntimeError, CheckedOutApp } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../../computers/computer-line.ts";
 import { clearFolder } from "../../files/clear-folder.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
 import { type AppComponent, schedulesOf, wantedComponent } from "../app-config.ts";
+import { openPageFile, type PageFile } from "../page-file.ts";
 import { errorIn, ProcessFailures } from "./process-failures.ts";
 import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
@@ -182,7 +178,7 @@ export class ReleasedApps {
   }
 
   /** What the page of an app answers. One that is just starting is waited for. */
-  async page(app: PublishedApp, path: string): Promise<PreviewFile> {
+  async page(app: PublishedApp, path: string): Promise<PageFile> {
     const { jobId } = app;
     const component = app.components.find(({ type }) => type === "ui");
     if (!jobId || !component) throw new Refusal(404, "There is no such app.");
@@ -256,10 +252,10 @@ export class ReleasedApps {
     await this.told.done;
   }
 
-  private async ask(id: string, path: string): Promise<PreviewFile | null> {
+  private async ask(componentId: string, path: string): Promise<PageFile | null> {
     const line = this.parts.releaseProgram.current;
-    if (!line || this.states.get(id)?.state !== "running") return null;
-    return line.call("apps.page", { componentId: id, path }).catch(() => null);
+    if (!line || this.states.get(componentId)?.state !== "running") return null;
+    return openPageFile(line, { componentId, path }).catch(() => null);
   }
 
   private forgetRun(id: string) {

@@ -58,6 +58,19 @@ test("loads a file once, and again after a failure", async () => {
   expect(paths).toEqual(["/spaces/s/fs/c/a%20b.md", "/spaces/s/fs/c/a%20b.md"]);
 });
 
+test.each([
+  ["notes.md", "# M\xfcller"],
+  ["bank.csv", `M\xfcller;${"1".repeat(30_000)}`],
+  ["export.csv", `\xff\xfeM\0\xfc\0l\0l\0e\0r\0`],
+  // Its card ends within the last letter.
+  ["utf8.csv", `M\xc3\xbcller${"1".repeat(19_992)}\xc3\xbc${"1".repeat(9)}`],
+])("shows %s in its own encoding", async (name, bytes) => {
+  const uri = `tovane://file/c/${name}`;
+  const { store } = start(new Response(Buffer.from(bytes, "latin1")));
+  await store.loadPreview(uri);
+  expect(store.getPreview(uri)?.html).toMatch(/^(# )?Müller[;1]*$/);
+});
+
 test("shows what a file holds now, without a note in between", async () => {
   const uri = "tovane://file/c/a.md";
   const texts = ["old", "new", "newest", "untold"].map((text) => new Response(text));

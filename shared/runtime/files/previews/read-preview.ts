@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { readTextBody } from "../../../sync/decode-text.ts";
+import { readTextBody, readTextStart } from "../../../sync/decode-text.ts";
 import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
 import { toError } from "../../../to-error.ts";
 import { isTextFilePath, mediaTypeFromPath } from "../../../types/file-types.ts";
@@ -52,7 +52,8 @@ async function readFile(runtime: AppRuntime, file: DriveFileTarget): Promise<Par
     case "audio":
       return { src: await mintPreviewSrc(runtime, file) };
     case "markdown": {
-      const html = await (await fetchFile()).text();
+      const read = await readTextBody(await fetchFile());
+      const html = read.kind === "text" ? read.text.replace(/^\uFEFF/, "") : "";
       // Without them the text is still worth showing.
       const hostedAt = html.includes("![")
         ? await mintPreviewSrc(runtime, file).catch(() => undefined)
@@ -60,7 +61,7 @@ async function readFile(runtime: AppRuntime, file: DriveFileTarget): Promise<Par
       return { html, hostedAt };
     }
     case "data":
-      return { html: await readStart(await fetchFile(), tableStartLength) };
+      return { html: await readTextStart(await fetchFile(), tableStartLength) };
     case "download": {
       if (!isTextFilePath(file.path)) return {};
       const read = await readTextBody(await fetchFile(), longestText);
@@ -91,18 +92,6 @@ async function fetchContent(
   const response = await runtime.api.fetch(fsContentPath(spaceId, containerId, path));
   await expectOkResponse(response, (status) => t`Server error (${status})`);
   return response;
-}
-
-async function readStart(response: Response, length: number): Promise<string> {
-  const reader = response.body?.pipeThrough(new TextDecoderStream()).getReader();
-  let text = "";
-  while (reader && text.length < length) {
-    const { done, value } = await reader.read();
-    if (done) return text;
-    text += value;
-  }
-  void reader?.cancel().catch(() => {});
-  return text.slice(0, length);
 }
 
 async function dataUrlOf(response: Response, { path }: DriveFileTarget): Promise<string> {

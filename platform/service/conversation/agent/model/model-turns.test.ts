@@ -471,6 +471,10 @@ test.each([
   ["the inner part alone", { object: "error", message: "No such voice.", code: 400 }],
   ["a text", { error: "No such voice." }],
   ["something else", { detail: "No such voice." }],
+  [
+    "what another one has answered it",
+    { error: { message: "It failed.", metadata: { raw: '{"message": "No such voice."}' } } },
+  ],
 ])("a refusal is read where an endpoint sends %s", async (_, body) => {
   endpoint.answers.push({ refusalBody: { status: 400, body } });
   const [failure] = (await ask("Hello")).all("stream_error");

@@ -73,6 +73,9 @@ export interface FileAddress {
   computerId?: string;
 }
 
+/** A container itself, as models write it. */
+const isTop = (path: string) => /^\.?\/*$/.test(path);
+
 const maxOutputBytes = 4_000_000;
 const commandTimeoutMs = 30_000;
 
@@ -175,7 +178,7 @@ function serviceDisk(
   const { around, toolCallId, service, signal } = call;
   const realPath = (path: string) => {
     const place = placeOf(path);
-    const names = path === "" || path === "/" ? [] : place && namesInPath(cleaned(place.path));
+    const names = isTop(path) ? [] : place && namesInPath(cleaned(place.path));
     const found = names && followPath(root, names);
     if (!found) throw new Refusal(404, `There is no place for "${path}".`);
     return found;
@@ -236,7 +239,7 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): BareHome {
   const placeOf = (path: string) =>
     required(placeInContainer({ spaceId, id: containerId }, path), path);
   const follow = async (path: string) =>
-    /^\/*$/.test(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
+    isTop(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
   return {
     container: null,
     async entryAt(path) {

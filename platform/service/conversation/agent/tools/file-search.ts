@@ -27,18 +27,27 @@ const unsearched = [".git", "node_modules", keptFolders];
 const hitMark = "\\033[01;31m";
 const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
 
+const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")}`;
+
+/** A table that an older program has written has other bytes for an "ü". */
+const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
+xargs -0 -n 1 sh -c 'iconv -c -f WINDOWS-1252 -t UTF-8 "$0" |
+  grep -aHni"$KIND" --label="$0" --color=always -e "$PATTERN"'`;
+
 /**
  * The first `grep` tells of a pattern that can't be read, which would find nothing. The second leaves out what is no text:
  * the last one would also leave out tables in other encodings than UTF-8. Of a long line, such as a built script has, only
  * what stands around the hit is told.
  */
-const grepCommand = `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
+const grepCommand = (alsoGrep: string) => `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
 grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || {
   echo 'With "isLiteral" it is looked for as it stands.' >&2
   exit 2
 }
-grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")} -e '' -- "$PLACE" |
-xargs -0 grep -aHni"$KIND" --color=always -e "$PATTERN" -- | awk 'length($0) > 600 {
+{
+  ${listTexts} -e '' -- "$PLACE" | xargs -0 grep -aHni"$KIND" --color=always -e "$PATTERN" --
+  ${alsoGrep}
+} | awk 'length($0) > 600 {
   match($0, /:[0-9]+:/)
   text = RSTART + RLENGTH
   hit = index($0, "${hitMark}")
@@ -57,7 +66,9 @@ export async function grepFiles(
 ): Promise<string> {
   const pattern = isLiteral ? search.pattern : posixPattern(search.pattern);
   const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern };
-  const { lines, isCut } = await run(search, grepCommand, env, call);
+  const isAscii = /^\p{ASCII}*$/u.test(pattern);
+  const command = grepCommand(isAscii ? "" : grepOlderTexts);
+  const { lines, isCut } = await run(search, command, env, call);
   // A long line may be cut in the middle of a letter.
   const found = lines.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
   const told = await readable(found, (line) => line.replace(/:\d+:.*$/s, ""), search, call);

@@ -99,6 +99,7 @@ test("a table in an older encoding is read, and stays as it is", async () => {
   await fs("copy", { source_path, target_path: "bank.csv" });
   const read = await fs("read", { path: "bank.csv" });
   expect(read).toMatch(/^Name;Amount\nMüller;12 €\n\n\[.* Only a program/);
+  expect(await fs("grep", { path: "bank.csv", pattern: "MÜLL" })).toBe("bank.csv:2:Müller;12 €");
   const edits = [{ find: "12", replace: "13" }];
   expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
   expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);
@@ -168,6 +169,8 @@ test("lines and entries are counted as people do", async () => {
   for (let number = 1; number <= 1_000; number++) writeFileSync(join(place, String(number)), "");
   const calls = [{ name: "fs", input: { action: "list", path: "many" } }];
   anna.endpoint.answers.push({ calls }, { text: "So many." });
-  await (await anna.thread.post("How many are there?")).read();
-  expect(anna.call.result).toMatchObject({ total: 1_001 });
+  // In a long conversation the next answer would be taken for its summary.
+  const fresh = anna.as(anna.thread.user);
+  await (await fresh.thread.post("How many are there?")).read();
+  expect(fresh.call.result).toMatchObject({ total: 1_001 });
 });

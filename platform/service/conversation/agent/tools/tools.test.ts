@@ -90,7 +90,9 @@ const calls: Record<string, Calls> = {
       "Changed a.txt",
     ],
     [{ action: "write", path: "a.txt", edits: [{ find: "\n3", replace: "\n4" }] }, "Changed a.txt"],
-    [{ action: "read", path: "a.txt" }, "1\r\n2\r\n4"],
+    [{ action: "read", path: "./a.txt" }, "1\r\n2\r\n4"],
+    [{ action: "grep", path: "a.txt", pattern: "4" }, "a.txt:3:4"],
+    [{ action: "list", path: "." }, /^a.txt/m],
     // Three of them are the byte order mark.
     [{ action: "info", path: "a.txt" }, /^a.txt: a file of 10 bytes/],
   ],
