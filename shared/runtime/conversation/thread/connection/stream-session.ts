@@ -208,9 +208,7 @@ export class StreamSession {
   private open() {
     this.dropLine();
     const mode = this.nextMode;
-    const { auth } = this.runtime;
-    const lacksToken = !auth.isAwaitingService && !auth.getAuthToken();
-    if (mode.type !== "watch" && lacksToken) return this.waitForToken();
+    if (mode.type !== "watch" && !this.runtime.auth.getAuthToken()) return this.waitForToken();
     if (mode.type === "watch") this.record("watch-attach", { cursor: this.cursor.watchQuery });
 
     const reader = new EventReader(this.host, this.cursor, {
