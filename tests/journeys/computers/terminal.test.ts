@@ -58,7 +58,8 @@ journey(
     await page.keyboard.press("Control+u");
     // A terminal answers this, and the system shows what comes in.
     await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
-    await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);
+    // Only at its prompt does a shell tell what is pasted from what is typed.
+    await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked\n.*[$#]/m);
     await page.locator(".xterm-helper-textarea").evaluate((element) => {
       const clipboardData = new DataTransfer();
       clipboardData.setData("text/plain", "echo pasted\x1b[201~\x1a as typed\n");

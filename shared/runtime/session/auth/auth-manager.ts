@@ -39,6 +39,7 @@ export class AuthManager {
   private failures = 0;
   /** The newest answer, from the loss of a connection until the service is found again. */
   private isServiceBack: Promise<boolean> | null = null;
+  private askService = async () => true;
   /** Raised by each clear. */
   private generation = 0;
   private readonly listeners = new Listeners();
@@ -65,14 +66,12 @@ export class AuthManager {
    */
   async awaitService(isBack: () => Promise<boolean>): Promise<boolean> {
     if (this.isServiceBack) return false;
+    this.askService = isBack;
     let wasAway = false;
-    this.isServiceBack = isBack();
-    while (!(await this.isServiceBack)) {
+    while (!(await this.findService())) {
       wasAway = true;
       await new Promise((resolve) => setTimeout(resolve, absencePauseMs));
-      this.isServiceBack = isBack();
     }
-    this.isServiceBack = null;
     if (!wasAway) return false;
     this.listeners.send();
     this.retryNow();
@@ -119,7 +118,9 @@ export class AuthManager {
   async initTokenResult(): Promise<AuthTokenResult> {
     if (this.isServiceBack) {
       const { generation } = this;
-      if (!(await this.isServiceBack) || generation !== this.generation) return transientError;
+      // Who needs a token does not wait for the next look.
+      const isBack = (await this.isServiceBack) || (await this.findService());
+      if (!isBack || generation !== this.generation) return transientError;
     }
     const token = this.getAuthToken();
     if (token) return { ok: true, token };
@@ -171,6 +172,14 @@ export class AuthManager {
     this.endBackoff();
     clearTimeout(this.refreshTimer);
     this.listeners.send();
+  }
+
+  private async findService(): Promise<boolean> {
+    const answer = this.askService();
+    this.isServiceBack = answer;
+    const isBack = await answer;
+    if (isBack && this.isServiceBack === answer) this.isServiceBack = null;
+    return isBack;
   }
 
   private async fetchForAll(): Promise<AuthTokenResult> {
