@@ -1,14 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import { hexOf } from "../../../../hex.ts";
+import { editorText } from "../../../../sync/editor-text.ts";
+import { fileTextFrom } from "../../../../sync/line-ends.ts";
 import type { ComputerMethods } from "../../../../types/computer-line.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { errorText, readBody } from "../../../ground/api/responses.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
-import { fileTextFrom } from "./line-ends.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeMarkdown, mergeMarkdownApart } from "./merge-markdown.ts";
 import { mergeApart, mergeTexts } from "./merge-texts.ts";
