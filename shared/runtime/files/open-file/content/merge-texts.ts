@@ -76,14 +76,17 @@ function changedPlaces(
   return places;
 }
 
-/** Both have changed the same line, or both have added some at the same point. */
+/** Both have changed the same line, or both have added some at the same point, or even the same one. */
 function isOnePlace(before: readonly string[], one: LineChange, other: LineChange): boolean {
   if (one.start < other.end && other.start < one.end) return true;
-  const isTouching = one.end === other.start || other.end === one.start;
-  return isTouching && addsLines(before, one) && addsLines(before, other);
+  if (one.end !== other.start && other.end !== one.start) return false;
+  const isSameAdded = one.lines.some((line) => hasWords(line) && other.lines.includes(line));
+  return isSameAdded || (addsLines(before, one) && addsLines(before, other));
 }
 
-function addsLines(before: readonly string[], { start, end, lines }: LineChange): boolean {
+function addsLines(before: readonly string[], change: LineChange): boolean {
+  const { start, end, lines, isSameLine } = change;
+  if (isSameLine) return false;
   const [older, newer] = [before.slice(start, end).filter(hasWords), lines.filter(hasWords)];
   const isInPlace = older.length >= newer.length && indentOf(older[0]) === indentOf(newer[0]);
   return start === end || (newer.length > 0 && !isInPlace);
@@ -100,7 +103,7 @@ function mergePlace(
   if (place.one.length === 0) return other;
   if (place.other.length === 0 || textOf(one) === textOf(other)) return one;
   // A paragraph is one line, in which both may have written.
-  const isSameLine = [...place.one, ...place.other].every((change) => change.isSameLine);
+  const isSameLine = place.one[0]?.isSameLine && place.other[0]?.isSameLine;
   const line = isSameLine ? mergeLine(before[start] ?? "", one[0] ?? "", other[0] ?? "") : null;
   if (line !== null) return [line];
   return settle?.(textOf(one), textOf(other)).split("\n").slice(0, -1) ?? null;
