@@ -24,7 +24,7 @@ export const damagedEnding = ".damaged";
 
 /**
  * What the disk has of one database, all in places that begin with its folder. Postgres never waits for the disk here,
- * so a loss of power can leave half of what it has written. For that they are copied once a day, while nobody uses them.
+ * so a loss of power can leave half of what it has written. For that they are copied once a day, while nobody is at work.
  */
 export class DatabaseFiles {
   private readonly copy: string;
@@ -65,7 +65,7 @@ export class DatabaseFiles {
     console.error(`${this.folder}: ${complaint}. It is tried without the settings of its clients.`);
   }
 
-  /** When Postgres has closed them. */
+  /** While Postgres writes none of them. */
   save(): void {
     flushFolderNow(this.folder);
     const copiedAt = entryAt(this.copy)?.mtimeMs ?? 0;

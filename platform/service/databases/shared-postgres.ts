@@ -72,15 +72,20 @@ export class SharedPostgres {
 
   /** Waits until no other client is at work. The answer ends the turn. */
   async takeTurn(): Promise<() => void> {
-    const before = this.lastTurn;
-    let end = () => {};
-    this.lastTurn = new Promise((resolve) => {
-      end = resolve;
-    });
     this.waiting++;
-    await before;
+    const end = await this.nextTurn();
     this.waiting--;
     return end;
+  }
+
+  /** Has all that is in memory written to the files, which stay as they are while they are saved. Nobody has to go for it. */
+  async writeFiles(save: () => void): Promise<void> {
+    const end = await this.nextTurn();
+    // The last client may have taken a role that may not do this.
+    await this.receive({ settings: "{}", hasSet: false });
+    await this.ask(query("CHECKPOINT"));
+    save();
+    end();
   }
 
   /** Begins the turn of a guest with the settings that it had. Answers whether another was there meanwhile. */
@@ -99,6 +104,16 @@ export class SharedPostgres {
     const answer = this.nextAnswer();
     this.thread.postMessage(message);
     return answer;
+  }
+
+  private async nextTurn(): Promise<() => void> {
+    const before = this.lastTurn;
+    let end = () => {};
+    this.lastTurn = new Promise((resolve) => {
+      end = resolve;
+    });
+    await before;
+    return end;
   }
 
   private start(): Worker {
