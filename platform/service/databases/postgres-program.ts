@@ -82,7 +82,7 @@ class PostgresProgram {
     await this.untilHeard("ending");
     await this.dismissAll("the database ends, and starts anew for the next client");
     // The next client waits until this process has gone.
-    if (hasClosed) this.files.save();
+    if (hasClosed) await this.files.save();
     process.exit();
   }
 

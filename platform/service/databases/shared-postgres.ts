@@ -78,14 +78,15 @@ export class SharedPostgres {
     return end;
   }
 
-  /** Has all that is in memory written to the files, which stay as they are while they are saved. Nobody has to go for it. */
-  async writeFiles(save: () => void): Promise<void> {
+  /** Has all that is in memory written to the files, which then stay as they are until `save` returns. Nobody has to go for it. */
+  async writeFiles(save: () => Promise<void>): Promise<void> {
     const end = await this.nextTurn();
     // The last client may have taken a role that may not do this.
     await this.receive({ settings: "{}", hasSet: false });
     await this.ask(query("CHECKPOINT"));
-    save();
+    const saved = save();
     end();
+    await saved;
   }
 
   /** Begins the turn of a guest with the settings that it had. Answers whether another was there meanwhile. */
