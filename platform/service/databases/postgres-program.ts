@@ -73,7 +73,7 @@ class PostgresProgram {
   private async save() {
     if (this.isSaving) return;
     this.isSaving = true;
-    await this.postgres.writeFiles(() => this.files.save());
+    await this.postgres.writeFiles(() => this.files.save()).catch(console.error);
     this.isSaving = false;
   }
 
