@@ -1,0 +1,18 @@
+/** What stands in lines of its own. */
+export const blocks =
+  "address, article, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, ol, p, pre, section, table, ul";
+
+export function elementOf(name: string, content: readonly (Node | string)[]): HTMLElement {
+  const element = document.createElement(name);
+  element.append(...content);
+  return element;
+}
+
+/** Headings and the head of a table are bold by themselves. */
+export function leaveBoldOut(element: HTMLElement) {
+  for (const words of element.querySelectorAll<HTMLElement>("b, strong, [style]")) {
+    if (/^(b|strong)$/.test(words.localName)) words.replaceWith(...words.childNodes);
+    else words.style.fontWeight = "";
+  }
+  element.style.setProperty("font-weight", "400", "important");
+}
