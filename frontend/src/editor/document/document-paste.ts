@@ -6,7 +6,7 @@ import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
 import type { DocumentFiles } from "./document-files.ts";
 import type { CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
-import { inMarkdownForm, withMovedDigits } from "./pasted-markup.ts";
+import { inMarkdownForm, isFromEditor, withMovedDigits } from "./pasted-markup.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { kindOfText } from "./text-kind.ts";
 
@@ -79,7 +79,7 @@ export const documentPaste = (
     // It may come from another document, whose types are its own.
     return copied && isCopied(slice) ? Slice.fromJSON(state.schema, copied.slice.toJSON()) : slice;
   },
-  transformPastedHTML: (markup) => (isFromEditor(markup) ? markup : inMarkdownForm(markup)),
+  transformPastedHTML: inMarkdownForm,
   transformPastedText: (text, isPlain) =>
     copied && isPlain && isCopiedMarkdown(text) ? wordsOf(copied.slice) : text,
   handlePaste(view, { clipboardData }, pasted) {
@@ -114,8 +114,6 @@ export const documentPaste = (
     return readPastedText(doc.type.schema, text, isPlain && kind === "markdown" ? "words" : kind);
   },
 });
-
-const isFromEditor = (markup: string) => markup.includes("data-pm-slice");
 
 function hasBlocks({ content }: Slice): boolean {
   let count = 0;

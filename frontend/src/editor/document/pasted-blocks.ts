@@ -2,8 +2,13 @@
 export const blocks =
   "address, article, blockquote, center, dd, div, dl, dt, figcaption, figure, footer, h1, h2, h3, h4, h5, h6, header, hr, li, ol, p, pre, section, table, ul";
 
-export function elementOf(name: string, content: readonly (Node | string)[]): HTMLElement {
-  const element = document.createElement(name);
+/** In the document of `place`, which nobody sees: in that of the page, a picture would be loaded and tell who reads it. */
+export function elementOf(
+  place: Element,
+  name: string,
+  content: readonly (Node | string)[] = [],
+): HTMLElement {
+  const element = place.ownerDocument.createElement(name);
   element.append(...content);
   return element;
 }
@@ -15,4 +20,13 @@ export function leaveBoldOut(element: HTMLElement) {
     else words.style.fontWeight = "";
   }
   element.style.setProperty("font-weight", "400", "important");
+}
+
+/** Pieces of text, pictures and ends of lines, in their order. */
+export function wordsIn(element: Element): ChildNode[] {
+  return [...element.childNodes].flatMap((node) => {
+    if (node instanceof Text) return node.data.trim() ? node : [];
+    if (!(node instanceof Element)) return [];
+    return /^(br|img)$/.test(node.localName) ? node : wordsIn(node);
+  });
 }

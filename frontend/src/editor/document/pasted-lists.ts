@@ -1,3 +1,5 @@
+import { elementOf } from "./pasted-blocks.ts";
+
 /**
  * Word processors and their mails give each item as a paragraph that begins with its sign. Signs that markdown doesn't
  * have stay in the text.
@@ -27,16 +29,14 @@ export function readOfficeLists(content: DocumentFragment) {
     const last = open.at(-1);
     if (last?.level !== level || last.list.localName !== type) {
       if (last?.level === level) open.pop();
-      const list = document.createElement(type);
+      const list = elementOf(line, type);
       if (number) list.setAttribute("start", number);
       const item = open.at(-1)?.list.lastElementChild;
       if (item) item.append(list);
       else line.before(list);
       open.push({ list, level });
     }
-    const item = document.createElement("li");
-    open.at(-1)?.list.append(item);
-    item.append(line);
+    open.at(-1)?.list.append(elementOf(line, "li", [line]));
   }
 }
 
@@ -47,17 +47,18 @@ export function writeOutLetters(list: HTMLOListElement) {
     list.getAttribute("type") || list.style.listStyleType || items[0]?.style.listStyleType || "";
   const isRoman = /^i$|-roman$/i.test(type);
   if (!isRoman && !/^a$|-(alpha|latin)$/i.test(type)) return;
-  const start = Number(list.getAttribute("start") ?? 1);
+  const start = Number(list.getAttribute("start")) || 1;
   items.forEach((item, index) => {
-    const sign = isRoman ? romanNumber(start + index) : lettersOf(start + index);
+    const number = start + index;
+    // Browsers show others by their digits, too.
+    const hasSign = number > 0 && number < 4000;
+    const sign = !hasSign ? `${number}` : isRoman ? romanNumber(number) : lettersOf(number);
     const first = item.firstElementChild;
     const isParagraph = first?.localName === "p" && !first.previousSibling?.textContent?.trim();
     (isParagraph ? first : item).prepend(
       `${/^(I|A|upper)/.test(type) ? sign.toUpperCase() : sign}. `,
     );
-    const line = document.createElement(isParagraph ? "div" : "p");
-    line.append(...item.childNodes);
-    item.replaceWith(line);
+    item.replaceWith(elementOf(list, isParagraph ? "div" : "p", [...item.childNodes]));
   });
   // Some programs put a list beside the item that it belongs to.
   const { previousElementSibling: item } = list;
@@ -71,23 +72,15 @@ function lettersOf(number: number): string {
   return number > 26 ? lettersOf(Math.floor((number - 1) / 26)) + letter : letter;
 }
 
-const romanSigns = Object.entries({
-  m: 1000,
-  cm: 900,
-  d: 500,
-  cd: 400,
-  c: 100,
-  xc: 90,
-  l: 50,
-  xl: 40,
-  x: 10,
-  ix: 9,
-  v: 5,
-  iv: 4,
-  i: 1,
-});
+const romanSigns = "m 1000 cm 900 d 500 cd 400 c 100 xc 90 l 50 xl 40 x 10 ix 9 v 5 iv 4 i 1";
 
 function romanNumber(number: number): string {
-  const [sign, value] = romanSigns.find(([, value]) => value <= number) ?? ["", 0];
-  return value ? sign + romanNumber(number - value) : "";
+  let rest = number;
+  return [...romanSigns.matchAll(/(\w+) (\d+)/g)]
+    .map(([, sign = "", value]) => {
+      const count = Math.floor(rest / Number(value));
+      rest %= Number(value);
+      return sign.repeat(count);
+    })
+    .join("");
 }

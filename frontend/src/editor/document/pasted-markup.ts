@@ -1,15 +1,19 @@
-import { blocks, leaveBoldOut } from "./pasted-blocks.ts";
+import { blocks, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
 import { readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
 import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
 
+/** It was copied in a document, or in another program that has this editor. */
+export const isFromEditor = (markup: string) => markup.includes("data-pm-slice");
+
 /**
  * Brings markup of other programs into a form that markdown has as well. Else a file would say something other than
- * the editor, which shows merged cells and lists by letters.
+ * the editor, which shows merged cells and lists by letters. What was copied in a document stays as it is.
  */
 export function inMarkdownForm(markup: string): string {
   const template = document.createElement("template");
   template.innerHTML = markup;
   const { content } = template;
+  if (isFromEditor(markup) && !hasOtherCells(content)) return markup;
   for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
     moveDigits(element);
   }
@@ -27,6 +31,14 @@ export function inMarkdownForm(markup: string): string {
   }
   leaveEmptyLinesOut(content);
   return template.innerHTML;
+}
+
+/** Those of documents hold one paragraph each. */
+function hasOtherCells(content: DocumentFragment): boolean {
+  return [...content.querySelectorAll<HTMLTableCellElement>("td, th")].some(
+    ({ colSpan, rowSpan, children }) =>
+      colSpan !== 1 || rowSpan !== 1 || children.length !== 1 || children[0]?.localName !== "p",
+  );
 }
 
 /** Markdown has none between its paragraphs. */
@@ -57,8 +69,9 @@ const loweredDigits = "₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎";
 function moveDigits(element: HTMLElement) {
   const place = element.style.verticalAlign || element.localName;
   const moved = place.startsWith("sup") ? raisedDigits : place === "sub" ? loweredDigits : null;
-  if (!moved || !/^\s*[\d+\-−=()]*\d[\d+\-−=()]*\s*$/.test(element.textContent)) return;
-  for (const text of textsIn(element)) {
+  if (!moved || !/^[\s\d+\-−=()]+$/.test(element.textContent)) return;
+  for (const text of wordsIn(element)) {
+    if (!(text instanceof Text)) continue;
     text.data = text.data.replace(/\S/g, (sign) => moved[digits.indexOf(sign)] ?? sign);
   }
 }
@@ -67,10 +80,4 @@ function moveDigits(element: HTMLElement) {
 export function withMovedDigits(line: string, markup: string): string {
   const said = (text: string) => text.normalize("NFKC").replace(/[^\p{L}\p{N}]+/gu, "");
   return /[⁰-₎²³¹]/.test(markup) && said(markup) === said(line) ? markup : line;
-}
-
-function textsIn(element: Element): Text[] {
-  return [...element.childNodes].flatMap((node) =>
-    node instanceof Text ? node : node instanceof Element ? textsIn(node) : [],
-  );
 }

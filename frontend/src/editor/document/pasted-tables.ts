@@ -1,4 +1,4 @@
-import { blocks, elementOf, leaveBoldOut } from "./pasted-blocks.ts";
+import { blocks, elementOf, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
 
 /** Mails use tables to place their parts. A single cell is one for who has copied it. */
 export function isLayout(table: HTMLTableElement): boolean {
@@ -19,11 +19,9 @@ export function unwrap(table: HTMLTableElement) {
   const parts = rows.flatMap((row) => {
     const cells = [...row.cells];
     const contents = cells.map((cell) => [...cell.childNodes]);
-    if (row.querySelector(blocks)) return contents.map((nodes) => elementOf("div", nodes));
-    return elementOf(
-      "p",
-      contents.flatMap((nodes) => [...nodes, " "]),
-    );
+    if (row.querySelector(blocks)) return contents.map((nodes) => elementOf(table, "div", nodes));
+    const words = contents.flatMap((nodes) => [...nodes, " "]);
+    return elementOf(table, "p", words);
   });
   table.replaceWith(...parts);
 }
@@ -35,7 +33,7 @@ export function simplify(table: HTMLTableElement) {
   const aligns = columns.map((column) => alignOf(rows.map((row) => row.get(column))));
   const lines = rows.map((row) => {
     const cells = columns.map((column, index) => {
-      const cell = row.get(column) ?? document.createElement("td");
+      const cell = row.get(column) ?? elementOf(table, "td");
       if (row === rows[0]) leaveBoldOut(cell);
       for (const name of ["colspan", "rowspan", "colwidth", "data-colwidth", "align"]) {
         cell.removeAttribute(name);
@@ -45,10 +43,10 @@ export function simplify(table: HTMLTableElement) {
       joinBlocks(cell);
       return cell;
     });
-    return elementOf("tr", cells);
+    return elementOf(table, "tr", cells);
   });
-  if (table.caption) table.before(elementOf("p", [...table.caption.childNodes]));
-  table.replaceWith(elementOf("table", [elementOf("tbody", lines)]));
+  if (table.caption) table.before(elementOf(table, "p", [...table.caption.childNodes]));
+  table.replaceWith(elementOf(table, "table", [elementOf(table, "tbody", lines)]));
 }
 
 /** The cells of each row by the columns that they begin in. */
@@ -87,30 +85,19 @@ function alignOf([head, ...others]: readonly (HTMLTableCellElement | undefined)[
   return isOne ? first : null;
 }
 
-/** A cell has the words of one paragraph. */
+/** A cell has the words of one paragraph, with one end of a line between those that were several. */
 function joinBlocks(cell: HTMLElement) {
   for (const block of [...cell.querySelectorAll<HTMLElement>(blocks)].reverse()) {
-    const words = elementOf("span", [...block.childNodes]);
+    const words = elementOf(cell, "span", [...block.childNodes]);
     // They can say that the words are bold.
     words.className = block.className;
     words.style.cssText = block.style.cssText;
-    block.replaceWith(document.createElement("br"), words, document.createElement("br"));
+    block.replaceWith(elementOf(cell, "br"), words, elementOf(cell, "br"));
   }
-  let last: Element | null = null;
-  let hasWords = false;
-  const read = (parent: Node) => {
-    for (const node of [...parent.childNodes]) {
-      if (node instanceof HTMLBRElement) {
-        if (last || !hasWords) node.remove();
-        else last = node;
-      } else if (node instanceof HTMLImageElement || (node instanceof Text && node.data.trim())) {
-        last = null;
-        hasWords = true;
-      } else {
-        read(node);
-      }
-    }
-  };
-  read(cell);
-  (last as Element | null)?.remove();
+  const words = wordsIn(cell);
+  const isEnd = (node?: Node) => !node || node instanceof HTMLBRElement;
+  const first = words.findIndex((node) => !isEnd(node));
+  words.forEach((node, index) => {
+    if (isEnd(node) && (index < first || isEnd(words[index + 1]))) node.remove();
+  });
 }
