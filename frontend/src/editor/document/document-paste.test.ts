@@ -114,6 +114,11 @@ test.each([
     address,
     "| Who | What |\n| --- | --- |\n| Anna Smith<br>Main Street 5 | one<br>two |",
   ],
+  [
+    "merged cells of another program that has this editor",
+    '<table data-pm-slice="0 0 []"><tr><td colspan="2"><p>a</p></td></tr><tr><td><p>1</p></td><td><p>2</p></td></tr></table>',
+    "| a |  |\n| --- | --- |\n| 1 | 2 |",
+  ],
   ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
   [
     "raised and lowered digits",
