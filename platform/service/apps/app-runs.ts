@@ -78,8 +78,10 @@ export class AppRuns {
 
   /** Of the part that this row of `app_runtimes` stands for. */
   write(component: SqlRow, run: AppProcessRun): void {
-    const { exitCode, finishedAt, lines, startedAt, triggeredBy } = run;
+    const { exitCode, finishedAt, given, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
+    // Its caller has heard that it was taken, and doesn't send it again.
+    const unsettled = given && exitCode !== 0 ? [given] : [];
     const { database, rows } = this.parts;
     database.transaction(() => {
       rows.write("process_runs", run.id, {
@@ -94,8 +96,8 @@ export class AppRuns {
         // By this the runs of one part are known.
         fly_machine_id: component.id ?? null,
       });
-      if (!lines) return;
-      database.run(insertOutput, [run.id, JSON.stringify(lines)]);
+      if (!lines && !given) return;
+      database.run(insertOutput, [run.id, JSON.stringify([...unsettled, ...(lines ?? [])])]);
       for (const { id } of database.all(surplus, [String(component.id)])) {
         rows.write("process_runs", String(id), null);
       }
