@@ -56,7 +56,7 @@ test("what a run was given can be read until it has ended well", () => {
     if (exitCode === undefined) continue;
     runs.write({ id: "part" }, { ...run, finishedAt: 2, exitCode, lines: [line("written")] });
   }
-  runs.start();
+  runs.start(() => {});
   const textOf = (id: string) => runs.linesOf(id)?.map(({ message }) => message);
   expect(["good", "bad", "cutOff"].map(textOf)).toEqual([
     ["written"],
