@@ -1,11 +1,12 @@
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { AppProcessRun, AppRuntimeError } from "#shared/types/app-preview.ts";
-import type { JsonRecord } from "#shared/types/chat.ts";
+import { isTurnOpen, type JsonRecord, type StoredTextContent } from "#shared/types/chat.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import type { ChatRows } from "../../conversation/rows/chat-rows.ts";
 import { ensureMainThread } from "../../conversation/rows/main-thread.ts";
 import { previewOf } from "../../conversation/rows/previews.ts";
+import type { OwnedThread } from "../../conversation/rows/thread-rows.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { schedulesOf } from "../app-config.ts";
@@ -101,15 +102,25 @@ export class ProcessFailures {
       const threadId = ensureMainThread(this.parts, { spaceId, userId }, assistant);
       // First: what has failed for want of room on the disk may leave none for a notice.
       notifyDevices(this.parts, { userId, threadId, title, body });
-      database.transaction(() => {
-        const { messages, threads } = this.chatRows;
-        const text = `${title}: ${body}`;
-        const context = { event: processFailed, appId, title, process };
-        messages.addNotice({ spaceId, userId, threadId }, { text, context });
-        threads.updateBounds(threadId);
-        threads.noteLastMessage(threadId, "system", text);
-      });
+      const text = `${title}: ${body}`;
+      const context = { event: processFailed, appId, title, process };
+      database.transaction(() => this.addToChat({ spaceId, userId, threadId }, { text, context }));
     }
+  }
+
+  private addToChat(thread: OwnedThread, content: StoredTextContent) {
+    const { messages, threads } = this.chatRows;
+    const row = threads.read(thread.threadId) ?? {};
+    const { last_message_preview: preview, last_message_role: role, newest_turn_order } = row;
+    // One that fails every other time shall not fill the conversation.
+    if (role !== "system" || preview !== previewOf(content.text)) {
+      // A model is told of so many turns, and these are none. A reply that is on its way needs its place in its own.
+      const isAnswered = role !== "user" && !isTurnOpen(row.status);
+      const turnOrder = isAnswered ? Number(newest_turn_order) || undefined : undefined;
+      messages.addNotice({ ...thread, turnOrder }, content);
+      threads.updateBounds(thread.threadId);
+    }
+    threads.noteLastMessage(thread.threadId, "system", content.text);
   }
 
   /** Who has published the app, or the admins once that person has left. */

@@ -75,7 +75,9 @@ test.concurrent(
       if (body !== "Wait") throw new Error(body);
       setInterval(() => {}, 1000);`;
     edit("components/report/main.ts", /^.*$/s, asCalled);
-    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', 'kind: "webhook"');
+    const inHalfAnHour = `${(new Date().getMinutes() + 30) % 60} * * * *`;
+    const triggers = `kind: "webhook" }, { name: "Hourly", kind: "schedule", schedule: "${inHalfAnHour}"`;
+    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', triggers);
     await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
     await save();
     await publish();
@@ -94,6 +96,9 @@ test.concurrent(
     const failed = `${app.name}: Report has failed: Error: Obey me`;
     await expect.poll(notices, patiently).toEqual([failed]);
     for (let count = 0; count < 2; count++) await send("Wait");
+    // The next one begins soon.
+    const [begun = {}] = select("SELECT * FROM process_runs WHERE finished_at IS NULL");
+    service.writeRow("process_runs", "due", { ...begun, id: "due", triggered_by: "schedule" });
     env.MODEL_URL = endpoint.url;
     await restart();
     expect(notices()).toEqual([failed, `${app.name}: 2 runs of Report were cut off`]);

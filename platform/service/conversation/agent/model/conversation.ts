@@ -267,7 +267,9 @@ export class Conversation {
       } else {
         const asked = parts.rows.messages.userMessage(lastId);
         if (!asked) {
-          turn.messages.push(...this.newsIn(lastId));
+          const news = this.newsIn(lastId);
+          const isKnown = turn.messages.at(-1)?.content === news;
+          if (news && !isKnown) turn.messages.push({ role: "user", content: news });
           continue;
         }
         const content = userContent(asked, room * longShare);
@@ -282,10 +284,10 @@ export class Conversation {
   }
 
   /** A notice that the user may speak of, though it has begun no turn. */
-  private newsIn(messageId: string): Message[] {
+  private newsIn(messageId: string): string | null {
     const [segment] = this.around.parts.rows.replies.segmentsOf(messageId);
     const news = segment?.type === "text" && failureForModel(segment.content.context);
-    return news ? [{ role: "user", content: notification(news) }] : [];
+    return news ? notification(news) : null;
   }
 }
 
