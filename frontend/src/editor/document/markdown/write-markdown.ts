@@ -3,14 +3,18 @@ import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
 import { unindented } from "./written-form.ts";
 
 /** How much of a text is escaped. */
-type Escaping = "nothing" | "signs" | "everything";
+export type Escaping = "nothing" | "signs" | "everything";
 
 export interface Writing {
   escaping: Escaping;
+  /** What a cell needs of it, so that no cell decides for its whole table. */
+  escapingOf?(cell: Node): Escaping;
   /** What a block inside was read from, where that is to stay. */
   formOf(node: Node): string | null;
   /** No other mark goes on from the words before a link into it. */
   splitsAtLinks?: boolean;
+  /** No line begins here, so that no sign can make a block. */
+  isInRow?: boolean;
   /** The sign of the list around, with which a new one in it goes on. */
   bullet?: string;
 }
@@ -131,9 +135,11 @@ function writeTable({ children: rows }: Node, writing: Writing): string {
   // The first row decides how many cells are read of all others.
   const width = Math.max(...rows.map(({ childCount }) => childCount));
   const lines = rows.map((row) => {
-    const cells = row.children.map((cell) =>
-      inOneLine(writeInline(cell.child(0), writing)).replace(/\\?\|/g, "\\|"),
-    );
+    const cells = row.children.map((cell) => {
+      const escaping = writing.escapingOf?.(cell) ?? writing.escaping;
+      const words = writeInline(cell.child(0), { ...writing, escaping, isInRow: true });
+      return inOneLine(words).replace(/\\?\|/g, "\\|");
+    });
     while (cells.length < width) cells.push("");
     return `| ${cells.join(" | ")} |`;
   });
@@ -157,6 +163,8 @@ function writeInline({ children }: Node, writing: Writing): string {
   return (
     writeMarked(words, [], writing)
       .replace(/^[ \t\n]+|[ \t\n]+$/g, "")
+      // In the further lines of a paragraph, no number but 1 begins a list.
+      .replace(/\n(?!1\\)(\d+)\\(?=[.)])/g, "\n$1")
       // The backslash would belong to the address.
       .replace(/((?:https?:|www\.|@)\S*)\\\n/g, "$1  \n")
   );
@@ -164,7 +172,7 @@ function writeInline({ children }: Node, writing: Writing): string {
 
 /** `open` are the marks around all of the nodes. */
 function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Writing): string {
-  const { escaping, splitsAtLinks } = writing;
+  const { escaping, splitsAtLinks, isInRow } = writing;
   const linkOf = ({ marks }: Node) => marks.find(({ type }) => type.name === "link");
   let text = "";
   for (let index = 0; index < nodes.length; ) {
@@ -187,7 +195,8 @@ function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Wri
       (a, b) => Number(a.isCode) - Number(b.isCode) || b.end - a.end || a.order - b.order,
     );
     if (!widest) {
-      const leaf = writeLeaf(node, escaping, !text || text.endsWith("\n"));
+      const isFirst = !isInRow && (!text || text.endsWith("\n"));
+      const leaf = writeLeaf(node, escaping, isFirst);
       text +=
         escaping === "everything" ? withSeenEnds(leaf, nodes[index - 1], nodes[index + 1]) : leaf;
       index++;
