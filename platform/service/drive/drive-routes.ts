@@ -1,4 +1,4 @@
-import { rm } from "node:fs/promises";
+import { rm, utimes } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
@@ -23,6 +23,8 @@ const uploadedFile = z.object({
   keepsOther: z.literal("true").optional(),
   /** It may have been renamed or deleted while the file came in. */
   folder: z.string().optional(),
+  /** The date that the file had where it comes from. */
+  lastModified: z.coerce.number().optional(),
 });
 
 const newSkill = z.object({ name: z.string() });
@@ -60,7 +62,8 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const received = staged.newPlace();
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
-      const { folder, keepsOther, ...wished } = parseBody(uploadedFile, fields);
+      const { folder, keepsOther, lastModified, ...wished } = parseBody(uploadedFile, fields);
+      if (lastModified !== undefined) await utimes(received, new Date(), lastModified / 1000);
       const { spaceId } = c.req.param();
       const { containerId = containers.main(spaceId).id } = wished;
       const onDevice = deviceFolders.find(spaceId, containerId);

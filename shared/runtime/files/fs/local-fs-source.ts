@@ -1,3 +1,4 @@
+import { newsTimeOf } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { IgnorePatterns } from "../../conversation/changes/ignore-patterns.ts";
 import { DEFAULT_IGNORES } from "../../conversation/changes/ignored-names.ts";
@@ -27,7 +28,9 @@ export class LocalFsSource implements FsSource {
       ...page,
       entries: page.entries
         .filter(({ name, isDir }) => !ignored.ignores(joinFsPath(path, name), isDir))
-        .map(({ name, isDir, size }) => ({ name, type: isDir ? "dir" : "file", size })),
+        .map(({ name, isDir, size, ...times }) => {
+          return { name, type: isDir ? "dir" : "file", size, modifiedAt: newsTimeOf(times) };
+        }),
       branch: "",
     };
   }

@@ -195,6 +195,7 @@ export class DriveUploads {
     if (!file) return drive.driveUploadFolder(spaceId, place);
     const form = new FormData();
     for (const [name, value] of Object.entries(place)) form.set(name, value);
+    form.set("lastModified", `${file.lastModified}`);
     form.set("file", file);
     return drive.driveUpload(spaceId, form);
   }
