@@ -38,8 +38,13 @@ const isAtOrBelow = (containerId: string, path: string) =>
 const newId = fragment`lower(printf('%s-%s-4%s-a%s-%s', hex(randomblob(4)), hex(randomblob(2)),
   substr(hex(randomblob(2)), 2), substr(hex(randomblob(2)), 2), hex(randomblob(6))))`;
 
-export function selectFsEntry(containerId: string, path: string, name: string): Statement {
-  return sql`SELECT is_dir FROM fs_entries WHERE ${isIn(containerId, path)} AND name = ${name}`;
+export function selectFsEntries(
+  containerId: string,
+  path: string,
+  names: readonly string[],
+): Statement {
+  return sql`SELECT name, is_dir FROM fs_entries WHERE ${isIn(containerId, path)}
+    AND name IN (SELECT value FROM json_each(${JSON.stringify(names)}))`;
 }
 
 export function selectDirectoryEntries(containerId: string, path: string): Statement {

@@ -153,10 +153,8 @@ export class DriveUploads {
     const { containerId } = place;
     const { dirPath, entryName: name } = splitFsPath(place.path);
     if (batch.isGone(path)) return "failed";
-    if (await fs.hasEntry(containerId, dirPath, name)) {
-      const isFolderThere = !file && !(await fs.isKnownFile(containerId, place.path));
-      return isFolderThere ? "arrived" : "taken";
-    }
+    const taken = await this.runtime.fs.findTaken(containerId, dirPath, [name]);
+    if (taken.size > 0) return !file && taken.get(name) === "dir" ? "arrived" : "taken";
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     const endExpecting = await fs.expect(containerId, dirPath, entry);
