@@ -85,7 +85,8 @@ test("files arrive where others of their names were deleted while this device sl
   await uploads.upload(files, { containerId, path: "scans" });
   const texts = names.map((name) => readFileSync(`${folder}/scans/${name}`, "utf8"));
   expect(texts).toEqual(["new", "new", "new", "scans/kept.pdf"]);
-  expect(error.mock.calls).toEqual([["Uploaded 3/4 files. Failed: kept.pdf"]]);
+  const left = "Uploaded 3/4 files. Failed: kept.pdf";
+  expect(error.mock.calls).toEqual([[left, Number.POSITIVE_INFINITY]]);
 });
 
 test("a file on its way shows in a folder that is listed meanwhile", async () => {
@@ -136,7 +137,7 @@ test("files go along with a folder that is renamed or deleted before they arrive
   expect(existsSync(`${folder}/docs`) || existsSync(`${folder}/notes/album`)).toBe(false);
 
   await tree.uploads.upload(files("e.txt", "f.txt"), { containerId, path: "notes" });
-  expect(error).toHaveBeenLastCalledWith("Uploaded 0/2 files. Failed: e.txt, f.txt");
+  expect(error.mock.lastCall?.[0]).toBe("Uploaded 0/2 files. Failed: e.txt, f.txt");
   expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));

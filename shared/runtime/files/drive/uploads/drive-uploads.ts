@@ -20,6 +20,9 @@ import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
 /** A toast has room for so many names. */
 const maxNames = 10;
 
+/** Who has sent files for hours is seldom there when the last one has arrived. */
+const untilClosed = Number.POSITIVE_INFINITY;
+
 /** A file, or an empty folder. */
 interface Uploaded {
   /** In the folder that all go to. */
@@ -133,10 +136,10 @@ export class DriveUploads {
         type: "error",
         message: text,
         description: failureText(failure),
-        duration: Number.POSITIVE_INFINITY,
+        duration: untilClosed,
         actions: [{ id: "retry", label: t`Retry`, onClick: retry }],
       });
-    } else if (failed.length > 0) this.runtime.toast.error(text);
+    } else if (failed.length > 0) this.runtime.toast.error(text, untilClosed);
     if (failed.length === 0) return "arrived";
     return isNetworkError(failure) ? "unreached" : "refused";
   }
