@@ -10,7 +10,11 @@ import { followMovedFile } from "../../places/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
+import { connectedFolderText } from "./connected-folder-text.ts";
 import { ContainerQueues } from "./container-queues.ts";
+
+/** Of a toast with two sentences. */
+const readingMs = 10_000;
 
 /** The reasons of the service, by the paths that it has left where they were. */
 export type Refusals = ReadonlyMap<string, string>;
@@ -178,10 +182,12 @@ export class FileChanges {
     const failed = refusalText(refused.length, files.length);
     const offline = computerOfflineText();
     if (refused.length > 0) toast.error(reasons.has(offline) ? `${failed}: ${offline}` : failed);
-    if (trashed.length === 0) return;
-    toast.undo(deletionText(trashed), () => {
-      void this.undoDeletion(spaceId, trashed).then(openAgain);
-    });
+    const [first] = trashed;
+    if (!first) return;
+    const undo = () => void this.undoDeletion(spaceId, trashed).then(openAgain);
+    const inConnected = connectedFolderText(this.runtime, first.containerId, trashed.length);
+    if (inConnected) toast.undo(deletionText(trashed), undo, readingMs, inConnected);
+    else toast.undo(deletionText(trashed), undo);
   }
 
   /** Out of the trash, to where they lay. Answers the paths of those that are back. */
