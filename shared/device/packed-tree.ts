@@ -16,10 +16,10 @@ import {
 } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
 import { basename, join, relative } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { pieceBytes } from "../types/computer-line.ts";
 import { changedMeanwhile } from "../types/file-changes.ts";
 import { entryAt, keptFolder, namesInPath } from "./disk-paths.ts";
+import { takeTurns } from "./take-turns.ts";
 
 /** An entry of a packed tree. Its path begins at the top of that, which has the empty path. */
 interface PackedEntry {
@@ -58,11 +58,8 @@ export interface CopyStates {
 /** Something keeps a tree from being packed as a whole. Its message is a sentence for people. */
 export class PackRefusal extends Error {}
 
-/** Larger ones go piece by piece. */
+/** Larger ones go piece by piece. Small files are read and written without waiting, which is many times as fast. */
 const smallBytes = 65_536;
-
-/** Small files are read and written without waiting, which is many times as fast. Others get their turn in between. */
-const turnMs = 8;
 
 const maxHeaderBytes = 65_536;
 
@@ -328,16 +325,6 @@ async function* inPieces(parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
     length += part.length;
   }
   yield Buffer.concat(waiting);
-}
-
-/** To be awaited between two steps. */
-function takeTurns(): () => Promise<void> {
-  let since = performance.now();
-  return async () => {
-    if (performance.now() - since < turnMs) return;
-    await setImmediate();
-    since = performance.now();
-  };
 }
 
 function damaged(): Error {

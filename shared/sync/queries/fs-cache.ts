@@ -216,6 +216,17 @@ export function deleteDirectories(containerId: string, paths: readonly string[])
   ];
 }
 
+/** Those of the paths at or below which something is cached. */
+export function selectKnownDirectories(containerId: string, paths: readonly string[]): Statement {
+  // "0" is the character after the slash. By comparison the index finds them, and by `substr` it can't.
+  const isKnown = fragment`container_drive_item_id = ${containerId}
+    AND (parent_path = value OR (parent_path > value || '/' AND parent_path < value || '0'))`;
+  return sql`
+    SELECT value AS path FROM json_each(${JSON.stringify(paths)})
+    WHERE EXISTS (SELECT 1 FROM fs_dir_meta WHERE ${isKnown})
+      OR EXISTS (SELECT 1 FROM fs_entries WHERE ${isKnown})`;
+}
+
 /** After a rename or a move of a directory. What has been listed at its new place by now is newer, and stays. */
 export function rekeyDirectories(containerId: string, from: string, to: string): Statement[] {
   const [moved, isConcerned] = [

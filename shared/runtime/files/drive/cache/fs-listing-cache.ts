@@ -222,9 +222,12 @@ export class FsListingCache {
 
   /** After a rename or a move, by the old paths. What lies in a directory stays known. */
   async moveEntries(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
+    const known = queries.selectKnownDirectories(containerId, [...moves.keys()]);
+    const directories = new Set((await this.runtime.db.getAll(...known)).map(({ path }) => path));
     const statements = [...moves].flatMap(([from, to]) => [
       ...queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
-      ...queries.rekeyDirectories(containerId, from, to),
+      // That goes through all that is cached of the container, and a thousand files may move at once.
+      ...(directories.has(from) ? queries.rekeyDirectories(containerId, from, to) : []),
     ]);
     await this.write(statements);
   }
