@@ -351,16 +351,16 @@ export interface ComputerMethods {
   "fs.pack": { params: CopiedPath; result: Record<string, never> };
   /**
    * Takes the next piece of a packed tree, in base64, and makes it anew under its id. `number` counts the pieces; the
-   * answer to the last one has the state that the tree had.
+   * answer to the last one has the state that the tree had, and how many names the disk could not have.
    */
   "fs.unpack": {
     params: { id: string; to: PathInFolder; number: number; data: string; isLast: boolean };
-    result: { state: string | null };
+    result: { state: string | null; renamedCount?: number };
   };
   /** Copies a file, or a folder with all below it, to where the copy is kept under its id. */
   "fs.copy": {
     params: { id: string; from: CopiedPath; to: PathInFolder };
-    result: { state: string };
+    result: { state: string; renamedCount?: number };
   };
   /**
    * Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. Answers the

@@ -1,7 +1,7 @@
 import { rm, utimes } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
-import type { RefusalsReply } from "#shared/types/file-changes.ts";
+import type { TransfersReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -50,12 +50,15 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return operation === "move" ? transfers.move(source, target) : transfers.copy(source, target);
     };
     if (!("moves" in asked)) {
-      await carry(asked.sourcePath, asked.targetPath);
-      return c.json({ path: asked.targetPath });
+      const renamedCount = await carry(asked.sourcePath, asked.targetPath);
+      return c.json({ path: asked.targetPath, renamedCount });
     }
     const moves = new Map(asked.moves);
-    const refused = await refusedAmong(moves.keys(), (from) => carry(from, moves.get(from) ?? ""));
-    return c.json({ refused } satisfies RefusalsReply);
+    let renamedCount = 0;
+    const refused = await refusedAmong(moves.keys(), async (from) => {
+      renamedCount += await carry(from, moves.get(from) ?? "");
+    });
+    return c.json({ refused, renamedCount } satisfies TransfersReply);
   });
 
   routes.post("/drive/upload", member, once, async (c) => {

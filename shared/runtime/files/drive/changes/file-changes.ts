@@ -117,17 +117,19 @@ export class FileChanges {
     paths: readonly string[],
     target: FsPlace,
   ): Promise<Refusals> {
-    const { api, drive } = this.runtime;
+    const { api, drive, toast } = this.runtime;
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const endExpecting = await this.expect(containerId, paths, target);
-    const refusals = await this.ask(containerId, paths, () =>
-      new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
+    const refusals = await this.ask(containerId, paths, async () => {
+      const answer = await new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
         targetContainerId: target.containerId,
         moves: paths.map((path) => [path, newPathOf(path)]),
-      }),
-    );
+      });
+      if (answer.renamedCount) toast.info(renamedText(answer.renamedCount), readingMs);
+      return new Map(answer.refused);
+    });
     for (const path of operation === "move" ? paths : []) {
       if (refusals.has(path)) continue;
       const to = { containerId: target.containerId, path: newPathOf(path) };
@@ -301,6 +303,13 @@ function keyOfFolder({ containerId, dirPath }: ListedFile): string {
 function refusalText(count: number, askedCount: number): string {
   if (askedCount === 1) return t`Delete failed`;
   return plural(count, { one: "# delete failed", other: "# deletes failed" });
+}
+
+function renamedText(count: number): string {
+  return plural(count, {
+    one: "# item has another name now, as that disk can't have the old one",
+    other: "# items have another name now, as that disk can't have the old ones",
+  });
 }
 
 function deletionText(deleted: readonly TrashedPlace[]): string {
