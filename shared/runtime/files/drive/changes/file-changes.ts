@@ -307,8 +307,8 @@ function refusalText(count: number, askedCount: number): string {
 
 function renamedText(count: number): string {
   return plural(count, {
-    one: "# item has another name now, as that disk can't have the old one",
-    other: "# items have another name now, as that disk can't have the old ones",
+    one: "# name was changed, since that disk can't have it",
+    other: "# names were changed, since that disk can't have them",
   });
 }
 
