@@ -50,7 +50,7 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
     const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`);
     const pids = await processesOf(page, open);
     const full = await memoryOf(page, pids);
-    await tick(page, tabLifecycleConfig);
+    await tick(page, { ...tabLifecycleConfig, recentlyVisibleMs: 0 });
     await page.waitForTimeout(3000);
     return [
       {
