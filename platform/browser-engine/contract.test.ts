@@ -117,6 +117,7 @@ describe.each([
       focusView: vi.fn(),
       requestTabCreate: vi.fn(),
       openElsewhere: vi.fn(),
+      asksToPostAgain: vi.fn(async () => false),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
       sitePermissions: permissions,

@@ -341,6 +341,8 @@ export interface BrowserEngineHooks {
   requestTabCreate(request: TabRequest): void;
   /** A press of the user in what `askerUrl` shows leads to an address that no tab can show, such as one for mail. */
   openElsewhere(browserTabId: string, url: string, askerUrl: string): void;
+  /** The user wants to load a page again, which would send a form again: to pay, say. */
+  asksToPostAgain(browserTabId: string, url: string): Promise<boolean>;
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;

@@ -46,6 +46,8 @@ export class EngineTab {
   /** Tabs to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
   private isMuted = false;
+  /** Whether a form may be sent again. */
+  private isAsking = false;
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
   private history: PageHistory;
@@ -171,6 +173,9 @@ export class EngineTab {
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
     if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
+    if (steps === 0 && this.status.isPosted && !(await this.mayPostAgain())) {
+      return { ...this.status };
+    }
     return this.lead((page) => {
       if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();
@@ -245,6 +250,19 @@ export class EngineTab {
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
     if (view && !view.page.isDestroyed()) view.page.close();
+  }
+
+  /** The second of two presses asks nothing more. */
+  private async mayPostAgain(): Promise<boolean> {
+    const { browserTabId, url, navigationGeneration } = this.status;
+    if (this.isAsking) return false;
+    this.isAsking = true;
+    const isAgreed = await this.hooks.asksToPostAgain(browserTabId, url).finally(() => {
+      this.isAsking = false;
+    });
+    const isStillShown = this.hasPage && this.status.navigationGeneration === navigationGeneration;
+    if (!isAgreed) this.events.tellStay();
+    return isAgreed && isStillShown;
   }
 
   /** The next document would wait until the page's script ends. */

@@ -382,6 +382,8 @@ export interface WebContents extends Emitter<PageEvents> {
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */
   isErrorPage(): boolean;
+  /** What shows, or has failed, was asked for by "POST": a reload sends the same again, such as an order. */
+  isPosted(): boolean;
   isLoading(): boolean;
   isLoadingMainFrame(): boolean;
   getURL(): string;

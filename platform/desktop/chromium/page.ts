@@ -151,6 +151,10 @@ export class ChromiumPage implements WebContents {
     return this.loads.isErrorPage;
   }
 
+  isPosted() {
+    return this.loads.isPosted;
+  }
+
   isLoading() {
     return this.loads.isLoading;
   }
