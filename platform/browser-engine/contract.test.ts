@@ -61,6 +61,8 @@ const pages: Record<string, string> = {
     onbeforeunload = (event) => event.preventDefault();
     document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
   </script>`,
+  "/papers": `<style>a, textarea { position: fixed; inset: 0 50% 0 0 } textarea { inset: 0 0 0 50% }</style>
+    <a target="paper" href="/two">Paper</a><textarea onclick="window.open('/one', 'paper')"></textarea>`,
   "/busy": "<script>setTimeout(() => { while (performance.now() < 15_000); })</script>",
 };
 
@@ -293,6 +295,39 @@ describe.each([
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
     expect(engine.hasPartner(id)).toBe(false);
   });
+
+  test.skipIf(name === "in memory")(
+    "each press of a link shows the window that it names, and who writes keeps the keyboard",
+    async () => {
+      const page = pageOf(await openTab(stage.addressOf("/papers")));
+      if (!page.debugger.isAttached()) page.debugger.attach();
+      const press = async (x: number) => {
+        for (const type of ["mousePressed", "mouseReleased"]) {
+          const button = { type, x, y: 50, button: "left", clickCount: 1 };
+          await page.debugger.send("Input.dispatchMouseEvent", button);
+        }
+      };
+      await press(50);
+      await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
+      const [{ browserTabId = "", url = "" } = {}] =
+        vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
+      const identity = { sessionId: "session", profileId: "profile" };
+      await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
+      const hasLoaded = (times: number) =>
+        eventually(() =>
+          expect(
+            typesOf(browserTabId).filter((type) => type === "navigation_finished"),
+          ).toHaveLength(times),
+        );
+      await hasLoaded(1);
+      await press(50);
+      await hasLoaded(2);
+      expect(hooks.focusView).toHaveBeenCalledExactlyOnceWith(browserTabId);
+      await press(350);
+      await hasLoaded(3);
+      expect(hooks.focusView).toHaveBeenCalledOnce();
+    },
+  );
 
   test("an operation means one tab, and one page in it", async () => {
     const id = await openTab();

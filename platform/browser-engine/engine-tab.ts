@@ -9,6 +9,7 @@ import type { EngineTabStatus, TabHistory } from "#shared/types/browser-engine.t
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
+import { findWork } from "./beside/find-work.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
@@ -63,6 +64,7 @@ export class EngineTab {
     private readonly partition: string,
     /** To a page of an extension. */
     private readonly mayLead: (fromUrl: string, url: string) => boolean,
+    private readonly findOpener: () => EngineTab | undefined,
   ) {
     const { browserTabId, sessionId, profileId, url, history } = tab;
     const { addresses = [], position = -1 } = history ?? {};
@@ -111,6 +113,7 @@ export class EngineTab {
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
       // What a frame may show of an extension is decided where that is served.
+      if (isMainFrame && isWebUrl(url)) void this.comeForward(url).catch(() => {});
       const isFramed = isOfExtension(url) && !isMainFrame;
       if (isWebUrl(url) || isFramed || this.mayLead(frame.url, url)) return;
       prevent();
@@ -250,6 +253,27 @@ export class EngineTab {
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
     if (view && !view.page.isDestroyed()) view.page.close();
+  }
+
+  /**
+   * A link that names the tab, or a button, has led it elsewhere from the page that has opened it. Chromium tells nobody
+   * that it is to show.
+   */
+  private async comeForward(url: string) {
+    const opener = this.findOpener()?.view?.page;
+    if (!opener?.isFocused()) return;
+    const isElsewhere = withoutLogin(url) !== this.status.url;
+    const [own, ...embedded] = await Promise.all(
+      (await opener.frames()).map((frame) =>
+        frame.executeJavaScript(scriptOf(findWork)).catch(() => null),
+      ),
+    );
+    const work = own === "page" ? embedded : [own];
+    // Who writes there sees how a preview follows, and goes on.
+    if (work.includes("text") || !(isElsewhere || work.includes(url))) return;
+    if (opener.isFocused() && opener.takePress()) {
+      this.hooks.focusView(this.status.browserTabId);
+    }
   }
 
   /** The second of two presses asks nothing more. */

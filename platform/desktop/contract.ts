@@ -462,6 +462,8 @@ export interface WebContents extends Emitter<PageEvents> {
    */
   saveURL(url: string, referrer?: string): Promise<Download>;
 
+  /** Whether the user has just pressed something there that has opened nothing yet. Each press is answered for once. */
+  takePress(): boolean;
   /** A page that opens another gets a window object all the same, also when it is denied. */
   setWindowOpenHandler(handler: WindowOpenHandler): void;
   /** Whether it shows the window of its `PageOptions.opened`. */

@@ -27,6 +27,14 @@ export class FramePresses {
     this.pressedAt.delete(frame);
   }
 
+  /** In whichever frame. */
+  take(): boolean {
+    const frame = [...this.pressedAt.keys()].find((each) => this.isPressed(each));
+    if (frame === undefined) return false;
+    this.spend(frame);
+    return true;
+  }
+
   /** Nothing has been pressed yet in a new document. */
   forget() {
     this.pressedAt.clear();

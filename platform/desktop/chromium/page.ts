@@ -439,6 +439,10 @@ export class ChromiumPage implements WebContents {
     return this.saving.save(url, referrer);
   }
 
+  takePress() {
+    return this.presses.take();
+  }
+
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.decideWindowOpen = handler;
   }

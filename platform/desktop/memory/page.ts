@@ -252,6 +252,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return file;
   }
 
+  takePress() {
+    return false;
+  }
+
   setWindowOpenHandler(handler: WindowOpenHandler) {
     this.decideWindowOpen = handler;
   }
