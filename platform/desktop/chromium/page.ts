@@ -184,7 +184,8 @@ export class ChromiumPage implements WebContents {
   }
 
   reloadIgnoringCache() {
-    this.target.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    const nothing = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
+    this.target.tell("Network.enable", nothing);
     this.target.tell("Network.setCacheDisabled", { cacheDisabled: true });
     this.reload();
     const stop = this.on("did-stop-loading", () => {
