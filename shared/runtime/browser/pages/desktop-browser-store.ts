@@ -32,6 +32,8 @@ import { WebPagesStore } from "./web-pages-store.ts";
 
 const scriptMs = 30_000;
 
+const settlingMs = 5000;
+
 type PageBridge = BrowserBridge &
   Partial<TabSignalsBridge["tabLifecycle"] & TabSignalsBridge["tabSignals"]>;
 
@@ -79,6 +81,10 @@ export class DesktopBrowserStore extends WebPagesStore {
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
       bridge.onLoadFailed(({ tabId }) => this.views.get(tabId)?.loadAsGiven()),
+      runtime.addNetworkListener?.(
+        () => {},
+        () => this.retryFailed(),
+      ),
       bridge.onViewFocused(({ tabId }) => {
         // Where this client has asked for it, the user may have gone on to another tab by now.
         if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
@@ -438,6 +444,15 @@ export class DesktopBrowserStore extends WebPagesStore {
   @action private noteFullScreen(browserTabId: string, isFullScreen: boolean) {
     if (isFullScreen) this.htmlFullScreenTabId = browserTabId;
     else if (this.htmlFullScreenTabId === browserTabId) this.htmlFullScreenTabId = null;
+  }
+
+  /** A new network may need a moment until it leads anywhere. */
+  private retryFailed() {
+    const retry = () => {
+      for (const view of this.views.values()) void view.retry();
+    };
+    retry();
+    setTimeout(retry, settlingMs);
   }
 
   private openRequested({
