@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { FiltersEngine } from "@ghostery/adblocker";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { View, Window } from "#platform/desktop/contract.ts";
+import type { MemoryPage } from "#platform/desktop/memory/page.ts";
 import { makeUserData } from "#platform/desktop/started-folder.ts";
 import type { BrowserResult, EngineEvent } from "#shared/types/browser-engine.ts";
 import type {
@@ -119,6 +120,7 @@ describe.each([
       focusView: vi.fn(),
       requestTabCreate: vi.fn(),
       openElsewhere: vi.fn(),
+      offerTab: vi.fn(),
       asksToPostAgain: vi.fn(async () => false),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
@@ -295,6 +297,26 @@ describe.each([
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
     expect(engine.hasPartner(id)).toBe(false);
   });
+
+  test.runIf(name === "in memory")(
+    "what comes long after its press is offered, once for each document",
+    async () => {
+      const id = await openTab();
+      const url = stage.addressOf("/two");
+      const window = { url, isPressed: false, disposition: "default", openerUrl: url } as const;
+      const open = (isLate: boolean) =>
+        (pageOf(id) as MemoryPage).askForWindow({ ...window, isLate });
+      open(false);
+      expect(hooks.offerTab).not.toHaveBeenCalled();
+      open(true);
+      open(true);
+      expect(hooks.offerTab).toHaveBeenCalledExactlyOnceWith(id, url, url);
+      await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+      open(true);
+      expect(hooks.offerTab).toHaveBeenCalledTimes(2);
+      expect(hooks.requestTabCreate).not.toHaveBeenCalled();
+    },
+  );
 
   test.skipIf(name === "in memory")(
     "each press of a link shows the window that it names, and who writes keeps the keyboard",

@@ -47,6 +47,8 @@ export class EngineTab {
   /** Tabs to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
   private isMuted = false;
+  /** The document that shows has wanted one when its press was long ago. A site may want many. */
+  private hasOfferedTab = false;
   /** Whether a form may be sent again. */
   private isAsking = false;
   /** The first load of the page. */
@@ -99,7 +101,12 @@ export class EngineTab {
     this.view = view;
     const { page } = view;
     this.sessionStorage.giveBack(page);
-    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
+    page.setWindowOpenHandler((request) => {
+      const { url, isPressed, isLate, disposition, openerUrl, opened } = request;
+      if (isLate && !this.hasOfferedTab && /^(https?|blob):/.test(url)) {
+        this.hasOfferedTab = true;
+        hooks.offerTab(browserTabId, url, openerUrl);
+      }
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
       const isPage = /^(https?:|blob:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
@@ -121,6 +128,9 @@ export class EngineTab {
     });
     page.on("will-redirect", (url, prevent) => {
       if (isOfExtension(url)) prevent();
+    });
+    page.on("did-navigate", () => {
+      this.hasOfferedTab = false;
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;

@@ -528,6 +528,8 @@ export interface WindowOpenRequest {
   url: string;
   /** As in `FrameNavigation`. */
   isPressed: boolean;
+  /** The user has pressed something there before that, which has opened nothing yet. */
+  isLate?: boolean;
   disposition: WindowDisposition;
   /** What the frame shows that opens it. */
   openerUrl: string;

@@ -87,6 +87,7 @@ beforeAll(async () => {
     focusView() {},
     requestTabCreate() {},
     openElsewhere() {},
+    offerTab() {},
     asksToPostAgain: async () => mayPostAgain,
     onContextMenu() {},
     onEvent() {},

@@ -28,6 +28,8 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const opener = placements.placementFor(openerTabId);
       tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
     },
+    offerTab: (browserTabId, url, askerUrl) =>
+      tabsOf(browserTabId).offerBeside(placements.placementFor(browserTabId), url, askerUrl),
     openElsewhere: (browserTabId, url, askerUrl) => {
       const shellWindow = windowOf(browserTabId);
       const page = shellWindow.browserTabs.views.get(browserTabId)?.page;

@@ -23,6 +23,11 @@ export class FramePresses {
     return pressedAt !== undefined && performance.now() - pressedAt < pressLastsMs;
   }
 
+  /** A press that has opened nothing, for which it is too late by now. */
+  isLate(frame: string | null): boolean {
+    return this.pressedAt.has(frame) && !this.isPressed(frame);
+  }
+
   spend(frame: string | null) {
     this.pressedAt.delete(frame);
   }

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
-import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
+import type { BrowserBridge, NewTabRequest, OfferedTab } from "../../../types/browser-bridge.ts";
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { ExtensionMenuRequest, OmniboxBridge } from "../../../types/extension-bridge.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
@@ -33,6 +33,9 @@ import { WebPagesStore } from "./web-pages-store.ts";
 const scriptMs = 30_000;
 
 const settlingMs = 5000;
+
+/** The user may be looking elsewhere while a site prepares what it opens. */
+const offerMs = 20_000;
 
 type PageBridge = BrowserBridge &
   Partial<TabSignalsBridge["tabLifecycle"] & TabSignalsBridge["tabSignals"]>;
@@ -113,6 +116,7 @@ export class DesktopBrowserStore extends WebPagesStore {
         this.tabMessages.send({ browserTabId, message }),
       ),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
+      bridge.onTabOffered?.((offer) => this.offerTab(offer)),
       bridge.onCloseRequested(({ tabId }) => this.tabs.close(tabId)),
       bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
       bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
@@ -453,6 +457,16 @@ export class DesktopBrowserStore extends WebPagesStore {
     };
     retry();
     setTimeout(retry, settlingMs);
+  }
+
+  private offerTab({ host, request }: OfferedTab) {
+    const open = { id: "open", label: t`Open`, primary: true };
+    this.runtime.toast.custom({
+      message: t`“${host}” wants to open a page`,
+      duration: offerMs,
+      actions: [{ ...open, onClick: () => this.openRequested(request) }],
+      isOwnOffer: true,
+    });
   }
 
   private openRequested({
