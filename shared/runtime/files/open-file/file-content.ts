@@ -12,7 +12,7 @@ import { lastPathSegment } from "../../../last-path-segment.ts";
 import { toError } from "../../../to-error.ts";
 import { extensionOf, type MediaKind, mediaKindFromPath } from "../../../types/file-types.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
-import { encodeSegment } from "../../../url/build-deep-link.ts";
+import { isNamedIn } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
@@ -123,6 +123,7 @@ export class FileContent {
 
   dispose() {
     this.isDisposed = true;
+    this.preview.close();
     this.abortLoad();
     // What comes of a running save decides whether the text is still to be kept.
     when(
@@ -227,7 +228,8 @@ export class FileContent {
 
   @computed get isStandaloneSvg(): boolean {
     if (this.fileExtension !== "svg") return false;
-    return this.mimeType === "image/svg+xml" || /^\s*<svg/.test(this.text);
+    // Drawing programs begin with "<?xml", and some words about themselves.
+    return this.mimeType === "image/svg+xml" || /^\s*<(?:[?!].*?<)?svg[\s>]/s.test(this.text);
   }
 
   /** Only what is no text counts by its first characters: a note may begin with any. */
@@ -304,13 +306,11 @@ export class FileContent {
   }
 
   /** Another file of the container has changed. What the document shows of it is loaded anew. */
-  @action noteChangeOf(path: string) {
+  noteChangeOf(path: string) {
     if (!this.isMarkdown && !this.isPreviewable) return;
-    const name = lastPathSegment(path);
-    const written = [name, encodeURIComponent(name), encodeSegment(name)];
-    if (!written.some((address) => this.text.includes(address))) return;
+    if (!isNamedIn(this.text, this.filePath, path)) return;
     this.shownFiles.reportChanged();
-    if (this.previewSrc) void this.resolvePreviewSrc();
+    if (this.previewSrc) this.preview.resolveSoon();
   }
 
   getAbortSignal(): AbortSignal {
@@ -329,8 +329,9 @@ export class FileContent {
     this.loadState = "loaded";
     this.loadError = this.statusDetail = undefined;
     this.mediaDecodeError = false;
-    if (this.isPreviewable) void this.resolvePreviewSrc();
-    else this.preview.clear();
+    if (!this.isPreviewable) this.preview.clear();
+    else if (this.previewSrc) this.preview.resolveSoon();
+    else void this.resolvePreviewSrc();
   }
 
   /** The file is begun here, and there once it is saved. */
