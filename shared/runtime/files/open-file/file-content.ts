@@ -89,7 +89,7 @@ export class FileContent {
   /** The text of the file, exactly as it was last read or written; null while there is no such file. */
   fileText: string | null = null;
   /** The user has saved the text while nobody could be reached. It is saved once the line is back. */
-  isSaveDue = false;
+  @observable accessor isSaveDue = false;
   /** Changes with any file that a document names, such as its pictures. */
   readonly shownFiles = createAtom("shownFiles");
 
@@ -396,7 +396,7 @@ export class FileContent {
   /** Answers whether the file has the text now. A toast tells why not. */
   async save(runtime: AppRuntime): Promise<boolean> {
     if (!(this.containerId || this.computerId) || !this.filePath) return false;
-    this.isSaveDue = false;
+    this.setSaveDue(false);
     // An edit of an earlier page comes back with the text of the file.
     if (this.hasKeptEdit) await this.load(runtime);
     const { hasKeptEdit, hasUnsavedText, isSaving, readOnly, text } = this;
@@ -411,6 +411,10 @@ export class FileContent {
     } finally {
       if (this.isSaving) this.markSaveFailed();
     }
+  }
+
+  @action setSaveDue(isSaveDue: boolean) {
+    this.isSaveDue = isSaveDue;
   }
 
   @action markSaving() {

@@ -64,7 +64,7 @@ export class UnsavedText {
     const disposers = new Disposers();
     disposers.add(
       reaction(
-        () => [content.hasUnsavedText, content.source, content.savedText],
+        () => [content.hasUnsavedText, content.source, content.savedText, this.isSaveDue],
         () => this.storeSoon(),
       ),
       reaction(
@@ -96,8 +96,16 @@ export class UnsavedText {
     const edited = edit && (await this.editedTexts.find(edit));
     if (!edited || signal.aborted) return false;
     this.hold(key, state, edited);
-    this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
+    this.whileBusy(() => {
+      this.content.restoreEdit(edited.fileText, edited.text);
+      this.content.setSaveDue(edit.isSaveDue ?? false);
+    });
     return true;
+  }
+
+  /** Also while a save goes on: the program may end before it is known that nobody is reached. */
+  private get isSaveDue(): boolean {
+    return this.content.isSaveDue || this.content.isSaving;
   }
 
   private get currentKey(): string | null {
@@ -143,7 +151,8 @@ export class UnsavedText {
     const edit = editBetween(editorText(fileText ?? ""), text);
     const fingerprint = fileText === null ? null : this.editedTexts.keep(key, fileText);
     this.key = key;
-    this.whileBusy(() => entries.put(key, { fingerprint, ...edit }, this.stored.heldId));
+    const entry = { fingerprint, ...edit, isSaveDue: this.isSaveDue || undefined };
+    this.whileBusy(() => entries.put(key, entry, this.stored.heldId));
     this.stored.write(originOf(entries.stateOf(key)).id, text);
     // Local storage has no room for it.
     if (edit.insertText.length > longestInStorage) void runtime.unsent.flush();
