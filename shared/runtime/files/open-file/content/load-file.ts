@@ -66,7 +66,7 @@ export async function loadFileContent(
     // a deleted file would come back.
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
-    if (content.isSaveDue) makeUpForSave(content, runtime);
+    unsaved?.makeUpForSave(text);
   };
   // What shows already is no reason to wake anything.
   const wake = async () =>
@@ -102,12 +102,6 @@ async function untilRead(
       if (!isRetryableFileError(error) || waitMs === waitsMs.at(-1)) throw error;
     }
   }
-}
-
-/** An earlier page has reached nobody. Where others have written since, the text waits for the user. */
-function makeUpForSave(content: FileContent, runtime: AppRuntime) {
-  if (content.isOutdated) content.setSaveDue(false);
-  else void content.save(runtime);
 }
 
 /** What the user has changed stays, and so does a text that only could not be read again. */

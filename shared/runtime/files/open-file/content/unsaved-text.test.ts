@@ -137,7 +137,7 @@ test.for([
   browser.file.text = found;
 
   const next = await browser.openPage().open();
-  await until(() => !next.content.isSaveDue && !next.content.isSaving);
+  await until(() => !next.content.isReading && !next.content.isSaving);
   expect([browser.file.text, next.content.text]).toEqual([kept, "one 2 three"]);
 });
 

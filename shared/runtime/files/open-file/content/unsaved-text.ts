@@ -47,6 +47,8 @@ export class UnsavedText {
   private taking: Promise<void> = Promise.resolve();
   /** This page has written over it without knowing it. */
   private overwritten: FoundEdit | null = null;
+  /** In an earlier page the user has pressed "Save", and it has reached nobody. */
+  owesSave = false;
   private answerTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly userId: string | undefined;
 
@@ -96,16 +98,21 @@ export class UnsavedText {
     const edited = edit && (await this.editedTexts.find(edit));
     if (!edited || signal.aborted) return false;
     this.hold(key, state, edited);
-    this.whileBusy(() => {
-      this.content.restoreEdit(edited.fileText, edited.text);
-      this.content.setSaveDue(edit.isSaveDue ?? false);
-    });
+    this.owesSave = edit.isSaveDue ?? false;
+    this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
     return true;
+  }
+
+  /** @param fileText is what the file has now. Where others have written since, the edit waits for the user. */
+  makeUpForSave(fileText: string | null) {
+    const isDue = this.owesSave && fileText === this.content.fileText;
+    this.owesSave = false;
+    if (isDue) void this.content.save(this.runtime);
   }
 
   /** Also while a save goes on: the program may end before it is known that nobody is reached. */
   private get isSaveDue(): boolean {
-    return this.content.isSaveDue || this.content.isSaving;
+    return this.content.isSaveDue || this.content.isSaving || this.owesSave;
   }
 
   private get currentKey(): string | null {
@@ -161,6 +168,7 @@ export class UnsavedText {
   private remove() {
     const { key } = this;
     this.stopTimer();
+    this.owesSave = false;
     if (!key) return;
     this.key = null;
     this.whileBusy(() => this.entries.remove(key, this.stored.heldId));
