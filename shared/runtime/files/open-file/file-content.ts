@@ -105,6 +105,8 @@ export class FileContent {
   private objectUrl: string | null = null;
   private opened: OpenedFile | null = null;
   private isDisposed = false;
+  /** A frame showed the document before the last load, and the user may be at work in it. */
+  private wasPreviewed = false;
   readonly isGivenReadOnly: boolean;
 
   constructor(
@@ -287,6 +289,7 @@ export class FileContent {
     if (this.loading) return this.loading;
     if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
     this.runtime = runtime;
+    this.wasPreviewed = this.previewSrc !== null;
     const loading = this.read(runtime, { signal: this.getAbortSignal(), force, isAwaited });
     this.loading = loading;
     return loading;
@@ -330,7 +333,7 @@ export class FileContent {
     this.loadError = this.statusDetail = undefined;
     this.mediaDecodeError = false;
     if (!this.isPreviewable) this.preview.clear();
-    else if (this.previewSrc) this.preview.resolveSoon();
+    else if (this.wasPreviewed) this.preview.resolveSoon();
     else void this.resolvePreviewSrc();
   }
 

@@ -137,7 +137,9 @@ test.for([
   browser.file.text = found;
 
   const next = await browser.openPage().open();
-  await until(() => !next.content.isReading && !next.content.isSaving);
+  await until(() => !next.content.isReading);
+  await new Promise((resolve) => setTimeout(resolve));
+  await until(() => !next.content.isSaving);
   expect([browser.file.text, next.content.text]).toEqual([kept, "one 2 three"]);
 });
 

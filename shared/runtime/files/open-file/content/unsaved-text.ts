@@ -107,7 +107,8 @@ export class UnsavedText {
   makeUpForSave(fileText: string | null) {
     const isDue = this.owesSave && fileText === this.content.fileText;
     this.owesSave = false;
-    if (isDue) void this.content.save(this.runtime);
+    // A save would end the load that asks this.
+    if (isDue) setTimeout(() => this.content.save(this.runtime));
   }
 
   /** Also while a save goes on: the program may end before it is known that nobody is reached. */
