@@ -88,7 +88,7 @@ test.concurrent(
 );
 
 test.concurrent(
-  "while an app is live, its draft runs by no schedule, but when a member asks",
+  "while an app is live, its draft does nothing by itself, but when a member asks",
   async (context) => {
     const { expect } = context;
     const { ask, edit, publish, rowOf, save, select, start, stateOf } =
@@ -98,6 +98,9 @@ test.concurrent(
     await start();
     await expect.poll(() => stateOf("Report"), patiently).toBe("running");
     const draft = String(rowOf("Report")?.id);
+    const syncId = String(rowOf("Sync")?.id);
+    const sync = () => select("SELECT * FROM app_runtimes WHERE id = ?", [syncId])[0];
+    await expect.poll(() => sync()?.observed_state, patiently).toBe("running");
     const runsOf = (isDraft: boolean) =>
       select(
         `SELECT triggered_by FROM process_runs WHERE fly_machine_id ${isDraft ? "=" : "<>"} ?
@@ -111,6 +114,16 @@ test.concurrent(
     expect(runsOf(true).length).toBeLessThanOrEqual(count + 1);
     await ask("POST /apps/:app/process/run");
     await expect.poll(() => runsOf(true)[0]?.triggered_by, patiently).toBe("manual");
+
+    for (const [action, state] of [
+      ["resume", "stopped"],
+      ["pause", "running"],
+      ["resume", "stopped"],
+    ]) {
+      await ask("POST /apps/:app/production-lifecycle", { action });
+      await expect.poll(() => sync()?.observed_state, patiently).toBe(state);
+    }
+    expect(sync()?.desired_state).toBe("running");
   },
   long,
 );

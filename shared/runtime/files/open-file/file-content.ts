@@ -9,6 +9,7 @@ import {
   when,
 } from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
+import { editorText } from "../../../sync/editor-text.ts";
 import { toError } from "../../../to-error.ts";
 import { extensionOf, type MediaKind, mediaKindFromPath } from "../../../types/file-types.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
@@ -31,7 +32,6 @@ import {
 } from "../places/file-paths.ts";
 import type { LoadOptions } from "./content/load-file.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
-import { editorText } from "./editor-text.ts";
 import { PreviewAddress } from "./preview-address.ts";
 import { keptEditAt, removeKeptEdit } from "./unsaved-edits.ts";
 

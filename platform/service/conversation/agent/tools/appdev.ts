@@ -27,7 +27,7 @@ export const appdev: Tool = {
   actions: {
     draft_start: action({
       about:
-        "starts the preview, which follows the files. It ends half an hour after the user has closed it, so what runs by a schedule has to be published",
+        "starts the preview, which follows the files. It ends half an hour after the user has closed it, so what runs by a schedule has to be published. Processes that run all the time rest in it while the published app has such. To try new ones, the user has to pause the published app (Manage, Activity), and to resume it afterwards: a release doesn't",
       input: { appId },
       async run({ appId }, call) {
         const { spaceId } = call.message;

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { editorText } from "../../../../sync/editor-text.ts";
 import { fileKindFromPath } from "../../../../types/file-types.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import {
   type FileHost,

@@ -1,12 +1,12 @@
 import { reaction } from "mobx";
 import { parseRecord } from "../../../../json.ts";
+import { editorText } from "../../../../sync/editor-text.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../../ground/unsent/unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState } from "../../../ground/unsent/unsent-state.ts";
 import { longestInStorage } from "../../../ground/unsent/unsent-store.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
 import { type EditedText, EditedTexts } from "./edited-texts.ts";
