@@ -115,7 +115,7 @@ export type AttachedBrowserTab = OfTab<{
 
 export interface WindowOffers {
   userId: string;
-  offers: { tabId: string; entry: unknown }[];
+  offers: { tabId: string | null; entry: unknown }[];
 }
 
 export interface FindRequest {

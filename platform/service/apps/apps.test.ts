@@ -269,7 +269,9 @@ test.concurrent(
   "who may not reach computers neither starts an app nor writes its code",
   async (context) => {
     const { expect } = context;
-    const { anna, app, item, service } = await startWithApp(context, { computerScript: undefined });
+    const { anna, app, ask, item, service } = await startWithApp(context, {
+      computerScript: undefined,
+    });
     const { spaceId, token } = anna;
     // As through a tunnel.
     const askFromOutside = async (path: string, body: object) => {
@@ -328,34 +330,40 @@ test.concurrent(
     const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
     expect(written).not.toContain("Mine");
 
-    // The service itself pushes from there.
+    // The address of the published app names its repository.
     const copy = {
       repoUrl: item()?.repo_url,
       path: "copy",
       authMode: "public",
       checkoutComputerId: checkout_computer_id,
     };
-    const connected = await askFromOutside(`/spaces/${spaceId}/git/connect`, copy);
-    const { id: copyId } = JSON.parse(connected.slice("200 ".length));
+    const connect = `/spaces/${spaceId}/git/connect`;
+    const secret = "The code of an app is only for programs of the service's own user.";
+    expect(await askFromOutside(connect, copy)).toContain(secret);
+
+    // The service itself pushes from there.
+    const { id: copyId } = (await ask(`POST ${connect}`, copy)).body;
     const branch = () => service.select("SELECT branch FROM drive_items WHERE id = ?", [copyId]);
     await vi.waitFor(() => expect(branch()).toEqual([{ branch: "main" }]), 20_000);
     const isWritten = await askFromOutside(`/spaces/${spaceId}/containers/${copyId}/write`, file);
     expect(isWritten).toMatch(/^200/);
+    const moved = changed({ repo_url: "http://127.0.0.1/mine.git" }, copyId);
+    expect(await askFromOutside(...moved)).toContain(reason);
     const commit = { message: "Mine", push: true };
     const pushed = await askFromOutside(`/spaces/${spaceId}/git/${copyId}/commit`, commit);
     expect(pushed).toContain(reason);
 
     expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
 
-    const push = async (...options: string[]) => {
-      const command = [...options, "push", "--quiet", "origin", "HEAD:refs/heads/mine"];
-      const pushing = promisify(execFile)("git", command, { cwd: String(item()?.checkout_path) });
-      return pushing.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
+    const git = async (...args: string[]) => {
+      const running = promisify(execFile)("git", args, { cwd: String(item()?.checkout_path) });
+      return running.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
     };
-    expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain(
-      "remote: Computers answer",
-    );
-    expect(await push()).toBe("");
+    const push = ["push", "--quiet", "origin", "HEAD:refs/heads/mine"];
+    const outside = ["-c", "http.extraHeader=Via: a tunnel"];
+    expect(await git(...outside, ...push)).toContain("remote: Computers answer");
+    expect(await git(...outside, "fetch")).toContain(`remote: ${secret}`);
+    expect([await git(...push), await git("fetch", "--quiet")]).toEqual(["", ""]);
   },
   long,
 );

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { computersAreOff } from "../computers/reach.ts";
 import { wakeOrRefuse } from "../computers/refusals.ts";
-import { appRepository } from "../git/code-host/code-host.ts";
+import { appRepository, appRepositoryUrl } from "../git/code-host/code-host.ts";
 import { addRepositoryItem } from "../git/connecting/connect-repository.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -56,7 +56,7 @@ export class NewApps {
         name,
         type: "app",
         created_by: userId,
-        repo_url: `${settings.codeHostUrl}/${repository}.git`,
+        repo_url: appRepositoryUrl(settings, id),
         app_repo_id: repository,
         app_repo_status: "present",
       });

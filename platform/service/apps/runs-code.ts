@@ -1,10 +1,13 @@
 import type { RowWrite } from "../sync/synced-rows.ts";
 
-/** They say into which folder of a computer files are written, and programs run what lies in some. */
-const placeColumns = ["checkout_computer_id", "checkout_path"];
+/**
+ * They say into which folder of a computer files are written, where programs run what lies in some, and from which
+ * repository. The next start of the service may fetch that, and the app of somebody else is for its own user alone.
+ */
+const placeColumns = ["checkout_computer_id", "checkout_path", "repo_url"];
 
 /** They say what runs when somebody tries an app. */
-const sourceColumns = [...placeColumns, "app_config", "repo_url", "type"];
+const sourceColumns = [...placeColumns, "app_config", "type"];
 
 /** Whether a change of a row has code of members run on a computer, now or later. */
 export function runsCode({ table, before, after }: RowWrite): boolean {

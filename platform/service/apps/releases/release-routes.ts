@@ -39,7 +39,7 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const answer = { ok: true, targetAppId: app.id };
     const address = { spaceId: app.spaceId, itemId: app.id, userId: "" };
     // The row may be behind by a moment.
-    await checkouts.refresh(address).catch(() => {});
+    await checkouts.keepCommits(address).catch(() => {});
     const open = releases.openOf(app.id);
     if (open) return c.json({ ...answer, deployQueued: true, deployJobId: open });
     const item = rows.read("drive_items", app.id);

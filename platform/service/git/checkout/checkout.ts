@@ -35,6 +35,12 @@ export interface PullResult {
   conflicts?: ChangedFile[];
 }
 
+/** Where the branch that is checked out goes, and under which name. */
+interface PushTarget {
+  remote: string;
+  refs: string;
+}
+
 /** A large repository takes its time. */
 const timeoutMs = 600_000;
 
@@ -92,16 +98,25 @@ export class Checkout {
 
   /** Settles what is pushed, so that a later change of the checkout need not wait for the remote. */
   async preparePush(): Promise<() => Promise<void>> {
-    const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
-    // A new branch gets its upstream by this.
-    const upstream = branch && (await this.upstreamOf(branch));
-    const { remote, ref } = upstream || { remote: await this.mainRemote(), ref: branch };
-    // Without a branch or a remote git tells what is missing.
-    const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
+    const target = await this.pushTarget();
+    return () => this.push(target);
+  }
+
+  /** Answers false where the branch goes to another repository than the one at this address, or to that and others. */
+  async pushTo(address: string): Promise<boolean> {
+    const target = await this.pushTarget();
+    if (!target) return false;
+    const { stdout } = await this.git(["remote", "get-url", "--push", "--all", target.remote]);
+    if (stdout.trim() !== address) return false;
+    await this.push(target);
+    return true;
+  }
+
+  private async push(target: PushTarget | null): Promise<void> {
+    // A new branch gets its upstream by this. Without a branch or a remote git tells what is missing.
+    const places = target ? ["--set-upstream", "--", target.remote, target.refs] : [];
     const options = { credential: this.access.credential, timeoutMs: transferTimeoutMs };
-    return async () => {
-      await this.git(["push", "--no-follow-tags", ...target], options);
-    };
+    await this.git(["push", "--no-follow-tags", ...places], options);
   }
 
   /** A colleague may have pushed a branch of the same name. */
@@ -319,6 +334,13 @@ export class Checkout {
     const setting = ref && (await this.run(["config", "push.default"])).stdout.trim();
     // The second is its older name.
     return setting === "upstream" || setting === "tracking" ? { remote, ref } : null;
+  }
+
+  private async pushTarget(): Promise<PushTarget | null> {
+    const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
+    const upstream = branch && (await this.upstreamOf(branch));
+    const { remote, ref } = upstream || { remote: await this.mainRemote(), ref: branch };
+    return ref && remote ? { remote, refs: `${branch}:${ref}` } : null;
   }
 
   /** Where a new branch goes. */

@@ -5,6 +5,7 @@ import { refuseOffline } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { WorkQueue } from "../../work-queue.ts";
+import { appRepositoryUrl } from "../code-host/code-host.ts";
 import { credentialOf } from "../connecting/git-credentials.ts";
 import { Checkout, type PullResult } from "./checkout.ts";
 import type { CheckoutStatus, Side } from "./checkout-status.ts";
@@ -68,6 +69,13 @@ export class Checkouts {
     await this.record(address.itemId, checkout, workplace);
   }
 
+  /** As `refresh`, once the commits of an app lie in its repository, also those of a terminal. */
+  async keepCommits(address: CheckoutAddress): Promise<void> {
+    const { checkout, workplace } = this.find(address);
+    await workplace.work.run(() => this.keep(address, checkout, workplace));
+    await this.record(address.itemId, checkout, workplace);
+  }
+
   /** Puts the files of a commit into a folder, also while the computer of the checkout is off. */
   async exportCommit(address: CheckoutAddress, commit: string, folder: string): Promise<void> {
     const { checkout } = this.find(address);
@@ -89,7 +97,11 @@ export class Checkouts {
   pull(address: CheckoutAddress): Promise<PullResult> {
     return this.change(address, async (checkout, workplace) => {
       await this.askRemote(checkout, workplace);
-      return workplace.work.run(() => checkout.merge());
+      return workplace.work.run(async () => {
+        const result = await checkout.merge();
+        if (result.kind === "merged") await this.keep(address, checkout, workplace);
+        return result;
+      });
     });
   }
 
@@ -102,13 +114,21 @@ export class Checkouts {
     { message, files, push }: { message: string; files?: string[]; push?: boolean },
   ): Promise<void> {
     return this.change(address, async (checkout, workplace) => {
-      await workplace.work.run(() => checkout.commit(message, files));
-      if (push) await this.pushFrom(checkout, workplace);
+      const isKept = await workplace.work.run(async () => {
+        await checkout.commit(message, files);
+        return this.keep(address, checkout, workplace);
+      });
+      if (push && !isKept) await this.pushFrom(checkout, workplace);
     });
   }
 
   commitMerge(address: CheckoutAddress): Promise<void> {
-    return this.change(address, (checkout, { work }) => work.run(() => checkout.commitMerge()));
+    return this.change(address, (checkout, workplace) =>
+      workplace.work.run(async () => {
+        await checkout.commitMerge();
+        await this.keep(address, checkout, workplace);
+      }),
+    );
   }
 
   /** Answers the stash that keeps what was in no commit, if there is one. */
@@ -136,7 +156,10 @@ export class Checkouts {
     return this.change(address, async (checkout, workplace) => {
       const { work } = workplace;
       try {
-        await work.run(() => checkout.switchTo(branch, newBranch));
+        await work.run(async () => {
+          await checkout.switchTo(branch, newBranch);
+          if (newBranch) await this.keep(address, checkout, workplace);
+        });
       } catch (error) {
         if (!(error as Error).message.includes("invalid reference")) throw error;
         // It may have come since the last fetch.
@@ -158,6 +181,24 @@ export class Checkouts {
     } finally {
       await this.record(address.itemId, checkout, workplace).catch(() => {});
     }
+  }
+
+  /**
+   * The computer of an app may be deleted with all that lies there, so its commits go at once to the repository that the
+   * service holds for it. They do so before anybody can ask for the status, which would tell of commits to push. A
+   * branch that goes elsewhere is pushed only when somebody wants it. Answers whether the commits are there.
+   */
+  private async keep(
+    { itemId }: CheckoutAddress,
+    checkout: Checkout,
+    workplace: Workplace,
+  ): Promise<boolean> {
+    const { clock, rows, settings } = this.parts;
+    if (rows.read("drive_items", itemId)?.type !== "app") return false;
+    const address = appRepositoryUrl(settings, itemId);
+    const isKept = await checkout.pushTo(address).catch(() => false);
+    if (isKept) workplace.remoteAnsweredAt = clock.now();
+    return isKept;
   }
 
   private async pushFrom(checkout: Checkout, workplace: Workplace): Promise<void> {

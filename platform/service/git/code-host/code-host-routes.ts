@@ -1,5 +1,5 @@
 import { Hono } from "hono";
-import { obstacleToComputers } from "../../computers/reach.ts";
+import { isAskedByOwner, obstacleToComputers } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -35,6 +35,10 @@ export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         const obstacle = await obstacleToComputers(settings.computers, c.env?.incoming);
         // Git shows its user nothing but plain text.
         if (obstacle) return c.text(obstacle, 403);
+      }
+      // Its address tells everybody the name of the repository.
+      if (repository.isOfApp && !(await isAskedByOwner(c))) {
+        return c.text("The code of an app is only for programs of the service's own user.", 403);
       }
       return answerGit({
         request: c.req.raw,

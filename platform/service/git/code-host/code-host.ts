@@ -2,12 +2,15 @@ import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync }
 import { dirname, join, resolve } from "node:path";
 import { statsAt } from "../../files/disk-paths.ts";
 import type { StagedWrites } from "../../files/staged-writes.ts";
+import type { ServiceSettings } from "../../settings.ts";
 import { runGit } from "../checkout/run-git.ts";
 import { type FirstCommit, importStream } from "./import-stream.ts";
 import { sampleOwner, sampleRepositories } from "./sample-repositories.ts";
 
 /** The owner of the repositories of apps. */
 const apps = "apps";
+
+const ending = ".git";
 
 export interface HostedRepository {
   /** With its owner, as in "acme/website". */
@@ -25,8 +28,6 @@ export interface NewRepository extends Omit<HostedRepository, "folder" | "isOfAp
   commits?: FirstCommit[];
 }
 
-const ending = ".git";
-
 /** Git's own mark of a repository that anybody may read. */
 const publicMark = "git-daemon-export-ok";
 
@@ -38,6 +39,14 @@ exit 1
 
 export function appRepository(appId: string): string {
   return `${apps}/${appId}`;
+}
+
+/** Where git reaches the repository of an app. */
+export function appRepositoryUrl(
+  { codeHostUrl }: Pick<ServiceSettings, "codeHostUrl">,
+  appId: string,
+): string {
+  return `${codeHostUrl}/${appRepository(appId)}${ending}`;
 }
 
 /** The repositories that the service holds itself: bare ones, in a folder for each owner. */

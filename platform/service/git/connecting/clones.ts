@@ -12,7 +12,7 @@ import {
   runGit,
   transferTimeoutMs,
 } from "../checkout/run-git.ts";
-import { appRepository } from "../code-host/code-host.ts";
+import { appRepository, appRepositoryUrl } from "../code-host/code-host.ts";
 import { credentialOf } from "./git-credentials.ts";
 import { parseRemoteAddress } from "./remote-address.ts";
 
@@ -113,7 +113,9 @@ export class Clones {
     const unfinished = staged.placeFor(join(disk, itemId));
     try {
       const options = { ...(await this.accessTo(url, item)), timeoutMs: transferTimeoutMs };
-      await this.git(["clone", "--quiet", "--", url, unfinished], options);
+      const branch = await this.lastBranch(url, item, options);
+      const start = branch ? [`--branch=${branch}`] : [];
+      await this.git(["clone", "--quiet", ...start, "--", url, unfinished], options);
       await flushFolder(unfinished);
       const place = {
         checkoutComputerId: computerId,
@@ -138,9 +140,9 @@ export class Clones {
   /** The repository of an app lies on this machine. So git reads it there, and notes its address all the same. */
   private async accessTo(url: string, item: SqlRow): Promise<GitOptions> {
     const { codeHost, settings } = this.parts;
-    const name = appRepository(String(item.id));
-    const isOfApp = url === `${settings.codeHostUrl}/${name}.git`;
-    const folder = isOfApp && (await codeHost.find(name))?.folder;
+    const itemId = String(item.id);
+    const isOfApp = url === appRepositoryUrl(settings, itemId);
+    const folder = isOfApp && (await codeHost.find(appRepository(itemId)))?.folder;
     if (!folder) return { credential: credentialOf(this.parts, item) };
     const env = {
       GIT_ALLOW_PROTOCOL: "file",
@@ -151,10 +153,19 @@ export class Clones {
     return { env };
   }
 
-  private async git(args: string[], options: GitOptions) {
+  /** On which members were in the checkout before this one, if the remote has it. */
+  private async lastBranch(url: string, { branch }: SqlRow, options: GitOptions) {
+    if (!branch) return null;
+    const ref = `refs/heads/${branch}`;
+    const found = await this.git(["ls-remote", "--quiet", "--", url, ref], options);
+    return found.includes(`\t${ref}\n`) ? branch : null;
+  }
+
+  private async git(args: string[], options: GitOptions): Promise<string> {
     const { signal } = this.closing;
-    const { exitCode, stderr } = await runGit(this.parts.dataFolder, args, { ...options, signal });
-    if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "git has failed.");
+    const result = await runGit(this.parts.dataFolder, args, { ...options, signal });
+    if (result.exitCode !== 0) throw new Refusal(409, result.stderr.trim() || "git has failed.");
+    return result.stdout;
   }
 }
 

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { joinList } from "../../../locale/lists.ts";
+import { openWorkText } from "../../files/git/open-work.ts";
 import type { ComputerCard } from "../card/computer-card.ts";
 import {
   type Confirmation,
@@ -65,13 +66,28 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
         kind: "confirm",
         copy: withEndedShells(
           card,
-          card.isDevice ? removeDeviceConfirm() : deleteComputerConfirm(),
+          card.isDevice ? removeDeviceConfirm() : withLostWork(card, deleteComputerConfirm()),
         ),
         danger: true,
         confirmMatch: label,
         run: () => telling(lifecycle.removeComputer(id), t`Failed to remove`),
       };
   }
+}
+
+/** Also names the apps and repositories whose files go with the disk. */
+function withLostWork({ id, panel }: ComputerCard, copy: Confirmation): Confirmation {
+  const { runtime } = panel;
+  const rows = runtime.drive.data.activeRawRows.filter((row) => row.checkout_computer_id === id);
+  if (rows.length === 0) return copy;
+  const names = rows.map((row) => {
+    const [uncommittedCount, commitsAhead] = [row.uncommitted_count, row.commits_ahead].map(Number);
+    const work = openWorkText(runtime, { id: String(row.id), uncommittedCount, commitsAhead });
+    return work ? `${row.name} (${work})` : String(row.name);
+  });
+  const list = joinList(names);
+  const warning = t`It holds ${list}. What isn't saved or pushed is lost, and so is what drafts of apps have stored.`;
+  return { ...copy, message: `${copy.message} ${warning}` };
 }
 
 /** Also names the shells that run there now, and end with the computer. Those of a device go on. */

@@ -52,6 +52,24 @@ test.each<{ kind: string; row: SqlRow; warns: string[] }>([
   expect(warning).toEqual(warns);
 });
 
+test("who deletes a cloud computer is told what lies there, and what of it nowhere else", async () => {
+  const rows = [
+    { id: "1", name: "Shop", checkout_computer_id: "c", uncommitted_count: 1, commits_ahead: 2 },
+    { id: "2", name: "website", checkout_computer_id: "c", uncommitted_count: 0 },
+    { id: "3", name: "Other", checkout_computer_id: "d", uncommitted_count: 3 },
+  ];
+  const drive = { data: { activeRawRows: rows } as never };
+  const { panel, changeRow } = await openTestPanel(undefined, { drive });
+  const question = () => {
+    const asked = panel.cards[0] && cardMenuAction(panel.cards[0], "remove");
+    return asked?.kind === "confirm" ? asked.copy.message : "";
+  };
+  const open = "1 uncommitted change, 2 commits that are not pushed";
+  expect(question()).toContain(`It holds Shop (${open}), website. What`);
+  changeRow({ type: "device" });
+  expect(question()).not.toContain("Shop");
+});
+
 test.each([
   { answer: () => ({ computerId: "new" }), told: "Cloud computer created" },
   { answer: refuse, told: "Failed to create computer: No room" },

@@ -1,9 +1,8 @@
-import { plural, t } from "@lingui/core/macro";
-import { joinList } from "../../../../locale/lists.ts";
+import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
-import { unsavedEditsOf } from "../../open-file/unsaved-edits.ts";
+import { openWorkText } from "../../git/open-work.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { connectFolder } from "./connect-folder.ts";
 
@@ -18,7 +17,7 @@ export class MountChanges {
     const isWanted = await this.runtime.confirm({
       title: t`Disconnect ${{ name: name || t`this folder` }}?`,
       description: item.repoUrl
-        ? this.openWorkText(item)
+        ? this.disconnectText(item)
         : t`This will remove the connected folder from your drive. Files on your computer will not be deleted.`,
       confirmLabel: t`Disconnect`,
       danger: true,
@@ -33,26 +32,10 @@ export class MountChanges {
     }
   }
 
-  private openWorkText({ id, uncommittedCount = 0, commitsAhead = 0 }: DriveItem): string {
-    const edits = unsavedEditsOf(this.runtime)?.ids() ?? [];
-    const unsavedCount = edits.filter((key) => key.includes(`:${id}:`)).length;
-    const work = [
-      uncommittedCount > 0 &&
-        plural(uncommittedCount, { one: "# uncommitted change", other: "# uncommitted changes" }),
-      commitsAhead > 0 &&
-        plural(commitsAhead, {
-          one: "# commit that is not pushed",
-          other: "# commits that are not pushed",
-        }),
-      unsavedCount > 0 &&
-        plural(unsavedCount, {
-          one: "# file with unsaved text",
-          other: "# files with unsaved text",
-        }),
-    ].filter((part) => part !== false);
-    const list = joinList(work);
+  private disconnectText(item: DriveItem): string {
+    const list = openWorkText(this.runtime, item);
     const what = t`Its folder stays on its computer, and what is in the trash goes back into it. Connect the same address again to go on there.`;
-    return work.length > 0 ? `${t`There is open work: ${list}.`} ${what}` : what;
+    return list ? `${t`There is open work: ${list}.`} ${what}` : what;
   }
 
   /** The user chooses a folder of this device, which is in the drive from then on. */
