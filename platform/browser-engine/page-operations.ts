@@ -56,10 +56,10 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
       tabs.run(context, async ({ view }) => {
         if (view) await runInPage(view.page, scriptOf(leaveFullscreen));
       }),
-    asksBeforeLeaving: (context, leaving) =>
+    asksBeforeLeaving: (context, { comesBack = false, ignoresCalls = !comesBack } = {}) =>
       tabs.run(context, async ({ isHanging, view }) => {
         if (!view || view.page.isCrashed() || isHanging) return false;
-        return asksInTime(view.page, leaving);
+        return asksInTime(view.page, { comesBack, ignoresCalls });
       }),
   };
 }
@@ -73,10 +73,7 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
 /** The first document that would lose something settles it. Null when the page's own one does not answer. */
 async function asksInTime(
   page: WebContents,
-  {
-    comesBack = false,
-    ignoresCalls = !comesBack,
-  }: Parameters<PageOperations["asksBeforeLeaving"]>[1] = {},
+  { comesBack, ignoresCalls }: { comesBack: boolean; ignoresCalls: boolean },
 ): Promise<boolean | null> {
   const script = scriptOf(wouldLoseText, comesBack);
   const ask = async () => {
