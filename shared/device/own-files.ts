@@ -15,9 +15,12 @@ const isClosed = (name: string) =>
  */
 export type TurnOf = (path: string, isFolder: boolean) => "first" | "last" | "never";
 
-/** `ignored` is the text of the `.gitignore` at the top. */
-export function turnsBy(ignored: string | null): TurnOf {
-  const patterns = IgnorePatterns.create(ignored);
+/** A longer `.gitignore` doesn't count: each line is held against each path. */
+export const maxIgnoreBytes = 20_000;
+
+/** `ignoreText` is what the `.gitignore` at the top of the folder says. */
+export function turnsBy(ignoreText: string | null): TurnOf {
+  const patterns = IgnorePatterns.create(ignoreText && quickLines(ignoreText));
   return (path, isFolder) => {
     if (isFolder && isClosed(basename(path))) return "never";
     return patterns.ignores(path, isFolder) ? "last" : "first";
@@ -26,6 +29,21 @@ export function turnsBy(ignored: string | null): TurnOf {
 
 export async function turnsIn(folder: string): Promise<TurnOf> {
   const file = join(folder, ".gitignore");
-  const text = statsAt(file)?.isFile() ? await readFile(file, "utf8").catch(() => null) : null;
-  return turnsBy(text);
+  const stats = statsAt(file);
+  const isRead = stats?.isFile() && stats.size <= maxIgnoreBytes;
+  return turnsBy(isRead ? await readFile(file, "utf8").catch(() => null) : null);
+}
+
+/**
+ * Without the lines of several stars. Anybody may have written them, and a few are enough to keep the service busy with
+ * one long path for hours. Those at either end say nothing that the line wouldn't say without them.
+ */
+function quickLines(ignoreText: string): string {
+  const lines = ignoreText.split("\n").map((line) => {
+    return line
+      .trim()
+      .replace(/^(!?)\/?\*\*\//, "$1")
+      .replace(/\/\*\*$/, "/");
+  });
+  return lines.filter((line) => !/\*.*\*/.test(line)).join("\n");
 }

@@ -69,18 +69,19 @@ test("comes last to what a project ignores, and passes over what is no text by i
     "logs/d",
     "node_modules/e",
     "photo.jpg",
-    "src/f",
+    `src/${"a".repeat(200)}`,
   ];
   for (const name of names) {
     mkdirSync(dirname(join(folder, name)), { recursive: true });
     writeFileSync(join(folder, name), "word");
   }
-  writeFileSync(join(folder, ".gitignore"), "*.log\n/logs/\n");
+  writeFileSync(join(folder, ".gitignore"), `*.log\n**/logs/**\n${"*a".repeat(20)}b\n`);
   const find = async (limit: number) => {
     const search = new FolderSearch(folder, { query: "word", signal });
     return [(await search.find(limit)).map(({ path }) => path), search.isWhole];
   };
-  expect(await find(9)).toEqual([["src/f", "a.log", "build/b", "build/in/c", "logs/d"], true]);
-  expect(await find(1)).toEqual([["src/f"], false]);
-  expect(await find(2)).toEqual([["src/f", "a.log"], false]);
+  const own = names.at(-1);
+  expect(await find(9)).toEqual([[own, "a.log", "build/b", "build/in/c", "logs/d"], true]);
+  expect(await find(1)).toEqual([[own], false]);
+  expect(await find(2)).toEqual([[own, "a.log"], false]);
 });

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { contentHash } from "#shared/device/content-hash.ts";
-import { turnsBy } from "#shared/device/own-files.ts";
+import { maxIgnoreBytes, turnsBy } from "#shared/device/own-files.ts";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
@@ -82,13 +82,19 @@ export class DeviceFolders {
     path: string,
     size: { minDepth: number; budget: number },
   ): Promise<{ listings: Record<string, ListedPage>; branch: string }> {
-    const ignored = await this.read(folder, ".gitignore").catch(() => null);
-    const turnOf = turnsBy(ignored?.toString() ?? null);
+    const turnOf = turnsBy(await this.ignoreText(folder));
     const listings = await readTree(path, size, turnOf, async (below) => {
       const { branch: _, ...page } = await this.list(folder, below);
       return page;
     });
     return { branch: "", listings };
+  }
+
+  private async ignoreText(folder: DeviceFolder): Promise<string | null> {
+    const stats = await this.stat(folder, ".gitignore").catch(() => null);
+    if (!stats?.isFile || stats.size > maxIgnoreBytes) return null;
+    const content = await this.read(folder, ".gitignore", stats).catch(() => null);
+    return content && Buffer.from(content).toString();
   }
 
   async open(folder: DeviceFolder, path: string): Promise<OpenFile> {
