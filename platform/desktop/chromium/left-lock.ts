@@ -1,9 +1,9 @@
 import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import { attempt } from "#shared/attempt.ts";
 import { hashHardwareId, readHardwareId } from "#shared/device/device-id.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
+import { attemptRead } from "./processes.ts";
 import { isAlive } from "./single-instance.ts";
 
 const noteIn = (userData: string) => join(userData, "chromium-machine");
@@ -17,9 +17,9 @@ export async function removeLeftLock(userData: string, folder: string): Promise<
   const [, host, pid] = /^(.+)-(\d+)$/.exec(linkAt(lock)) ?? [];
   if (!host || host === hostname()) return;
   // Folders can lie on a disk that several machines share.
-  const noted = attempt(() => readFileSync(noteIn(userData), "utf8"));
+  const noted = attemptRead(() => readFileSync(noteIn(userData), "utf8"));
   if (!noted || noted !== thisMachine()) return;
-  const command = attempt(() => readFileSync(`/proc/${pid}/cmdline`, "utf8"));
+  const command = attemptRead(() => readFileSync(`/proc/${pid}/cmdline`, "utf8"));
   if (command?.includes(folder)) return;
   const socket = linkAt(join(folder, "SingletonSocket"));
   if (socket && (await isAlive(socket))) return;
@@ -29,8 +29,13 @@ export async function removeLeftLock(userData: string, folder: string): Promise<
 /** From now on the lock is one of this machine. */
 export function noteMachine(userData: string) {
   const machine = thisMachine();
-  const noted = attempt(() => readFileSync(noteIn(userData), "utf8"));
-  if (machine && machine !== noted) replaceFile(noteIn(userData), machine);
+  const noted = attemptRead(() => readFileSync(noteIn(userData), "utf8"));
+  if (!machine || machine === noted) return;
+  try {
+    replaceFile(noteIn(userData), machine);
+  } catch {
+    // The disk may be full, and the program starts all the same.
+  }
 }
 
 function thisMachine(): string | null {
@@ -39,5 +44,5 @@ function thisMachine(): string | null {
 }
 
 function linkAt(path: string): string {
-  return attempt(() => readlinkSync(path)) ?? "";
+  return attemptRead(() => readlinkSync(path)) ?? "";
 }

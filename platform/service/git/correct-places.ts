@@ -1,6 +1,5 @@
-import { readFileSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { attempt } from "#shared/attempt.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -53,13 +52,15 @@ export function correctPlaces({ codeHost, containers, database, rows, settings }
   });
 }
 
-/** A file that is missing or closed stays as it is. */
 function changeFile(file: string, change: (text: string) => string) {
-  attempt(() => {
+  if (!existsSync(file)) return;
+  try {
     // It leaves all bytes as they are.
     const encoding = "latin1";
     const text = readFileSync(file, encoding);
     const changed = change(text);
     if (changed !== text) replaceFile(file, changed, { encoding, mode: statSync(file).mode });
-  });
+  } catch (error) {
+    console.error(`${file} could not be changed: ${(error as Error).message}`);
+  }
 }
