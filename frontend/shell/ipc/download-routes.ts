@@ -55,7 +55,8 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
   );
   calls.registerWindowIpc<DriveUpload>("browser:saveDownloadToDrive", (_, __, request) => {
     if (!request) throw new Error("An upload needs a file.");
-    return uploadToDrive(request, pathOf, menuLabels.of("couldNotSaveToSpace"));
+    const sent = uploadToDrive(request, pathOf, menuLabels.of("couldNotSaveToSpace"));
+    return browser.downloads.whileUploading(request, sent);
   });
 
   const handleFile = (channel: string, run: (path: string) => unknown) =>
