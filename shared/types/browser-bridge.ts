@@ -113,7 +113,7 @@ export type AttachedBrowserTab = OfTab<{
 
 export interface WindowOffers {
   userId: string;
-  offers: { tabId: string; entry: unknown }[];
+  offers: { tabId: string | null; entry: unknown }[];
 }
 
 export interface FindRequest {

@@ -184,6 +184,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override letGo(browserTabId: string) {
+    this.runtime.passwordFill.filling?.prompts.forget(browserTabId);
     this.forget(browserTabId);
     this.tabs.takeOut(browserTabId);
   }

@@ -1,6 +1,6 @@
 import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import type { Env } from "markdown-it";
-import { addressNamed } from "./document-parser.ts";
+import { addressNamed, footnoteStart } from "./document-parser.ts";
 import { isLikeMarker, sourceOf, type Unit, unitsOf } from "./document-units.ts";
 import { type Edit, editsBetween, mergeText } from "./merge-text.ts";
 import { withPlainEnds } from "./plain-ends.ts";
@@ -53,6 +53,10 @@ export class BlockWriter {
     const said = meaningOf(node);
     if (source && isOwn && origin.meaning === said) return source.text;
     if (!said) return "";
+    // It is read as source text, which has no signs to escape.
+    if (node.type.name === "paragraph" && !unit.list && footnoteStart.test(node.textContent)) {
+      return writeOne(unit, { escaping: "nothing", formOf: noForm });
+    }
 
     const refused = new Set<string>();
     for (const [written, writing] of this.waysToWrite(node)) {

@@ -1,5 +1,6 @@
 import { Mark, type Node } from "@tiptap/pm/model";
 import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
+import { formula } from "./document-parser.ts";
 import { unindented } from "./written-form.ts";
 
 /** How much of a text is escaped. */
@@ -238,10 +239,19 @@ function writeLeaf(node: Node, escaping: Escaping, isFirst: boolean): string {
       return `![${escaped.signs(attrs.alt)}](${addressOf(attrs)})`;
     default: {
       const line = text.replace(/[ \t]*\n[ \t\n]*/g, " ");
-      // Only at the start of a line can some signs make a block.
-      return isFirst ? escaped[escaping](line) : escaped[escaping](`x${line}`).slice(1);
+      return escapeWords(line, escaping, isFirst);
     }
   }
+}
+
+function escapeWords(line: string, escaping: Escaping, isFirst: boolean): string {
+  const found = formula.exec(line);
+  const words = line.slice(0, found?.index);
+  // Only at the start of a line can some signs make a block.
+  const text = isFirst ? escaped[escaping](words) : escaped[escaping](`x${words}`).slice(1);
+  if (!found) return text;
+  const [kept] = found;
+  return text + kept + escapeWords(line.slice(words.length + kept.length), escaping, false);
 }
 
 /** Marks hold no blanks at their ends: "** a**" would stay as it is written. */
