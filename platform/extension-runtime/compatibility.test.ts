@@ -295,3 +295,39 @@ test("an early script finds the root of its page, and comes before the site's fi
     "Could not load file: '../none'.",
   ]);
 });
+
+test("a script that throws, or is none, keeps no other from its work", async () => {
+  const matches = ["http://*/*"];
+  const files = {
+    "thrower.js": `const lent = 1; function lend() {} throw new Error("Wrong")`,
+    "none.js": "} none {",
+    "twice.js": "const lent = 2;",
+    "page.html": "",
+    "press.js": "const pressed = 5; pressed",
+  };
+  const entries = ["MAIN start", "MAIN end", "ISOLATED start", "ISOLATED end"].map((name) => {
+    const [world, time] = name.split(" ");
+    const file = `${world}-${time}.js`;
+    const code = `document.documentElement.setAttribute("${file}", typeof lend)`;
+    Object.assign(files, { [file]: code });
+    const js = ["thrower.js", "none.js", "twice.js", file];
+    return { matches, world, run_at: `document_${time}`, js };
+  });
+  const permissions = ["scripting", "tabs"];
+  const manifest = { permissions, host_permissions: matches, content_scripts: entries };
+  const [folder, id] = stage.write("throwing", manifest, files);
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, address());
+  const marks = `Array.from(document.documentElement.attributes, ({ name, value }) => name + value).sort().join(" ")`;
+  await until(async () =>
+    expect(await page.executeJavaScript(marks)).toBe(
+      "isolated-end.jsfunction isolated-start.jsfunction main-end.jsfunction main-start.jsfunction",
+    ),
+  );
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const press = `chrome.tabs.query({ title: "Site" }).then(([{ id: tabId }]) =>
+    chrome.scripting.executeScript({ target: { tabId }, files: ["thrower.js", "press.js"] }))
+    .then(([{ result }]) => result)`;
+  await until(async () => expect(await own.executeJavaScript(press)).toBe(5));
+  expect(await own.executeJavaScript(press)).toBeNull();
+});
