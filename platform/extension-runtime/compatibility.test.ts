@@ -12,6 +12,10 @@ let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
 const site = createServer(({ url, headers }, response) => {
   if (url === "/origin") return void response.end(headers.origin);
+  if (url === "/led") {
+    return void response.writeHead(307, { Location: `${address("three")}words-of?host` }).end();
+  }
+  if (url === "/words-of?host") return void response.end(`${headers.host} ${headers.sign}`);
   // It never ends.
   if (url === "/words") return void response.write("First");
   response.writeHead(200, { "Content-Type": "text/html" });
@@ -168,6 +172,10 @@ test("an extension's server knows it, and is heard while it still writes", async
   await stage.install("alone", folder, id);
   await until(async () =>
     expect(await ask("origin", "answer.text()")).toBe(`chrome-extension://${id}`),
+  );
+  const led = `fetch("${address()}led", { method: "POST", body: "x", headers: { Sign: "Own" } })`;
+  expect(await page.executeJavaScript(`${led}.then((answer) => answer.text())`)).toBe(
+    `${new URL(address("three")).host} Own`,
   );
   const first = `answer.body.pipeThrough(new TextDecoderStream()).getReader().read()`;
   expect(await ask("words", first)).toEqual({ done: false, value: "First" });
