@@ -39,7 +39,7 @@ export class ContentScripts {
   async apply(scripts = this.scripts) {
     this.scripts = scripts;
     const { hosts, closed } = this.extension.sites;
-    this.rules = scripts.map((script) => {
+    const rules = scripts.map((script) => {
       const { matches = [], exclude_matches = [], include_globs, exclude_globs = [] } = script;
       const globs = include_globs ? `(?=${anyOf(include_globs.map(matchGlob)).source})` : "";
       const reach = script.needsHost ? `(?=${hosts.source})` : "";
@@ -49,9 +49,13 @@ export class ContentScripts {
         unwanted: anyOf([closed, matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
       };
     });
+    this.rules = rules;
     const start = await this.startScript("ISOLATED");
+    const siteStart = await this.startScript("MAIN");
+    // The user may have chosen other sites meanwhile.
+    if (this.rules !== rules) return;
     this.world.setStartScript(start && runOnce(`${this.extension.id} ${this.name}`, start));
-    this.world.setSiteScript(await this.startScript("MAIN"));
+    this.world.setSiteScript(siteStart);
   }
 
   /** `isMissed` when nothing of the extension waited in the document as it began. */
@@ -125,7 +129,7 @@ export class ContentScripts {
   async runIn(place: Pick<WorldPlace, "run">, { name, code }: NamedScript, hasResult = false) {
     // What other scripts end with is nobody's answer.
     const end = hasResult ? "" : ";undefined\n";
-    const address = new URL(name, this.extension.baseUrl);
+    const address = URL.parse(name, this.extension.baseUrl)?.href;
     try {
       return await place.run(`${code}\n${end}//# sourceURL=${address}`);
     } catch (error) {
@@ -162,7 +166,7 @@ export class ContentScripts {
 }
 
 export const nameOf = (script: ScriptSource) =>
-  typeof script === "string" ? script : (script.file ?? "script");
+  typeof script === "string" ? script : (script.file ?? script.name ?? "script");
 
 /** Adopted, since a site's policy refuses what is written into the document. */
 export function addStyle(place: WorldPlace, css: string) {
