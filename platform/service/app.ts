@@ -148,7 +148,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.checkouts.start();
   parts.clones.start();
   parts.databases.start();
-  const endApps = startApps(parts);
+  const endApps = startApps(parts, chat.rows);
   const proxies = new ManagedProxies(parts);
   proxies.correctRows();
   parts.appDomains.correctRows();

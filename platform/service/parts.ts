@@ -268,12 +268,10 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const releasedApps = new ReleasedApps({
     ...basis,
     appRuns,
-    connectedComputers,
     publishedApps,
     releaseFolders,
     releaseProgram,
     rows,
-    spaces,
   });
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { type AppLogLine, appLogLines } from "#shared/types/app-preview.ts";
+import { type AppLogLine, appLogLines, missingLinesNote } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp, type KnownApp } from "../../../apps/known-app.ts";
@@ -10,7 +10,6 @@ import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { repositoryStatus } from "./git.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
-import { noteOn } from "./tool-results.ts";
 
 const appId = z.string();
 const pollMs = 500;
@@ -201,7 +200,7 @@ function linesIn(events: string): string {
 
 function written(lines: AppLogLine[]): string {
   const text = lines.map(({ message }) => message).join("\n");
-  const isCut = lines.length >= appLogLines;
-  const rest = `A log keeps ${appLogLines}. What shall last longer belongs into a file.`;
-  return (isCut ? `${noteOn("Earlier lines", rest)}\n${text}` : text).trim();
+  // The program of an older computer doesn't say it.
+  const isUntold = lines.length >= appLogLines && !text.includes(missingLinesNote);
+  return (isUntold ? `${missingLinesNote}\n${text}` : text).trim();
 }
