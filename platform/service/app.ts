@@ -291,7 +291,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();
-      parts.historyImports.close();
+      parts.turns.close();
       automationRuns.close();
       parts.hostedComputers.close();
       sockets.close();
