@@ -145,11 +145,12 @@ export interface PageOperations {
   exitFullscreen(context: OperationContext): Answer;
   /**
    * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
-   * fields, and loses what it has drawn itself, and its calls. Null for one that has not answered in time, and is not known to hang.
+   * fields, and loses what it has drawn itself, and its calls. To find these may take seconds, unless `ignoresCalls` is set.
+   * Null for one that has not answered in time, and is not known to hang.
    */
   asksBeforeLeaving(
     context: OperationContext,
-    input?: { comesBack?: boolean },
+    input?: { comesBack?: boolean; ignoresCalls?: boolean },
   ): Answer<boolean | null>;
 }
 
@@ -339,8 +340,12 @@ export interface BrowserEngineHooks {
   focusView(browserTabId: string): void;
   /** A page opens another: a web address or an empty page, after a press of the user. */
   requestTabCreate(request: TabRequest): void;
+  /** What a page wants to open comes so long after the press that only the user knows whether it is wanted. */
+  offerTab(browserTabId: string, url: string, askerUrl: string): void;
   /** A press of the user in what `askerUrl` shows leads to an address that no tab can show, such as one for mail. */
   openElsewhere(browserTabId: string, url: string, askerUrl: string): void;
+  /** The user wants to load a page again, which would send a form again: to pay, say. */
+  asksToPostAgain(browserTabId: string, url: string): Promise<boolean>;
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;

@@ -115,7 +115,10 @@ export class Requests {
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
-    if (isPageDocument(paused, owner)) await owner.page.hearOut();
+    if (isPageDocument(paused, owner)) {
+      owner.page.loads.noteMethod(request.method);
+      await owner.page.hearOut();
+    }
     const url = fromPageUrl(request.url);
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
@@ -288,12 +291,15 @@ const toEntries = (headers: HeaderMap): Header[] =>
   );
 
 export async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
-  const body = Buffer.from(await response.arrayBuffer()).toString("base64");
-  browser.tell("Fetch.fulfillRequest", {
+  const answer = {
     requestId,
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,
     responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
-    body,
-  });
+    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+  };
+  // One that is too large would leave the page waiting.
+  await browser
+    .send("Fetch.fulfillRequest", answer)
+    .catch(() => browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" }));
 }

@@ -66,6 +66,7 @@ export async function loadFileContent(
     // a deleted file would come back.
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
+    unsaved?.makeUpForSave(text);
   };
   // What shows already is no reason to wake anything.
   const wake = async () =>

@@ -46,7 +46,7 @@ export async function saveFileContent(
   } catch (error) {
     const computerId = knownComputerOf(content, runtime);
     const reason = fileLoadErrorText(error, hostOf(content, runtime));
-    content.isSaveDue = isRetryableFileError(error);
+    content.setSaveDue(isRetryableFileError(error));
     if (computerId && content.isSaveDue) void runtime.computerSettings.wakeIfAsleep(computerId);
     runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
     return false;
