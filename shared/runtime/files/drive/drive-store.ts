@@ -37,7 +37,7 @@ export class DriveStore implements RuntimeModule {
         followMovedFile(this.runtime, move);
         const { from, to } = move;
         if (from.containerId !== to.containerId) return;
-        void this.tree?.changes.showMoves(from.containerId, new Map([[from.path, to.path]]));
+        void this.tree?.changes.showTold(from.containerId, from.path, to.path);
       }),
     );
   }

@@ -27,6 +27,13 @@ interface ListedFile {
   entry: FsEntry;
 }
 
+interface ToldMoves {
+  containerId: string;
+  /** From which folder to which other one; null for a new name. */
+  way: string | null;
+  moves: Map<string, string>;
+}
+
 /**
  * Changes files and folders of containers. A change shows at once, and goes when the service refuses it; a
  * toast tells so. Nothing here fails.
@@ -35,6 +42,9 @@ export class FileChanges {
   /** Where what is being moved or copied out of other containers will lie. */
   readonly arriving = observable.set<FsPlace>([], { deep: false });
   private readonly queues = new ContainerQueues();
+  /** Moves that the service has told of, while earlier ones are written. */
+  private readonly told: ToldMoves[] = [];
+  private isShowingTold = false;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -102,7 +112,25 @@ export class FileChanges {
     return refusals;
   }
 
-  /** The same for what somebody else has moved. */
+  /**
+   * For what the service tells of. It names each file by itself, and with each write all open folders are read anew: so
+   * those that have gone from one folder to another meanwhile are written together.
+   */
+  async showTold(containerId: string, from: string, to: string): Promise<void> {
+    const [source, target] = [splitFsPath(from).dirPath, splitFsPath(to).dirPath];
+    const way = source === target ? null : `${fsNodeKey(containerId, source)}\0${target}`;
+    const last = this.told.at(-1);
+    if (way && last?.way === way && !last.moves.has(from)) last.moves.set(from, to);
+    else this.told.push({ containerId, way, moves: new Map([[from, to]]) });
+    if (this.isShowingTold) return;
+    this.isShowingTold = true;
+    for (let next = this.told.shift(); next; next = this.told.shift()) {
+      await this.showMoves(next.containerId, next.moves).catch(() => {});
+    }
+    this.isShowingTold = false;
+  }
+
+  /** In the cache and the rows. */
   async showMoves(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
     await this.runtime.drive.cache.fs.moveEntries(containerId, moves);
     const keyOf = (path: string) => fsNodeKey(containerId, path);
