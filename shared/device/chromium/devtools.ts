@@ -24,6 +24,9 @@ interface Answer {
 /** Shorter messages take no time to read. */
 const largeSize = 0x40000;
 
+/** At a longer one Chromium closes the pipe, and nothing of it answers any more. */
+const longestMessageBytes = 100 * 1024 * 1024;
+
 /** The page, frame or worker has closed before it answered. Users close them at any time, so it is no fault. */
 export class TargetGone extends Error {
   constructor(method: string) {
@@ -64,7 +67,9 @@ export class DevTools {
   }
 
   private write(message: object) {
-    this.output.write(`${JSON.stringify(message)}\0`);
+    const text = `${JSON.stringify(message)}\0`;
+    if (Buffer.byteLength(text) >= longestMessageBytes) throw new Error("This is too large.");
+    this.output.write(text);
   }
 
   /** Messages end with a zero byte, wherever the pipe cuts them. */
@@ -136,9 +141,9 @@ export class DevToolsSession {
     ...[params]: Commands[Method]["paramsType"]
   ): Promise<Commands[Method]["returnType"]> {
     if (this.hasEnded) return Promise.reject(new TargetGone(method));
-    const id = ++this.lastId;
-    this.write({ id, method, params });
     return new Promise((resolve, reject) => {
+      const id = ++this.lastId;
+      this.write({ id, method, params });
       this.answers.set(id, { method, resolve: resolve as Answer["resolve"], reject });
     });
   }
