@@ -1,5 +1,6 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { testRuntime } from "../../testing.ts";
+import { SocketRequests } from "../realtime/socket-requests.ts";
 import type { ApiClient } from "./api-client.ts";
 import { AppsApi } from "./apps-api.ts";
 import { DriveApi } from "./drive-api.ts";
@@ -115,6 +116,21 @@ test("the page of a proxy that doesn't reach the service counts as a lost connec
   status.now = 504;
   expect((await api.fetch("/a")).status).toBe(504);
   expect(server.reachable).toBe(true);
+});
+
+test("what the service refuses over the socket is no lost connection", async () => {
+  const { api, server } = setUp();
+  // Another reply has the connection.
+  const locks = {
+    request: async (_name: string, _: object, hold: (lock: null) => void) => hold(null),
+  };
+  vi.stubGlobal("navigator", { locks });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const refusal = new Response('{"message": "Not yet"}', { status: 503 });
+  vi.spyOn(SocketRequests.prototype, "fetch").mockResolvedValue(refusal);
+  const init = { headers: { Accept: "text/event-stream" }, signal: new AbortController().signal };
+  expect(await api.fetch("/a", init)).toBe(refusal);
+  expect(server.consecutiveFailures).toBe(0);
 });
 
 test.each([

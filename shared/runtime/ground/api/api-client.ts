@@ -70,7 +70,6 @@ export class ApiClient extends EmptyModule {
         for (const [name, value] of new Headers(layer)) headers.set(name, value);
       }
       const response = await this.carry(path, { ...init, headers });
-      if (isServiceAway(response)) throw new TypeError("Failed to fetch");
       server.onNetworkRecovery();
       if (response.status === 401) {
         auth.replaceToken(headers.get("Authorization")?.replace("Bearer ", "") ?? "");
@@ -88,8 +87,11 @@ export class ApiClient extends EmptyModule {
     const { mux } = this.runtime;
     const isStream = headers.get("Accept") === "text/event-stream";
     if (!isStream || !signal || (await takeReplySeat(signal, mux.isReady))) {
-      return this.runtime.fetch(this.baseUrl + path, init);
+      const response = await this.runtime.fetch(this.baseUrl + path, init);
+      if (isServiceAway(response)) throw new TypeError("Failed to fetch");
+      return response;
     }
+    // Here none but the service answers, and the answer has no headers.
     this.socketRequests ??= new SocketRequests(mux);
     return this.socketRequests.fetch(path, init);
   }
