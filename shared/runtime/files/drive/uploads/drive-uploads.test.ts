@@ -65,6 +65,8 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   expect(readFileSync(`${folder}/docs/old.txt`, "utf8")).toBe("docs/old.txt");
   expect(readFileSync(`${folder}/docs/album/deep/b.txt`, "utf8")).toBe("new");
   expect(readdirSync(`${folder}/docs/album/empty`)).toEqual(["inner"]);
+  // So a search finds it.
+  await vi.waitFor(async () => expect(await shown("docs/album/deep")).toEqual(["b.txt"]));
   await runtime.fs.loadDirectory(containerId, "docs");
   expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
 });

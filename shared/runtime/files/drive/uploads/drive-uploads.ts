@@ -123,6 +123,11 @@ export class DriveUploads {
     });
     this.last = uploading;
     await uploading;
+    // A search finds only what lies in folders that have been listed.
+    const hasFolders = all.some(({ path }) => path.includes("/"));
+    if (hasFolders && spaceId === this.runtime.space.currentSpaceId) {
+      this.runtime.fs.openContainer(target.containerId).catch(() => {});
+    }
     const count = all.length + unreadable.length;
     const text = taken.length === count ? takenText(taken) : failedText(failed, count);
     if (failure) {
