@@ -14,11 +14,21 @@ const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
  * and blanks. "й" and "ї" stay letters of their own. This alone says what is alike, wherever something is searched.
  */
 export function foldLetters(text: string): string {
-  if (!/[\u0080-\uffff]/.test(text)) return text.toLowerCase();
-  const bare = text.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
+  return text.replace(/[\u0080-\uffff]+/g, foldSigns).toLowerCase();
+}
+
+/** What single signs are folded to: a search folds thousands of names with each key, and most have few of these. */
+const foldedSigns = new Map<string, string>();
+
+function foldSigns(signs: string): string {
+  const known = foldedSigns.get(signs);
+  if (known !== undefined) return known;
+  const bare = signs.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
   const small = bare.toLowerCase().replace(typedOtherwise, (sign) => plainSigns[sign] ?? sign);
   // Composed again: the syllables of Korean fall apart too.
-  return small.normalize("NFC");
+  const folded = small.normalize("NFC");
+  if (signs.length === 1) foldedSigns.set(signs, folded);
+  return folded;
 }
 
 /** Folds the text of each row once, for lists that are searched with each key. A changed row is another object. */

@@ -27,6 +27,18 @@ test("gives every value back as it was given", () => {
   }
 });
 
+test("calls the functions that statements share", () => {
+  const folded = "SELECT fold_letters(?) AS folded";
+  for (const [given, expected] of [
+    ["Grüße 👋", "grusse 👋"],
+    ["", ""],
+    [5, null],
+    [null, null],
+  ]) {
+    expect(sqlite.run(folded, [given as SqlValue]).rows).toEqual([{ folded: expected }]);
+  }
+});
+
 test("counts the rows that a statement itself has changed", () => {
   sqlite.exec(`
     CREATE TABLE items (id INTEGER PRIMARY KEY, name);

@@ -19,9 +19,13 @@ interface Library {
   sqlite3_column_type(statement: number, column: number): number;
   sqlite3_finalize(statement: number): number;
   sqlite3_reset(statement: number): number;
+  sqlite3_result_text(context: number, at: number, size: number, free: -1): void;
   sqlite3_step(statement: number): number;
   sqlite3_stmt_status(statement: number, counter: number, reset: 0): number;
   sqlite3_total_changes(database: number): number;
+  sqlite3_value_bytes(value: number): number;
+  sqlite3_value_text(value: number): number;
+  sqlite3_value_type(value: number): number;
 }
 
 interface Statement {
@@ -59,11 +63,7 @@ export class WasmSqlite implements Sqlite {
   ) {
     this.library = sqlite3.wasm.exports;
     this.database = connection.pointer as number;
-    for (const [name, run] of Object.entries(sqlFunctions)) {
-      connection.createFunction(name, (_, value) => run(value as SqlValue), {
-        deterministic: true,
-      });
-    }
+    for (const [name, run] of Object.entries(sqlFunctions)) this.addFunction(name, run);
   }
 
   run(sql: string, params: readonly SqlValue[] = []): StatementResult {
@@ -100,6 +100,26 @@ export class WasmSqlite implements Sqlite {
   close(): void {
     for (const [sql, statement] of this.statements) this.forget(sql, statement);
     this.connection.close();
+  }
+
+  /** Of one text, and null for all else. By the classes of the build, each call takes several times as long. */
+  private addFunction(name: string, run: (text: string) => string | null) {
+    const { capi, wasm } = this.sqlite3;
+    const { library } = this;
+    const answer = (context: number, _count: number, values: number) => {
+      const value = wasm.peekPtr(values) as number;
+      if (library.sqlite3_value_type(value) !== textType) return;
+      const start = library.sqlite3_value_text(value);
+      const bytes = wasm.heap8u().subarray(start, start + library.sqlite3_value_bytes(value));
+      const result = run(this.decoder.decode(bytes));
+      if (result === null) return;
+      this.withText(result, (address, size) => {
+        library.sqlite3_result_text(context, address, size, transient);
+      });
+    };
+    const flags = (capi.SQLITE_UTF8 | capi.SQLITE_DETERMINISTIC) as typeof capi.SQLITE_UTF8;
+    const called = wasm.installFunction("v(pip)", answer);
+    this.check(capi.sqlite3_create_function(this.database, name, 1, flags, 0, called, 0, 0));
   }
 
   private prepared(sql: string): Statement {
@@ -161,6 +181,13 @@ export class WasmSqlite implements Sqlite {
   }
 
   private bindText(pointer: number, index: number, text: string): number {
+    return this.withText(text, (address, size) =>
+      this.library.sqlite3_bind_text(pointer, index, address, size, transient),
+    );
+  }
+
+  /** In the memory of the library, for as long as `use` takes. */
+  private withText<Result>(text: string, use: (address: number, size: number) => Result): Result {
     const { wasm } = this.sqlite3;
     const mostBytes = text.length * 3;
     const address = wasm.alloc(mostBytes + 1);
@@ -168,7 +195,7 @@ export class WasmSqlite implements Sqlite {
       const room = wasm.heap8u().subarray(address, address + mostBytes);
       // Many times as fast as `encode`, and texts of hundreds of kilobytes come in here.
       const { written } = this.encoder.encodeInto(text, room);
-      return this.library.sqlite3_bind_text(pointer, index, address, written, transient);
+      return use(address, written);
     } finally {
       wasm.dealloc(address);
     }
