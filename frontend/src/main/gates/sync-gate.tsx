@@ -20,6 +20,7 @@ const Progress = styled.p`
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   text-align: center;
+  white-space: pre-line;
 `;
 
 /** Stands before the shell while a session opens, and when it cannot. */
