@@ -16,7 +16,7 @@ import { GateMenu } from "./gate-menu.tsx";
 const Progress = styled.p`
   position: absolute;
   top: calc(50% + 72px);
-  inset-inline: 0;
+  inset-inline: 16px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   text-align: center;
