@@ -105,7 +105,11 @@ export class DesktopWindowsStore extends WindowsStore {
     const { panes, space, windowId } = this.runtime;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = follow(
-      () => ({ userId: this.userId, spaceId: space.currentSpaceId, paneState: panes.snapshot }),
+      () => {
+        const { held, snapshot: paneState } = panes;
+        const { currentSpaceId: spaceId } = space;
+        return { userId: this.userId, spaceId, paneState, isEmpty: held.isEmpty };
+      },
       (state) => {
         const push = () => bridge.notifySnapshot({ windowId, capturedAt: Date.now(), ...state });
         clearTimeout(timer);
