@@ -111,6 +111,8 @@ export class DesktopWindowsStore extends WindowsStore {
         return { userId: this.userId, spaceId, paneState, isEmpty: held.isEmpty };
       },
       (state) => {
+        // Who leaves has none for a moment, and gets the window back in the last one.
+        if (!state.spaceId) return;
         const push = () => bridge.notifySnapshot({ windowId, capturedAt: Date.now(), ...state });
         clearTimeout(timer);
         timer = setTimeout(() => quietly(push), snapshotDelayMs);
