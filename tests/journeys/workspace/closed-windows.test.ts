@@ -72,6 +72,8 @@ const enter = (page: Page, email: string, spaceName: string) =>
 
 async function reopen(desktop: DesktopProgram, from: Page): Promise<Page> {
   const known = desktop.pages;
+  // The shell is asked for them once the user is known.
+  await from.waitForFunction(() => window.__TOVANE_RUNTIME__?.recentlyClosed.entries.length);
   await from.keyboard.press("Control+Shift+t");
   const pages = await desktop.windows(known.length + 1);
   return pages.find((page) => !known.includes(page)) as Page;
