@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { FiltersEngine } from "@ghostery/adblocker";
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { View, Window } from "#platform/desktop/contract.ts";
+import type { MemoryPage } from "#platform/desktop/memory/page.ts";
 import { makeUserData } from "#platform/desktop/started-folder.ts";
 import type { BrowserResult, EngineEvent } from "#shared/types/browser-engine.ts";
 import type {
@@ -61,6 +62,8 @@ const pages: Record<string, string> = {
     onbeforeunload = (event) => event.preventDefault();
     document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
   </script>`,
+  "/papers": `<style>a, textarea { position: fixed; inset: 0 50% 0 0 } textarea { inset: 0 0 0 50% }</style>
+    <a target="paper" href="/two">Paper</a><textarea onclick="window.open('/one', 'paper')"></textarea>`,
   "/busy": "<script>setTimeout(() => { while (performance.now() < 15_000); })</script>",
 };
 
@@ -117,6 +120,8 @@ describe.each([
       focusView: vi.fn(),
       requestTabCreate: vi.fn(),
       openElsewhere: vi.fn(),
+      offerTab: vi.fn(),
+      asksToPostAgain: vi.fn(async () => false),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
       sitePermissions: permissions,
@@ -292,6 +297,59 @@ describe.each([
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
     expect(engine.hasPartner(id)).toBe(false);
   });
+
+  test.runIf(name === "in memory")(
+    "what comes long after its press is offered, once for each document",
+    async () => {
+      const id = await openTab();
+      const url = stage.addressOf("/two");
+      const window = { url, isPressed: false, disposition: "default", openerUrl: url } as const;
+      const open = (isLate: boolean) =>
+        (pageOf(id) as MemoryPage).askForWindow({ ...window, isLate });
+      open(false);
+      expect(hooks.offerTab).not.toHaveBeenCalled();
+      open(true);
+      open(true);
+      expect(hooks.offerTab).toHaveBeenCalledExactlyOnceWith(id, url, url);
+      await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+      open(true);
+      expect(hooks.offerTab).toHaveBeenCalledTimes(2);
+      expect(hooks.requestTabCreate).not.toHaveBeenCalled();
+    },
+  );
+
+  test.skipIf(name === "in memory")(
+    "each press of a link shows the window that it names, and who writes keeps the keyboard",
+    async () => {
+      const page = pageOf(await openTab(stage.addressOf("/papers")));
+      if (!page.debugger.isAttached()) page.debugger.attach();
+      const press = async (x: number) => {
+        for (const type of ["mousePressed", "mouseReleased"]) {
+          const button = { type, x, y: 50, button: "left", clickCount: 1 };
+          await page.debugger.send("Input.dispatchMouseEvent", button);
+        }
+      };
+      await press(50);
+      await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
+      const [{ browserTabId = "", url = "" } = {}] =
+        vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
+      const identity = { sessionId: "session", profileId: "profile" };
+      await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
+      const hasLoaded = (times: number) =>
+        eventually(() =>
+          expect(
+            typesOf(browserTabId).filter((type) => type === "navigation_finished"),
+          ).toHaveLength(times),
+        );
+      await hasLoaded(1);
+      await press(50);
+      await hasLoaded(2);
+      expect(hooks.focusView).toHaveBeenCalledExactlyOnceWith(browserTabId);
+      await press(350);
+      await hasLoaded(3);
+      expect(hooks.focusView).toHaveBeenCalledOnce();
+    },
+  );
 
   test("an operation means one tab, and one page in it", async () => {
     const id = await openTab();

@@ -339,8 +339,12 @@ export interface BrowserEngineHooks {
   focusView(browserTabId: string): void;
   /** A page opens another: a web address or an empty page, after a press of the user. */
   requestTabCreate(request: TabRequest): void;
+  /** What a page wants to open comes so long after the press that only the user knows whether it is wanted. */
+  offerTab(browserTabId: string, url: string, askerUrl: string): void;
   /** A press of the user in what `askerUrl` shows leads to an address that no tab can show, such as one for mail. */
   openElsewhere(browserTabId: string, url: string, askerUrl: string): void;
+  /** The user wants to load a page again, which would send a form again: to pay, say. */
+  asksToPostAgain(browserTabId: string, url: string): Promise<boolean>;
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;

@@ -9,6 +9,7 @@ import type { EngineTabStatus, TabHistory } from "#shared/types/browser-engine.t
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
+import { findWork } from "./beside/find-work.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
@@ -46,6 +47,10 @@ export class EngineTab {
   /** Tabs to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();
   private isMuted = false;
+  /** The document that shows has wanted one when its press was long ago. A site may want many. */
+  private hasOfferedTab = false;
+  /** Whether a form may be sent again. */
+  private isAsking = false;
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
   private history: PageHistory;
@@ -61,6 +66,7 @@ export class EngineTab {
     private readonly partition: string,
     /** To a page of an extension. */
     private readonly mayLead: (fromUrl: string, url: string) => boolean,
+    private readonly findOpener: () => EngineTab | undefined,
   ) {
     const { browserTabId, sessionId, profileId, url, history } = tab;
     const { addresses = [], position = -1 } = history ?? {};
@@ -95,7 +101,12 @@ export class EngineTab {
     this.view = view;
     const { page } = view;
     this.sessionStorage.giveBack(page);
-    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
+    page.setWindowOpenHandler((request) => {
+      const { url, isPressed, isLate, disposition, openerUrl, opened } = request;
+      if (isLate && !this.hasOfferedTab && /^(https?|blob):/.test(url)) {
+        this.hasOfferedTab = true;
+        hooks.offerTab(browserTabId, url, openerUrl);
+      }
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
       const isPage = /^(https?:|blob:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
@@ -109,6 +120,7 @@ export class EngineTab {
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
       // What a frame may show of an extension is decided where that is served.
+      if (isMainFrame && isWebUrl(url)) void this.comeForward(url).catch(() => {});
       const isFramed = isOfExtension(url) && !isMainFrame;
       if (isWebUrl(url) || isFramed || this.mayLead(frame.url, url)) return;
       prevent();
@@ -116,6 +128,9 @@ export class EngineTab {
     });
     page.on("will-redirect", (url, prevent) => {
       if (isOfExtension(url)) prevent();
+    });
+    page.on("did-navigate", () => {
+      this.hasOfferedTab = false;
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;
@@ -171,6 +186,9 @@ export class EngineTab {
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
     if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
+    if (steps === 0 && this.status.isPosted && !(await this.mayPostAgain())) {
+      return { ...this.status };
+    }
     return this.lead((page) => {
       if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();
@@ -245,6 +263,40 @@ export class EngineTab {
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
     if (view && !view.page.isDestroyed()) view.page.close();
+  }
+
+  /**
+   * A link that names the tab, or a button, has led it elsewhere from the page that has opened it. Chromium tells nobody
+   * that it is to show.
+   */
+  private async comeForward(url: string) {
+    const opener = this.findOpener()?.view?.page;
+    if (!opener?.isFocused()) return;
+    const isElsewhere = withoutLogin(url) !== this.status.url;
+    const [own, ...embedded] = await Promise.all(
+      (await opener.frames()).map((frame) =>
+        frame.executeJavaScript(scriptOf(findWork)).catch(() => null),
+      ),
+    );
+    const work = own === "page" ? embedded : [own];
+    // Who writes there sees how a preview follows, and goes on.
+    if (work.includes("text") || !(isElsewhere || work.includes(url))) return;
+    if (opener.isFocused() && opener.takePress()) {
+      this.hooks.focusView(this.status.browserTabId);
+    }
+  }
+
+  /** The second of two presses asks nothing more. */
+  private async mayPostAgain(): Promise<boolean> {
+    const { browserTabId, url, navigationGeneration } = this.status;
+    if (this.isAsking) return false;
+    this.isAsking = true;
+    const isAgreed = await this.hooks.asksToPostAgain(browserTabId, url).finally(() => {
+      this.isAsking = false;
+    });
+    const isStillShown = this.hasPage && this.status.navigationGeneration === navigationGeneration;
+    if (!isAgreed) this.events.tellStay();
+    return isAgreed && isStillShown;
   }
 
   /** The next document would wait until the page's script ends. */

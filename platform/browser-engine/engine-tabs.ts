@@ -17,6 +17,11 @@ export class EngineTabs {
     return this.open.get(browserTabId) ?? null;
   }
 
+  /** Its page has a window object of the tab's, until it goes. */
+  openerOf(browserTabId: string): EngineTab | undefined {
+    return this.all.find(({ openedTabIds }) => openedTabIds.has(browserTabId));
+  }
+
   add(tab: EngineTab) {
     this.open.set(tab.status.browserTabId, tab);
   }

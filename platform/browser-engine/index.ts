@@ -47,9 +47,10 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
     },
     hasPartner(browserTabId) {
       const opened = [...(tabs.find(browserTabId)?.openedTabIds ?? [])];
-      // The tabs of an opener are forgotten when its page goes.
-      const hasOpener = tabs.all.some(({ openedTabIds }) => openedTabIds.has(browserTabId));
-      return hasOpener || opened.some((id) => Boolean(tabs.find(id)?.view));
+      return (
+        tabs.openerOf(browserTabId) !== undefined ||
+        opened.some((id) => Boolean(tabs.find(id)?.view))
+      );
     },
   };
 }

@@ -30,7 +30,8 @@ export function createLifecycle(
         const { partitionOrStoreId: partition } = profiles.find(created.profileId);
         const mayLead = (fromUrl: string, url: string) =>
           extensions.mayLead(partition, fromUrl, url);
-        const tab = new EngineTab(host, hooks, files, created, partition, mayLead);
+        const findOpener = () => tabs.openerOf(created.browserTabId);
+        const tab = new EngineTab(host, hooks, files, created, partition, mayLead, findOpener);
         tabs.add(tab);
         try {
           tab.open();

@@ -40,7 +40,8 @@ export class NetworkLog {
 
   /** How much Chromium keeps for us. Nothing while nobody asks. */
   get limits(): Protocol.Network.EnableRequest {
-    if (!this.isOn) return { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
+    // Without a limit it tells all that a page sends, and everything stands still meanwhile.
+    if (!this.isOn) return { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
     const sizes = { maxTotalBufferSize: 10_000_000, maxResourceBufferSize: 1_000_000 };
     return { ...sizes, maxPostDataSize: maxTextLength };
   }

@@ -82,6 +82,14 @@ export class TabEvents {
     return { type, ...identity, at: Date.now(), payload } as EngineEvent;
   }
 
+  /** Nothing is loaded after all, though whoever has asked for it may show that it is. */
+  tellStay() {
+    const { failure, loading } = this.tab.status;
+    if (loading) return;
+    if (failure) this.tell("navigation_failed", failure);
+    this.tell("navigation_finished", undefined);
+  }
+
   private tellHanging(isHanging: boolean) {
     this.tab.isHanging = isHanging;
     this.tell("hanging_changed", { isHanging });
@@ -107,6 +115,7 @@ export class TabEvents {
     const { status } = this.tab;
     status.url = url;
     status.title = page.getTitle();
+    status.isPosted = page.isPosted();
     status.navigationGeneration++;
     const tellArrival = isAwaited ? this.arrivals.arrive() : () => {};
     const moves = { isReturn: false, canGoBack: false, canGoForward: false };

@@ -382,6 +382,8 @@ export interface WebContents extends Emitter<PageEvents> {
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */
   isErrorPage(): boolean;
+  /** What shows, or has failed, was asked for by "POST": a reload sends the same again, such as an order. */
+  isPosted(): boolean;
   isLoading(): boolean;
   isLoadingMainFrame(): boolean;
   getURL(): string;
@@ -460,6 +462,8 @@ export interface WebContents extends Emitter<PageEvents> {
    */
   saveURL(url: string, referrer?: string): Promise<Download>;
 
+  /** Whether the user has just pressed something there that has opened nothing yet. Each press is answered for once. */
+  takePress(): boolean;
   /** A page that opens another gets a window object all the same, also when it is denied. */
   setWindowOpenHandler(handler: WindowOpenHandler): void;
   /** Whether it shows the window of its `PageOptions.opened`. */
@@ -524,6 +528,8 @@ export interface WindowOpenRequest {
   url: string;
   /** As in `FrameNavigation`. */
   isPressed: boolean;
+  /** The user has pressed something there before that, which has opened nothing yet. */
+  isLate?: boolean;
   disposition: WindowDisposition;
   /** What the frame shows that opens it. */
   openerUrl: string;

@@ -47,6 +47,8 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     focusView: nothing,
     requestTabCreate: nothing,
     openElsewhere: nothing,
+    offerTab: nothing,
+    asksToPostAgain: async () => false,
     onContextMenu: nothing,
     onEvent: nothing,
     adblockRules: { read: () => Promise.reject(), write: async () => {} },

@@ -148,7 +148,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.checkouts.start();
   parts.clones.start();
   parts.databases.start();
-  const endApps = startApps(parts);
+  const endApps = startApps(parts, chat.rows);
   const proxies = new ManagedProxies(parts);
   proxies.correctRows();
   parts.appDomains.correctRows();
@@ -158,6 +158,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.deviceTrash.removeExpired(),
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
+    () => parts.databases.save(),
     () => chat.rows.deletedThreads.removeExpired(),
     inPortions(() => chat.changes.removeExpired()),
     inPortions(() => new ToolResults(basis.database).removeExpired(clock.now())),

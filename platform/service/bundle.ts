@@ -1,5 +1,13 @@
 import { once } from "node:events";
-import { cpSync, existsSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { Worker } from "node:worker_threads";
@@ -36,7 +44,10 @@ export async function bundleService(
 export async function bundlePostgres(outfile: string): Promise<void> {
   const entryPoints = [`${import.meta.dirname}/databases/postgres-program.ts`];
   await build({ ...programBuild, entryPoints, outfile, external });
-  await makeEmptyDatabase(outfile, join(dirname(outfile), "empty-database"));
+  const emptyDatabase = join(dirname(outfile), "empty-database");
+  await makeEmptyDatabase(outfile, emptyDatabase);
+  // Postgres lets nobody else read this one, and the service may run as another user.
+  chmodSync(join(emptyDatabase, "pg_logical/replorigin_checkpoint"), 0o644);
 }
 
 /** Once for each release of Postgres. */

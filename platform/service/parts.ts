@@ -253,7 +253,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     rows,
     spaces,
   });
-  const appPreviews = new AppPreviews({ clock, database, rows });
+  const publishedApps = new PublishedApps({ clock, database, rows });
+  const appPreviews = new AppPreviews({ clock, database, publishedApps, rows });
   const appConfigs = new AppConfigs({
     ...basis,
     appPreviews,
@@ -262,18 +263,15 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     rows,
   });
   const appRuns = new AppRuns({ clock, connectedComputers, database, rows });
-  const publishedApps = new PublishedApps({ clock, database, rows });
   const releaseFolders = new ReleaseFolders({ ...basis, staged });
   const releaseProgram = new ReleaseProgram({ ...basis, releaseFolders });
   const releasedApps = new ReleasedApps({
     ...basis,
     appRuns,
-    connectedComputers,
     publishedApps,
     releaseFolders,
     releaseProgram,
     rows,
-    spaces,
   });
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);

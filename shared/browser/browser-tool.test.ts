@@ -44,6 +44,7 @@ const pages: Record<string, string> = {
     <div contenteditable aria-label="Card"><img src="data:,"></div>
     <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">
     <form role="search"><textarea title="Search">Tea</textarea></form>`,
+  "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -51,10 +52,14 @@ const { host, end } = startTestHost();
 const site = createServer((request, response) => {
   const { headers, socket, url = "" } = request;
   response.setHeader("Content-Type", headers["content-type"] ?? "text/html");
+  if (request.method === "POST" && !url.startsWith("/echo")) posted++;
   if (url === "/gone") socket.destroy();
+  else if (url === "/led") response.writeHead(303, { Location: "/next" }).end();
   else if (url.startsWith("/echo")) request.pipe(response);
   else response.end(`<!doctype html>${pages[url.replace(/\?.*/, "")] ?? ""}`);
 });
+let posted = 0;
+let mayPostAgain = false;
 let engine: BrowserEngine;
 let address = "";
 
@@ -82,6 +87,8 @@ beforeAll(async () => {
     focusView() {},
     requestTabCreate() {},
     openElsewhere() {},
+    offerTab() {},
+    asksToPostAgain: async () => mayPostAgain,
     onContextMenu() {},
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
@@ -325,6 +332,26 @@ test("models are offered all that an answer names", () => {
   const inJson = Array.from(texts.matchAll(/\{"(\w+)":/g), ([, name = ""]) => name);
   expect(inJson).toContain("after");
   expect([...notOffered, ...inJson.filter((name) => !fields.includes(name))]).toEqual([]);
+});
+
+test("a form is sent again only when the user agrees, and the agent is told why not", async () => {
+  const { run, browserTabId } = await openTab("/booking");
+  const names = { browserTabId, sessionId: "s", profileId: "p", operationId: "" };
+  const reload = () => engine.navigation.reload({ ...names, navigationGeneration: 0 });
+  await run("click", { text: "Book" });
+  await vi.waitFor(() => expect(engine.getTabStatus(browserTabId)?.isPosted).toBe(true));
+  expect((await run("reload")).content).toContain("would send that form again");
+  expect(await reload()).toMatchObject({ ok: true });
+  expect(posted).toBe(1);
+  mayPostAgain = true;
+  expect(await reload()).toMatchObject({ ok: true, value: { isPosted: true } });
+  expect(posted).toBe(2);
+  // What the site leads on to is only read.
+  await run("nav", { url: `${address}/booking` });
+  await run("click", { text: "Ask" });
+  await run("wait", { text: "The next page" });
+  expect((await run("reload")).isError).toBe(false);
+  expect(posted).toBe(3);
 });
 
 test("a page that stands still can be left", async () => {

@@ -4,9 +4,9 @@ const maxUrlChars = 200;
 const maxHeaderChars = 300;
 const maxBodyChars = 4_000;
 
-/** What opens an account, by the names of headers and fields. */
+/** What opens an account, by the names of headers and fields, which may be in the language of the site. */
 const secretName =
-  "(?:pass|pwd|secret|token|otp|credential|api-?_?key|auth(?!ors?(?![a-z]))|session|cookie|signature)";
+  "(?:pass|pwd|kennwort|wachtwoord|contrase|senha|senord|adgangskode|salasana|secret|token|otp|credential|api-?_?key|auth(?!ors?(?![a-z]))|session|cookie|signature)";
 const secretHeader = new RegExp(secretName, "i");
 /** A page chooses these texts, so no letter is read again for each that may begin a name. */
 const secretFields = [

@@ -53,12 +53,17 @@ export interface AppProcessRun {
   startedAt: number;
   finishedAt?: number;
   exitCode?: number;
+  /** What the caller of a webhook has sent. Its log begins with that until it has ended well. */
+  given?: AppLogLine;
   /** Its last lines, once it has ended. */
   lines?: AppLogLine[];
 }
 
 /** How many lines of a log are kept. */
 export const appLogLines = 300;
+
+/** The first line of a log whose beginning is missing. */
+export const missingLinesNote = `[Earlier lines are missing here. A log keeps ${appLogLines} at most. What shall last longer belongs into a file.]`;
 
 /** An answer to a request of a preview's page. */
 export interface PreviewFile {

@@ -72,6 +72,8 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   /** In kilobytes, by tab. */
   onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;
   onNewTabRequested(listener: (request: NewTabRequest) => void): () => void;
+  /** Missing in earlier versions of the desktop program. */
+  onTabOffered?(listener: (offer: OfferedTab) => void): () => void;
   /** By the page itself, or by the one that has opened it. */
   onCloseRequested(listener: (event: OfTab) => void): () => void;
   /** It has gone to another window, which opens a tab for it. */
@@ -113,7 +115,7 @@ export type AttachedBrowserTab = OfTab<{
 
 export interface WindowOffers {
   userId: string;
-  offers: { tabId: string; entry: unknown }[];
+  offers: { tabId: string | null; entry: unknown }[];
 }
 
 export interface FindRequest {
@@ -127,6 +129,13 @@ export interface BrowserFindResult extends FindResult {
   /** What was searched for. */
   text: string;
   finalUpdate: boolean;
+}
+
+/** What a site wants to open long after the user has pressed something there. */
+export interface OfferedTab {
+  /** Of the site. */
+  host: string;
+  request: NewTabRequest;
 }
 
 export interface NewTabRequest {

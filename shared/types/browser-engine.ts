@@ -21,6 +21,8 @@ export interface EngineTabStatus {
   loading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** A form has led there: to load it again sends that again. */
+  isPosted?: boolean;
   /** Why the address has not opened. An error of Chromium's own stands in the page's place. */
   failure?: EngineEventPayloads["navigation_failed"];
 }

@@ -40,8 +40,10 @@ export interface SnapshotReply {
 export interface RestoreReply {
   status: RestoreOutcome;
   restoredPaths: string[];
-  /** Left as they are without `force`, since somebody has written into them by hand. */
+  /** Left as they are without `force`, since others have written into them. */
   newerPaths?: string[];
+  /** Of the caller's own threads among those. */
+  threadTitles?: string[];
   errors: string[];
 }
 
@@ -58,6 +60,6 @@ export interface UndoReply {
 export interface NewerText {
   /** The names of the files. */
   fileNames: string[];
-  /** The caller's own threads among those that have written. */
-  threadIds: string[];
+  /** Of the caller's own threads among those that have written. */
+  threadTitles: string[];
 }

@@ -147,6 +147,12 @@ export const pieceBytes = 262_143;
 
 export const maxPiecesAhead = 8;
 
+/**
+ * The service ends the connection of a computer that says more at once. A command may write 1 MiB to each of its streams,
+ * and JSON needs up to six signs for one.
+ */
+export const maxComputerMessageBytes = 32_000_000;
+
 /** What a computer asks of the service. */
 export interface ServiceMethods {
   /** An API token whose identity is the computer. Only for one that came with a machine token. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { pathBeside } from "./path-beside.ts";
+import { isNamedIn, pathBeside } from "./path-beside.ts";
 
 test.each([
   ["docs/a.md", "other.md#part", "docs/other.md", "#part"],
@@ -17,3 +17,24 @@ test.each(["https://example.com/a.md", "//example.com", "mailto:a@b.c", "www.exa
   "%s names no file",
   (address) => expect(pathBeside("a.md", address)).toBeNull(),
 );
+
+test.each([
+  ["site/index.html", "site/style.css", '<link href="style.css">', true],
+  ["site/index.html", "site/style.css", '<link href="./style.css?v=2">', true],
+  ["site/index.html", "site/style.css", '<link href="/site/style.css">', true],
+  [
+    "site/index.html",
+    "site/style.css",
+    '<link href="../style.css"><link href="css/style.css">',
+    false,
+  ],
+  ["site/index.html", "other/style.css", '<link href="style.css">', false],
+  ["site/index.html", "style.css", '<link href="style.css">', false],
+  ["site/index.html", "look.css", "@import url(../look.css)", true],
+  ["site/index.html", "site/data.js", 'fetch("data.json")', false],
+  ["site/index.html", "site/site/a.js", '<script src="site/a.js">', true],
+  ["my notes/a.md", "my notes/img/a (1).png", "![](img/a%20%281%29.png)", true],
+  ["/home/anna/a.md", "/home/anna/größe.png", "![](größe.png)", true],
+])("in %s, a change of %s counts for %s: %s", (document, path, text, isNamed) => {
+  expect(isNamedIn(text, document, path)).toBe(isNamed);
+});

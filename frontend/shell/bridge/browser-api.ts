@@ -105,6 +105,7 @@ export function createBrowserApi(
     onTabMessage: on("browser:onTabMessage"),
     onMemoryStats: on("browser:onMemoryStats"),
     onNewTabRequested: on("browser:onNewTabRequested"),
+    onTabOffered: on("browser:onTabOffered"),
     onCloseRequested: on("browser:onCloseRequested"),
     onTabDetached: on("browser:tabDetached"),
     onTabAttached: on("browser:tabAttached"),

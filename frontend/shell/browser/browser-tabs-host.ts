@@ -1,5 +1,5 @@
 import type { ContextMenuDetails, View, WebContents } from "#platform/desktop/contract.ts";
-import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
+import type { NewTabRequest, OfferedTab } from "#shared/types/browser-bridge.ts";
 import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
 import { resetStoreButtonScript } from "#shared/url/web-store.ts";
 import type { Shell } from "../shell.ts";
@@ -143,6 +143,14 @@ export class BrowserTabsHost extends ViewManager {
       incognito: isIncognito(placement),
     };
     this.sendToRenderer("browser:onNewTabRequested", request);
+  }
+
+  /** The client asks the user first. */
+  offerBeside(placement: TabPlacement, url: string, askerUrl: string) {
+    const { browserTabId: sourceBrowserTabId } = placement;
+    const request = { url, activate: true, sourceBrowserTabId, incognito: isIncognito(placement) };
+    const { host } = new URL(askerUrl.replace(/^blob:/, ""));
+    this.sendToRenderer("browser:onTabOffered", { host, request } satisfies OfferedTab);
   }
 
   discardView(browserTabId: string) {

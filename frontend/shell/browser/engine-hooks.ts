@@ -28,10 +28,18 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const opener = placements.placementFor(openerTabId);
       tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
     },
+    offerTab: (browserTabId, url, askerUrl) =>
+      tabsOf(browserTabId).offerBeside(placements.placementFor(browserTabId), url, askerUrl),
     openElsewhere: (browserTabId, url, askerUrl) => {
       const shellWindow = windowOf(browserTabId);
       const page = shellWindow.browserTabs.views.get(browserTabId)?.page;
       shellWindow._openUrl(url, page, askerUrl);
+    },
+    asksToPostAgain: async (browserTabId, url) => {
+      const { menuLabels } = shell;
+      const question = menuLabels.postAgainLabel(new URL(url).host);
+      // The tab's own page is covered by the client's words where it has failed.
+      return windowOf(browserTabId).window.page.ask(question, menuLabels.of("sendAgain"));
     },
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),

@@ -49,6 +49,9 @@ const defaults = {
   siteOpensProgram: "%s wants to open another program:",
   linkOpensProgram: "This link opens another program:",
   open: "Open",
+  reloadPostsAgain:
+    "To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.",
+  sendAgain: "Send again",
   selectFolder: "Select folder to mount",
   selectFile: "Select file",
   couldNotSaveToSpace: "Could not save to space",
@@ -93,6 +96,10 @@ export class MenuLabels {
 
   siteOpensProgramLabel(host: string): string {
     return this.labels.siteOpensProgram.replace("%s", () => host);
+  }
+
+  postAgainLabel(host: string): string {
+    return this.labels.reloadPostsAgain.replace("%s", () => host);
   }
 
   replace(labels: unknown) {

@@ -10,6 +10,7 @@ import styled from "styled-components";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { mentionMarkdownLink, normalizeMention } from "#shared/url/mention-links.ts";
+import { filesAlone } from "./extensions/files-alone.ts";
 import { type Field, isEditable, type RichTextInputProps, type TextRange } from "./field.ts";
 import { answerOwnerKey, isOfferedFirst } from "./field-keys.ts";
 
@@ -96,7 +97,7 @@ export function StandInField({ ref, handover, onComposing, ...props }: StandInFi
   };
 
   const onPaste = (event: ClipboardEvent) => {
-    const files = [...event.clipboardData.files];
+    const files = filesAlone(event.clipboardData);
     if (files.length === 0 || !props.onPasteFiles) return;
     event.preventDefault();
     props.onPasteFiles(files);

@@ -88,6 +88,9 @@ export const AutomationModal = onDemand(
 export const BookmarkEditDialog = onDemand(
   async () => (await import("./dialogs/bookmark-edit-dialog.tsx")).BookmarkEditDialog,
 );
+export const LeftSavePrompt = onDemand(
+  async () => (await import("../tabs/browser/passwords/left-save-prompt.tsx")).LeftSavePrompt,
+);
 export const BrowserImportDialog = onDemand(
   async () => (await import("./dialogs/browser-import-dialog.tsx")).BrowserImportDialog,
 );

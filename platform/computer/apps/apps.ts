@@ -47,7 +47,7 @@ const wantedFile = named.extend({
   end: z.int().min(0).optional(),
 });
 
-/** The service ends the line of who sends it much more in one message, as a film would be. */
+/** The service takes no message that is much longer, as a film would be. */
 const maxBytesAtOnce = 10_000_000;
 
 const wantedRun = named.extend({ input: z.string().optional(), isDue: z.boolean().optional() });

@@ -5,7 +5,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
-import { computerPath, computerRefused } from "#shared/types/computer-line.ts";
+import {
+  computerPath,
+  computerRefused,
+  maxComputerMessageBytes,
+} from "#shared/types/computer-line.ts";
 import type { Computer } from "../computer.ts";
 import { ServiceLine } from "./service-line.ts";
 import { ServiceOwner } from "./service-owner.ts";
@@ -84,6 +88,28 @@ test("nobody carries out what a stranger has sent and left", async () => {
   socket.close(computerRefused.computer);
   await once(socket, "close");
   expect([answers.mock.calls, onRemoved.mock.calls]).toEqual([[], []]);
+});
+
+test("an answer that is too long for the service says so, and the line stays", async () => {
+  const server = await serve("127.0.0.1");
+  const answers = ({ length }: { length: number }) => "é".repeat(length);
+  const line = new ServiceLine(
+    { methods: { answers }, report: {}, forget() {} } as unknown as Computer,
+    Object.assign(new ServiceOwner(), { mayBe: () => true }),
+  );
+  onTestFinished(() => line.close());
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  line.connect({ url, computerId: "c", token: "secret", isMachineToken: true });
+  const [socket] = await once(server, "connection");
+  await once(socket, "message");
+  const ask = async (length: number) => {
+    const params = { length };
+    socket.send(JSON.stringify({ type: "rpc", id: "1", method: "answers", params }));
+    return JSON.parse(String((await once(socket, "message"))[0]));
+  };
+  const { error } = await ask(maxComputerMessageBytes / 2);
+  expect(error).toMatch(/^The answer is too long: it has 33 MB, and 32 MB /);
+  expect(await ask(2)).toEqual({ type: "rpc-response", id: "1", result: "éé" });
 });
 
 test("after the first answer the service belongs to that user, the computer's own, root, or nobody who is listed", () => {

@@ -7,6 +7,7 @@ import {
   type ComputerToService,
   computerPath,
   computerRefused,
+  maxComputerMessageBytes,
   maxPiecesAhead,
   type ServerLinkPhase,
   type ServerLinkState,
@@ -95,8 +96,16 @@ export class ServiceLine implements Caller {
     return (this.socket?.bufferedAmount ?? 0) > busyBytes;
   }
 
+  /** What is too long must not end all else that goes over this line. */
   send(message: ComputerToService) {
-    if (this.socket?.readyState === WebSocket.OPEN) this.socket.send(JSON.stringify(message));
+    if (this.socket?.readyState !== WebSocket.OPEN) return;
+    const text = JSON.stringify(message);
+    const length = Buffer.byteLength(text);
+    if (length <= maxComputerMessageBytes) return this.socket.send(text);
+    if (message.type !== "rpc-response") return;
+    const [size, limit] = [length, maxComputerMessageBytes].map((bytes) => Math.ceil(bytes / 1e6));
+    const error = `The answer is too long: it has ${size} MB, and ${limit} MB can be sent at once.`;
+    this.send({ type: "rpc-response", id: message.id, error });
   }
 
   /** Connects anew where the address differs. A token alone waits for the next connection. */

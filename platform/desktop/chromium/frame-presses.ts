@@ -23,8 +23,21 @@ export class FramePresses {
     return pressedAt !== undefined && performance.now() - pressedAt < pressLastsMs;
   }
 
+  /** A press that has opened nothing, for which it is too late by now. */
+  isLate(frame: string | null): boolean {
+    return this.pressedAt.has(frame) && !this.isPressed(frame);
+  }
+
   spend(frame: string | null) {
     this.pressedAt.delete(frame);
+  }
+
+  /** In whichever frame. */
+  take(): boolean {
+    const frame = [...this.pressedAt.keys()].find((each) => this.isPressed(each));
+    if (frame === undefined) return false;
+    this.spend(frame);
+    return true;
   }
 
   /** Nothing has been pressed yet in a new document. */

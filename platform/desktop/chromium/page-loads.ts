@@ -54,8 +54,12 @@ export class PageLoads {
   private showsSource = false;
   private loadedLoader = "";
   private currentLoader = "";
+  /** Of the document that was asked for last. */
+  private startedLoader = "";
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
+  /** Documents that were asked for by "POST". Back may lead to one without a request. */
+  private readonly postedLoaders = new Set<string>();
   private heldStart: NavigationStart | null = null;
   private refusedUrl: string | null = null;
   /** Set while another document is on its way, and has not yet taken the place of this one. */
@@ -89,6 +93,10 @@ export class PageLoads {
     return this.departure !== null && this.url === "";
   }
 
+  get isPosted(): boolean {
+    return this.postedLoaders.has(this.currentLoader);
+  }
+
   get isLoading(): boolean {
     return this.loadingFrames.size > 0;
   }
@@ -110,8 +118,10 @@ export class PageLoads {
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === mainFrame) this.arrive(frame);
     });
-    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+    session.on("Page.navigatedWithinDocument", ({ frameId, url, navigationType }) => {
       if (frameId !== mainFrame) return;
+      // A site that names the address itself wants no form sent again, and Chromium sends none.
+      if (navigationType === "historyApi") this.postedLoaders.delete(this.currentLoader);
       // Such a navigation makes no request, so nobody has asked whether it was expected.
       const isExpected = this.isExpected(url);
       if (isExpected) this.expectedUrl = null;
@@ -242,6 +252,12 @@ export class PageLoads {
     return isPrevented;
   }
 
+  /** Where a server leads on after a form, the last request counts. */
+  noteMethod(method: string) {
+    if (method === "POST") this.postedLoaders.add(this.startedLoader);
+    else this.postedLoaders.delete(this.startedLoader);
+  }
+
   /** The load has begun by now, so one that is refused here fails as aborted. */
   isRedirectPrevented(pageUrl: string): boolean {
     let isPrevented = false;
@@ -310,6 +326,7 @@ export class PageLoads {
 
   /** What the page itself begins may still be refused, and then it has never been a load. */
   private start(event: NavigationStart) {
+    if (event.frameId === this.mainFrame) this.startedLoader = event.loaderId;
     const mayBeRefused =
       event.frameId === this.mainFrame &&
       event.navigationType === "differentDocument" &&

@@ -219,6 +219,7 @@ export class PageReports {
         const disposition = dispositions[report.disposition] ?? "other";
         const opener = page.presses.takeOpener(report.url);
         const isPressed = page.presses.isPressed(opener);
+        const isLate = page.presses.isLate(opener);
         page.presses.spend(opener);
         const url = fromPageUrl(report.url);
         const { openedWindows, windows } = this.host;
@@ -226,7 +227,7 @@ export class PageReports {
         const window = { targetId: made?.targetId ?? "", url: report.url, number: report.window };
         const opened = made?.leadsBack && isPressed ? openedWindows.keep(page, window) : undefined;
         const openerUrl = this.urlOf(opener);
-        const request = { url, isPressed, disposition, openerUrl, opened };
+        const request = { url, isPressed, isLate, disposition, openerUrl, opened };
         const decision = page.decideWindowOpen(request);
         if (decision === "allow") windows.openFor(page, report.url);
         if (decision === "keep" && opened) break;

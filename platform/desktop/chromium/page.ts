@@ -151,6 +151,10 @@ export class ChromiumPage implements WebContents {
     return this.loads.isErrorPage;
   }
 
+  isPosted() {
+    return this.loads.isPosted;
+  }
+
   isLoading() {
     return this.loads.isLoading;
   }
@@ -180,7 +184,8 @@ export class ChromiumPage implements WebContents {
   }
 
   reloadIgnoringCache() {
-    this.target.tell("Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
+    const nothing = { maxTotalBufferSize: 0, maxResourceBufferSize: 0, maxPostDataSize: 1 };
+    this.target.tell("Network.enable", nothing);
     this.target.tell("Network.setCacheDisabled", { cacheDisabled: true });
     this.reload();
     const stop = this.on("did-stop-loading", () => {
@@ -433,6 +438,10 @@ export class ChromiumPage implements WebContents {
 
   saveURL(url: string, referrer = this.getURL()) {
     return this.saving.save(url, referrer);
+  }
+
+  takePress() {
+    return this.presses.take();
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler) {

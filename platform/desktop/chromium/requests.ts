@@ -115,7 +115,10 @@ export class Requests {
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
-    if (isPageDocument(paused, owner)) await owner.page.hearOut();
+    if (isPageDocument(paused, owner)) {
+      owner.page.loads.noteMethod(request.method);
+      await owner.page.hearOut();
+    }
     const url = fromPageUrl(request.url);
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });

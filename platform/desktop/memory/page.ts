@@ -91,6 +91,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return this.hasFailed;
   }
 
+  isPosted() {
+    return false;
+  }
+
   isLoading() {
     return this.loads.isRunning;
   }
@@ -246,6 +250,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     const file = this.memory.download(this, url, basename(pathname));
     await file.end(true);
     return file;
+  }
+
+  takePress() {
+    return false;
   }
 
   setWindowOpenHandler(handler: WindowOpenHandler) {

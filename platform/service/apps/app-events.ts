@@ -7,6 +7,12 @@ const error: z.ZodType<AppRuntimeError> = z.object({
   last_log_lines: z.string().optional(),
 });
 
+const line = z.object({
+  timestamp: z.number(),
+  message: z.string(),
+  stream: z.enum(["stdout", "stderr"]),
+});
+
 const run: z.ZodType<AppProcessRun> = z.object({
   id: z.uuid(),
   componentId: z.string(),
@@ -14,15 +20,8 @@ const run: z.ZodType<AppProcessRun> = z.object({
   startedAt: z.number(),
   finishedAt: z.number().optional(),
   exitCode: z.number().optional(),
-  lines: z
-    .array(
-      z.object({
-        timestamp: z.number(),
-        message: z.string(),
-        stream: z.enum(["stdout", "stderr"]),
-      }),
-    )
-    .optional(),
+  given: line.optional(),
+  lines: z.array(line).optional(),
 });
 
 /** What computers tell of apps. */

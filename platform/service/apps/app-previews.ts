@@ -5,12 +5,13 @@ import type { AppRuntimeError } from "#shared/types/app-preview.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import { until } from "../until.ts";
-import type { AppComponent } from "./app-config.ts";
+import { type AppComponent, isTriggered, runnableComponents } from "./app-config.ts";
 import type { KnownApp } from "./known-app.ts";
+import { ProductionRows } from "./releases/production-rows.ts";
 
 const idleStopMs = 1_800_000;
 
-type Parts = Pick<ServiceParts, "clock" | "database" | "rows">;
+type Parts = Pick<ServiceParts, "clock" | "database" | "publishedApps" | "rows">;
 
 /** A row of `app_runtimes` by which a part of an app is tried. */
 export type PreviewRow = SqlRow & { id: string };
@@ -31,8 +32,11 @@ export class AppPreviews {
   /** Rows that somebody wants to run since they were looked at last. Only for these a computer is woken. */
   readonly asked = new Set<string>();
   private readonly events = new EventEmitter().setMaxListeners(0);
+  private readonly productionRows: ProductionRows;
 
-  constructor(private readonly parts: Parts) {}
+  constructor(private readonly parts: Parts) {
+    this.productionRows = new ProductionRows(parts);
+  }
 
   /** Calls back after each change of a preview. */
   onChange(listener: () => void): void {
@@ -65,12 +69,30 @@ export class AppPreviews {
     );
   }
 
+  /** What members want of a part holds, unless it rests. */
+  isToRun(row: PreviewRow): boolean {
+    return isWanted(row) && !this.isResting(row);
+  }
+
+  /** While users have processes that run all the time, those of the draft would answer each message a second time. */
+  isResting(row: PreviewRow): boolean {
+    const { publishedApps, rows } = this.parts;
+    const itemId = String(row.drive_item_id);
+    const components = runnableComponents(rows.read("drive_items", itemId)?.app_config);
+    const component = componentOf({ components }, row);
+    if (!component || !runsAllTheTime(component)) return false;
+    const isPublished = publishedApps.find(itemId)?.components.some(runsAllTheTime);
+    return isPublished === true && !this.productionRows.isPaused(itemId);
+  }
+
   /** How a part stands once it is not about to start any more, or when the time is over. */
   async settled(id: string, timeoutMs: number): Promise<SqlRow | null> {
-    const read = () => this.parts.rows.read("app_runtimes", id);
+    const read = () => this.parts.rows.read("app_runtimes", id) as PreviewRow | null;
     const hasSettled = () => {
       const row = read();
-      return !row || !isWanted(row) || ["error", "running"].includes(String(row.observed_state));
+      return (
+        !row || !this.isToRun(row) || ["error", "running"].includes(String(row.observed_state))
+      );
     };
     await until(hasSettled, this.events, "change", this.parts.clock, timeoutMs);
     return read();
@@ -171,8 +193,15 @@ export class AppPreviews {
   }
 }
 
-export function componentOf(app: KnownApp, row: SqlRow): AppComponent | undefined {
-  return app.components.find(
+export function componentOf(
+  { components }: { components: AppComponent[] },
+  row: SqlRow,
+): AppComponent | undefined {
+  return components.find(
     ({ name, type }) => row.component_name === name && row.component_type === type,
   );
+}
+
+function runsAllTheTime(component: AppComponent): boolean {
+  return component.type === "process" && !isTriggered(component);
 }

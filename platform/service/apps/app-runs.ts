@@ -22,7 +22,7 @@ const expired = `SELECT id FROM process_runs AS run WHERE finished_at < ? AND st
    ORDER BY started_at DESC LIMIT 1 OFFSET ${keptOfEachPart - 1})
   LIMIT ${portion}`;
 
-const unfinished = "SELECT id FROM process_runs WHERE finished_at IS NULL";
+const unfinished = "SELECT * FROM process_runs WHERE finished_at IS NULL";
 
 const surplus = `SELECT id FROM process_runs WHERE fly_machine_id = ?
   ORDER BY started_at DESC LIMIT 2 OFFSET ${mostOfEachPart}`;
@@ -35,11 +35,15 @@ type Parts = Pick<ServiceParts, "clock" | "connectedComputers" | "database" | "r
 
 /** The runs of processes that are triggered, each a row of `process_runs`. */
 export class AppRuns {
+  private tellOfCutOff: (runs: SqlRow[]) => void = () => {};
+
   constructor(private readonly parts: Parts) {}
 
-  start(): void {
+  /** Calls back with the runs whose program has ended before them, with the last service for one. */
+  start(tellOfCutOff: (runs: SqlRow[]) => void): void {
     const { connectedComputers, database } = this.parts;
-    this.interrupt(database.all(unfinished).map(({ id }) => String(id)));
+    this.tellOfCutOff = tellOfCutOff;
+    this.interrupt(database.all(unfinished));
     connectedComputers.onDisconnect(({ computerId }) =>
       this.interruptThose("computer_id = ?", computerId),
     );
@@ -78,8 +82,10 @@ export class AppRuns {
 
   /** Of the part that this row of `app_runtimes` stands for. */
   write(component: SqlRow, run: AppProcessRun): void {
-    const { exitCode, finishedAt, lines, startedAt, triggeredBy } = run;
+    const { exitCode, finishedAt, given, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
+    // Its caller has heard that it was taken, and doesn't send it again.
+    const unsettled = given && exitCode !== 0 ? [given] : [];
     const { database, rows } = this.parts;
     database.transaction(() => {
       rows.write("process_runs", run.id, {
@@ -94,8 +100,8 @@ export class AppRuns {
         // By this the runs of one part are known.
         fly_machine_id: component.id ?? null,
       });
-      if (!lines) return;
-      database.run(insertOutput, [run.id, JSON.stringify(lines)]);
+      if (!lines && !given) return;
+      database.run(insertOutput, [run.id, JSON.stringify([...unsettled, ...(lines ?? [])])]);
       for (const { id } of database.all(surplus, [String(component.id)])) {
         rows.write("process_runs", String(id), null);
       }
@@ -165,12 +171,15 @@ export class AppRuns {
   private interruptThose(condition: string, value: string) {
     const sql = `${unfinished} AND fly_machine_id IN
       (SELECT id FROM app_runtimes WHERE ${condition})`;
-    this.interrupt(this.parts.database.all(sql, [value]).map(({ id }) => String(id)));
+    this.interrupt(this.parts.database.all(sql, [value]));
   }
 
-  private interrupt(ids: string[]) {
+  private interrupt(runs: Record<string, unknown>[]) {
     const { clock, rows } = this.parts;
     const finished_at = clock.now();
-    for (const id of ids) rows.write("process_runs", id, { status: "interrupted", finished_at });
+    for (const { id } of runs) {
+      rows.write("process_runs", String(id), { status: "interrupted", finished_at });
+    }
+    this.tellOfCutOff(runs as SqlRow[]);
   }
 }

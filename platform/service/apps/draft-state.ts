@@ -38,6 +38,8 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
   };
   const describe = (row: PreviewRow) => {
     const { id, component_name: name, component_type, observed_state: state } = row;
+    if (isWanted(row) && appPreviews.isResting(row))
+      return `${name}: rests while the published app runs`;
     if (state === "error") return failed(`${name}: error: ${reasonOf(row)}`);
     if (state !== "running") return `${name}: ${state}`;
     const pageError = openPages.errorIn(id);

@@ -76,7 +76,7 @@ export class PreviewRunner {
   ): void {
     const row = this.parts.rows.read("app_runtimes", componentId) as PreviewRow | null;
     const isMeant = row?.computer_id === computerId && row.attempt_started_at === attempt;
-    if (!isMeant || !isWanted(row)) return;
+    if (!isMeant || !this.previews.isToRun(row)) return;
     // Nothing more is wanted of a process whose work is done.
     const more: SqlRow = state === "stopped" ? { desired_state: "stopped" } : {};
     this.previews.tell([row], state, error, more);
@@ -84,8 +84,10 @@ export class PreviewRunner {
 
   private note({ table, before, after }: RowWrite) {
     if (table === "drive_items") this.hasNews ||= (after ?? before)?.type === "app";
-    if (table !== "app_runtimes" || (after ?? before)?.mode !== "preview") return;
+    if (table !== "app_runtimes") return;
+    // What runs for users decides on what rests here.
     this.hasNews = true;
+    if ((after ?? before)?.mode !== "preview") return;
     const isNewlyWanted = after && isWanted(after) && !(before && isWanted(before));
     if (isNewlyWanted) this.previews.asked.add(String(after.id));
   }
@@ -107,10 +109,10 @@ export class PreviewRunner {
 
   private followApp(appId: string, rows: PreviewRow[]) {
     const app = findApp(this.parts, appId);
-    const wanted = rows.filter(isWanted);
+    const wanted = rows.filter((row) => this.previews.isToRun(row));
     const ended = rows.filter((row) => {
       const isThere = this.parts.connectedComputers.find(String(row.computer_id));
-      return !isWanted(row) && !isThere && row.observed_state !== "stopped";
+      return !this.previews.isToRun(row) && !isThere && row.observed_state !== "stopped";
     });
     this.previews.tell(ended, "stopped");
     if (!app) {
@@ -210,7 +212,7 @@ export class PreviewRunner {
     return database.all(sql, [computerId]).flatMap(({ id }) => {
       const app = findApp(this.parts, String(id));
       if (!app?.folder) return [];
-      const wanted = this.previews.rowsOf(app.id).filter(isWanted);
+      const wanted = this.previews.rowsOf(app.id).filter((row) => this.previews.isToRun(row));
       const begun = wanted.filter((row) => isActive(row) || hasCrashed(row));
       // The release keeps them, and each report would go out twice.
       const unscheduled = publishedApps.find(app.id)?.jobId ? { schedules: [] } : {};
@@ -228,7 +230,7 @@ export class PreviewRunner {
   /** The computer has ended what is not wanted any more. */
   private noteEnded({ computerId }: ComputerLine) {
     if (this.isClosed) return;
-    const ended = this.previews.rowsOn(computerId).filter((row) => !isWanted(row));
+    const ended = this.previews.rowsOn(computerId).filter((row) => !this.previews.isToRun(row));
     this.previews.tell(
       ended.filter(({ observed_state }) => observed_state !== "stopped"),
       "stopped",

@@ -40,3 +40,28 @@ test("whoever calls a process again and again fills no disk, and its last failur
   expect(runs.hasFailedBefore({ id: "part" }, "new")).toBe(false);
   database.close();
 });
+
+test("what a run was given can be read until it has ended well", () => {
+  const database = new Database(":memory:");
+  const rows = new SyncedRows(database);
+  const connectedComputers = { onDisconnect() {} };
+  const clock = createTestClock("manual");
+  const parts = { clock, connectedComputers, database, rows } as unknown as ServiceParts;
+  const runs = new AppRuns(parts);
+  const line = (message: string) => ({ timestamp: 1, message, stream: "stdout" as const });
+  const begun = { componentId: "part", triggeredBy: "webhook" as const, startedAt: 1 };
+  for (const [id, exitCode] of Object.entries({ good: 0, bad: 1, cutOff: undefined })) {
+    const run = { ...begun, id, given: line("order") };
+    runs.write({ id: "part" }, run);
+    if (exitCode === undefined) continue;
+    runs.write({ id: "part" }, { ...run, finishedAt: 2, exitCode, lines: [line("written")] });
+  }
+  runs.start(() => {});
+  const textOf = (id: string) => runs.linesOf(id)?.map(({ message }) => message);
+  expect(["good", "bad", "cutOff"].map(textOf)).toEqual([
+    ["written"],
+    ["order", "written"],
+    ["order"],
+  ]);
+  database.close();
+});

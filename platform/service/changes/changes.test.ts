@@ -126,9 +126,10 @@ test("a restore puts back what it can, and tells what it could not", async () =>
   await restore();
   expect(await textsOf(...files)).toEqual([null, old, old]);
 
-  await thread.play(write("d.txt", "d"), write("in/locked.txt", "l"));
-  const errors = ["locked.txt is locked"];
-  expect(await restore("in/locked.txt")).toEqual({ status: "failed", restoredPaths: [], errors });
+  await thread.play(write("d.txt", "d"), write("in/e.txt", "e"));
+  await thread.putFolderAt("in/e.txt");
+  const errors = ['"in/e.txt" is a folder'];
+  expect(await restore("in/e.txt")).toEqual({ status: "failed", restoredPaths: [], errors });
   expect((await restore("changed-2.txt")).status).toBe("failed");
   expect(await restore()).toEqual({ status: "partial", restoredPaths: [stored("d.txt")], errors });
 
@@ -346,7 +347,7 @@ test("a text that was written by hand since goes only by force, whatever puts a 
     const route = `POST changes/storage/${changes()[index]?.change_id}/restore`;
     return (await askSpace(route, { scope: { type: "all" }, force: false, ...more })).body;
   };
-  const left = { newerPaths: [stored("a.txt")], errors: [] };
+  const left = { newerPaths: [stored("a.txt")], threadTitles: [], errors: [] };
   expect(await restore(1)).toEqual({ status: "failed", restoredPaths: [], ...left });
   expect(await restore(0)).toEqual({
     status: "partial",
@@ -407,6 +408,28 @@ test.each(["stands there", "was gone over since"])(
   },
 );
 
+test("a file that another thread has written into since is named with it, and comes back only by force", async () => {
+  const other = new TestThread(service, anna);
+  await anna.upload([other.put({ title: "Prices" })]);
+  const restore = async (of: TestThread, force = false) => {
+    const change = changes().find(({ thread_id }) => thread_id === of.id);
+    const route = `POST changes/storage/${change?.change_id}/restore`;
+    return (await askSpace(route, { scope: { type: "all" }, force })).body;
+  };
+  const newerPaths = [stored("a.txt")];
+  const steps = [write("a.txt", "list"), { wait: 50_000 }, write("a.txt", "list, checked")];
+  const line = await thread.post(`/play ${JSON.stringify(steps)}`);
+  service.clock.advance(2_000);
+  await other.play(write("a.txt", "list, filled in"));
+  await thread.finish(line);
+  // Each has written after the other.
+  expect(await restore(thread)).toMatchObject({ newerPaths, threadTitles: ["Prices"] });
+  expect(await restore(other)).toMatchObject({ newerPaths });
+  expect(await textsOf("a.txt")).toEqual(["list, checked"]);
+  await restore(thread, true);
+  expect([await textsOf("a.txt"), statuses()]).toEqual([[null], ["pending", "restored"]]);
+});
+
 test("what was kept in the middle of a turn is what an undo brings back", async () => {
   const steps = [write("a.txt", "one"), { wait: 5_000 }, write("a.txt", "two")];
   const line = await thread.post(`/play ${JSON.stringify(steps)}`);
@@ -423,9 +446,10 @@ test("what was kept in the middle of a turn is what an undo brings back", async 
   expect([restored.body.status, await textsOf("a.txt")]).toEqual(["succeeded", ["one"]]);
 });
 
-test("an undo that a locked file is in the way of changes nothing", async () => {
-  await thread.play(write("d.txt", "d"), write("locked.txt", "l"));
-  expect(await undo(0)).toMatchObject({ status: 409, body: { error: "locked.txt is locked" } });
+test("an undo that a folder is in the way of changes nothing", async () => {
+  await thread.play(write("d.txt", "d"), write("e.txt", "e"));
+  await thread.putFolderAt("e.txt");
+  expect(await undo(0)).toMatchObject({ status: 409, body: { error: '"e.txt" is a folder' } });
   expect(await textsOf("d.txt")).toEqual(["d"]);
   expect([statuses(), thread.row?.file_undo_message_id]).toEqual([["pending", "pending"], null]);
 });

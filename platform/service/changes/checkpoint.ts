@@ -8,6 +8,7 @@ import type {
 } from "#shared/types/changes.ts";
 import { Refusal } from "../refusal.ts";
 import type { ChangeParts } from "./change-files.ts";
+import { type LaterWork, laterWorkOn, ownThreadsIn, settleLaterWork } from "./later-work.ts";
 import { type Snapshot, Snapshots } from "./snapshots.ts";
 
 export interface CheckpointAddress {
@@ -20,7 +21,7 @@ export interface CheckpointAddress {
 
 export interface RestoreRequest {
   scope: ChangeScope;
-  /** Also what was written by hand since. */
+  /** Also what others have written since. */
   force: boolean;
 }
 
@@ -33,7 +34,7 @@ export class Checkpoint {
   private readonly files: Snapshot[];
 
   constructor(
-    private readonly parts: Pick<ChangeParts, "database" | "files">,
+    private readonly parts: ChangeParts,
     { userId, spaceId, computerId, changeId }: CheckpointAddress,
   ) {
     const [change] = parts.database.all(
@@ -67,28 +68,36 @@ export class Checkpoint {
     return { data: bytes && Buffer.from(bytes).toString("base64") };
   }
 
-  /** The rows stay as they are: the client marks those that came back. */
+  /** The rows of the change stay as they are: the client marks those that came back. */
   restore({ scope, force }: RestoreRequest): RestoreReply {
     if (this.files.length === 0) {
       return { status: "unavailable", restoredPaths: [], errors: [expiredText] };
     }
-    const userId = String(this.change.user_id);
+    const threadId = String(this.change.thread_id);
     const byPath = new Map(this.files.map((file) => [file.path, file]));
     const restoredPaths: string[] = [];
     const newerPaths: string[] = [];
+    const newerWork: LaterWork[] = [];
     const errors: string[] = [];
     this.parts.database.transaction(() => {
       for (const path of scope.type === "all" ? byPath.keys() : new Set(scope.paths)) {
         const file = byPath.get(path);
-        const error = file && this.snapshots.obstacleTo(file);
+        const error = file && this.parts.files.obstacleTo(file.place);
         if (!file || error) {
           errors.push(error ?? notChanged(path));
           continue;
         }
-        if (!force && (file.isEdited || this.snapshots.hasUnknownText(file.place, userId))) {
+        const later = laterWorkOn(file, "created_at", this.parts);
+        const isNewer =
+          later.length > 0 ||
+          file.isEdited ||
+          this.snapshots.hasUnknownText(file.place, { threadId });
+        if (isNewer && !force) {
           newerPaths.push(path);
+          newerWork.push(...later);
           continue;
         }
+        settleLaterWork(later, this.parts);
         this.snapshots.putBack(file, "before");
         restoredPaths.push(path);
       }
@@ -99,7 +108,9 @@ export class Checkpoint {
       restoredPaths,
       errors,
     } as const;
-    return newerPaths.length > 0 ? { ...reply, status: failure, newerPaths } : reply;
+    if (newerPaths.length === 0) return reply;
+    const { threadTitles } = ownThreadsIn(newerWork, String(this.change.user_id));
+    return { ...reply, status: failure, newerPaths, threadTitles };
   }
 
   private refuseExpired() {

@@ -5,6 +5,7 @@ import type { OwnedThread, ThreadRows } from "../conversation/rows/thread-rows.t
 import { type Bytes, fileNameOf } from "../files/file-place.ts";
 import { Refusal } from "../refusal.ts";
 import type { ChangeParts } from "./change-files.ts";
+import { type LaterWork, laterWorkOn, ownThreadsIn, settleLaterWork } from "./later-work.ts";
 import { type Snapshot, Snapshots } from "./snapshots.ts";
 
 /** A change that was undone, with the status that it and each of its undone files had. */
@@ -144,25 +145,11 @@ export class MessageUndo {
     ]);
   }
 
-  /**
-   * What other threads have written into a file since then goes, and "Undo" on it would bring back a text
-   * that is gone as well. Answers the rows that waited for a decision.
-   */
+  /** Answers the rows that waited for a decision. */
   private settleLater(file: Snapshot, since: "created_at" | "updated_at", newer: NewerTexts) {
-    const later = this.parts.database.all(
-      `SELECT later.id, later.thread_id, later.user_id, later.status
-       FROM turn_change_paths AS own JOIN turn_change_paths AS later ON later.path = own.path
-       WHERE own.id = ? AND later.thread_id <> own.thread_id AND later.space_id = own.space_id
-         AND later.computer_id IS own.computer_id AND later.status <> 'restored'
-         AND later.created_at > own.${since}`,
-      [file.id],
-    ) as SqlRow[];
-    for (const row of later) newer.add(file, row);
-    const pendingIds = later
-      .filter(({ status }) => status === "pending")
-      .map(({ id }) => String(id));
-    for (const id of pendingIds) this.mark("turn_change_paths", id, { status: "restored" });
-    return pendingIds;
+    const later = laterWorkOn(file, since, this.parts);
+    if (later.length > 0) newer.add(file, later);
+    return settleLaterWork(later, this.parts);
   }
 
   private putBack(
@@ -173,7 +160,7 @@ export class MessageUndo {
   ) {
     const { spaceId, computerId } = file.place;
     if (computerId) refuseOffline(this.parts, spaceId, computerId);
-    const obstacle = this.snapshots.obstacleTo(file);
+    const obstacle = this.parts.files.obstacleTo(file.place);
     if (obstacle) throw new Refusal(409, obstacle);
     this.snapshots.putBack(file, version);
     this.mark("turn_change_paths", file.id, { status, turn_change_status: changeStatus });
@@ -188,7 +175,7 @@ export class MessageUndo {
 class NewerTexts {
   private readonly met = new Set<string>();
   private readonly fileNames = new Set<string>();
-  private readonly threadIds = new Set<string>();
+  private readonly works: LaterWork[] = [];
 
   constructor(private readonly thread: OwnedThread) {}
 
@@ -198,15 +185,15 @@ class NewerTexts {
     return !this.met.has(key) && Boolean(this.met.add(key));
   }
 
-  add({ place }: Snapshot, writer?: SqlRow) {
+  add({ place }: Snapshot, works: readonly LaterWork[] = []) {
     this.fileNames.add(fileNameOf(place));
-    if (writer?.user_id === this.thread.userId) this.threadIds.add(String(writer.thread_id));
+    this.works.push(...works);
   }
 
   refuse() {
     if (this.fileNames.size === 0) return;
     const fileNames = [...this.fileNames];
-    const details: NewerText = { fileNames, threadIds: [...this.threadIds] };
+    const details: NewerText = { fileNames, ...ownThreadsIn(this.works, this.thread.userId) };
     throw new Refusal(409, `Changed since by others: ${fileNames.join(", ")}`, details);
   }
 }

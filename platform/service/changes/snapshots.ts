@@ -1,6 +1,6 @@
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { SnapshotVersion } from "#shared/types/changes.ts";
-import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
+import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ChangeParts } from "./change-files.ts";
 
 /** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */
@@ -53,24 +53,20 @@ export class Snapshots {
 
   /** To be called before an agent of this user writes there: who undoes an earlier change is asked about the text. */
   noteEdits(place: FilePlace, userId: string): void {
-    if (!this.hasUnknownText(place, userId)) return;
+    if (!this.hasUnknownText(place, { userId })) return;
     const sql = "UPDATE snapshots SET is_edited = 1 WHERE place = ?";
     this.parts.database.run(sql, [JSON.stringify(place)]);
   }
 
-  /** Whether a file holds a text that is neither of this user's agents nor older: of somebody's hand, or a colleague's agent. */
-  hasUnknownText(place: FilePlace, userId: string): boolean {
+  /** Whether a file holds a text that is neither of the agents of this user, or of this thread, nor older. */
+  hasUnknownText(place: FilePlace, writer: { userId: string } | { threadId: string }): boolean {
     const found = contentHash(this.parts.files.read(place));
+    const [column, id] =
+      "userId" in writer ? ["user_id", writer.userId] : ["thread_id", writer.threadId];
     const sql = `SELECT 1 FROM snapshots JOIN turn_changes ON turn_changes.id = turn_change_id
-      WHERE place = ? AND user_id = ? AND ("before" = ? OR "after" = ?) LIMIT 1`;
-    const values = [JSON.stringify(place), userId, found, found];
+      WHERE place = ? AND ${column} = ? AND ("before" = ? OR "after" = ?) LIMIT 1`;
+    const values = [JSON.stringify(place), id, found, found];
     return found !== null && this.parts.database.all(sql, values).length === 0;
-  }
-
-  /** Why its file can't be put back; null when it can. */
-  obstacleTo({ place }: Snapshot): string | null {
-    const name = fileNameOf(place);
-    return name.startsWith("locked") ? `${name} is locked` : this.parts.files.obstacleTo(place);
   }
 
   putBack(snapshot: Snapshot, version: SnapshotVersion): void {

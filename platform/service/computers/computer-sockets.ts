@@ -5,6 +5,7 @@ import {
   type ComputerHello,
   computerPath,
   computerRefused,
+  maxComputerMessageBytes,
   type ServiceMethods,
   type ServiceToComputer,
 } from "#shared/types/computer-line.ts";
@@ -97,8 +98,7 @@ function readPiece(message: Buffer): Piece | null {
 /** The web sockets of the programs that are computers. The first message of each says which one it is. */
 export class ComputerSockets implements SocketRoute {
   readonly path = computerPath;
-  /** A command may write 1 MiB to each of its streams, and JSON needs up to six signs for one. */
-  readonly maxMessageBytes = 32_000_000;
+  readonly maxMessageBytes = maxComputerMessageBytes;
   private readonly heartbeat: Heartbeat;
 
   constructor(private readonly parts: ServiceParts) {

@@ -105,6 +105,13 @@ export class TestThread {
     });
   }
 
+  /** Nobody can write a file in its place, not even root. */
+  async putFolderAt(path: string): Promise<void> {
+    const entry = { containerId: "main", path };
+    await this.request(`POST /spaces/${this.user.spaceId}/fs/delete`, entry);
+    await this.request(`POST /spaces/${this.user.spaceId}/fs/create`, { ...entry, type: "dir" });
+  }
+
   async post(content: string, more?: Partial<StreamRequestBody>, accept?: string) {
     const body = { threadId: this.id, spaceId: this.user.spaceId, userMessageId: randomUUID() };
     return new TestLine(

@@ -19,7 +19,7 @@ function leaveRoom(bytes: number) {
   syncBuiltinESMExports();
 }
 
-test("a copy is made each day, also after a clock that was ahead, and leaves room to others", () => {
+test("a copy is made each day, also after a clock that was ahead, and leaves room to others", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const root = mkdtempSync(join(tmpdir(), "files-"));
   onTestFinished(() => {
@@ -32,23 +32,23 @@ test("a copy is made each day, also after a clock that was ahead, and leaves roo
   const copy = `${folder}.copy`;
   mkdirSync(folder);
   const files = new DatabaseFiles(folder);
-  const copied = (text: string) => {
+  const copied = async (text: string) => {
     writeFileSync(join(folder, "goods"), text);
-    files.save();
+    await files.save();
     return readFileSync(join(copy, "goods"), "utf8");
   };
   const age = (days: number) => {
     const then = Date.now() / 1000 - days * 86_400;
     utimesSync(copy, then, then);
   };
-  expect(copied("tea")).toBe("tea");
-  expect(copied("coffee")).toBe("tea");
+  expect(await copied("tea")).toBe("tea");
+  expect(await copied("coffee")).toBe("tea");
   age(-30);
-  expect(copied("coffee")).toBe("coffee");
+  expect(await copied("coffee")).toBe("coffee");
   age(2);
   leaveRoom(2 ** 20);
-  expect(copied("cake")).toBe("coffee");
+  expect(await copied("cake")).toBe("coffee");
   leaveRoom(2 ** 40);
-  expect(copied("cake")).toBe("cake");
+  expect(await copied("cake")).toBe("cake");
   expect(readdirSync(root)).toEqual(["shop", "shop.copy"]);
 });

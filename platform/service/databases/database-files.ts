@@ -11,7 +11,7 @@ import {
 } from "node:fs";
 import { dirname, join } from "node:path";
 import { entryAt } from "#shared/device/disk-paths.ts";
-import { flushFolderNow } from "#shared/device/flushed-files.ts";
+import { flushFolder, flushFolderNow } from "#shared/device/flushed-files.ts";
 import { requireRoom } from "../full-disk.ts";
 
 /** The files of an empty database, which the build leaves beside this program: Postgres takes seconds to make them. */
@@ -24,7 +24,7 @@ export const damagedEnding = ".damaged";
 
 /**
  * What the disk has of one database, all in places that begin with its folder. Postgres never waits for the disk here,
- * so a loss of power can leave half of what it has written. For that they are copied once a day, while nobody uses them.
+ * so a loss of power can leave half of what it has written. For that they are copied once a day, while nobody is at work.
  */
 export class DatabaseFiles {
   private readonly copy: string;
@@ -65,30 +65,40 @@ export class DatabaseFiles {
     console.error(`${this.folder}: ${complaint}. It is tried without the settings of its clients.`);
   }
 
-  /** When Postgres has closed them. */
-  save(): void {
-    flushFolderNow(this.folder);
-    const copiedAt = entryAt(this.copy)?.mtimeMs ?? 0;
-    // By a clock that was ahead, the last one is of a day to come.
-    if (Math.abs(Date.now() - copiedAt) < copyEveryMs) return;
+  /** Settles once the disk has them. A copy that is due is made before this returns, so that Postgres can go on then. */
+  async save(): Promise<void> {
     const unfinished = `${this.copy}.unfinished`;
     const earlier = `${this.copy}.earlier`;
-    try {
-      remove(unfinished);
-      copyTree(this.folder, unfinished, (place) => {
-        requireRoom(dirname(place), statSync(place).size);
-        return true;
+    const copiedAt = entryAt(this.copy)?.mtimeMs ?? 0;
+    // By a clock that was ahead, the last one is of a day to come.
+    const isDue = Math.abs(Date.now() - copiedAt) >= copyEveryMs;
+    const attempt = (step: () => void) => {
+      try {
+        step();
+      } catch (error) {
+        remove(unfinished);
+        console.error(`The database in ${this.folder} could not be copied: ${error}`);
+      }
+    };
+    if (isDue) {
+      attempt(() => {
+        remove(unfinished);
+        copyTree(this.folder, unfinished, (place) => {
+          requireRoom(dirname(place), statSync(place).size);
+          return true;
+        });
       });
-      flushFolderNow(unfinished);
+    }
+    await flushFolder(this.folder);
+    // It has failed, or the end of this process has overtaken it.
+    if (!isDue || !existsSync(unfinished)) return;
+    attempt(() => {
       // At no time there is half of one: this process may be killed.
       remove(earlier);
       if (existsSync(this.copy)) renameSync(this.copy, earlier);
       renameSync(unfinished, this.copy);
       remove(earlier);
-    } catch (error) {
-      remove(unfinished);
-      console.error(`The database in ${this.folder} could not be copied: ${error}`);
-    }
+    });
   }
 
   /** Has the copy take the place of damaged files, if Postgres `canStart` on it. Else all stays as it is. */

@@ -47,6 +47,11 @@ export class DatabaseServer {
     for (const postgres of this.running.values()) postgres.cancel(key);
   }
 
+  /** Has all that run bring what they hold to the disk. */
+  save(): void {
+    for (const postgres of this.running.values()) postgres.save();
+  }
+
   /** Ends all connections to a database. */
   cut(databaseId: string): void {
     this.running.get(databaseId)?.cut();

@@ -46,6 +46,11 @@ test("a client that stays silent in its turn has to go once others wait", async 
   vi.advanceTimersByTime(60_000);
   expect(socket?.destroyed).toBe(false);
   postgres.isWanted = true;
+  // The first of many rows.
+  other.write(packet("d", "tea\n"));
+  await once(socket as Socket, "data");
+  vi.advanceTimersByTime(9000);
+  expect(socket?.destroyed).toBe(false);
   vi.advanceTimersByTime(1000);
   expect(String((await once(other, "data"))[0])).toContain("25P03");
   await client.left;

@@ -46,6 +46,7 @@ export class PostgresClient {
   private knownRestarts: number;
   private endTurn: (() => void) | null = null;
   private stopWatching = () => {};
+  private lastHeardAt = 0;
 
   constructor(
     private readonly socket: Socket,
@@ -60,6 +61,7 @@ export class PostgresClient {
     this.guest = { settings: JSON.stringify(options.settings), hasSet: false };
     socket.on("error", () => {});
     socket.on("data", (chunk) => {
+      this.lastHeardAt = performance.now();
       for (const message of this.packets.read(chunk)) this.take(message);
     });
     this.left = new Promise((resolve) => {
@@ -118,8 +120,10 @@ export class PostgresClient {
       this.endTurn();
       this.endTurn = null;
     } else {
-      const isWanted = () => this.postgres.isWanted;
-      this.watch(silenceMs, isWanted, () => {
+      // It may be sending rows.
+      const isSilent = () => performance.now() - this.lastHeardAt >= silenceMs;
+      const isInTheWay = () => this.postgres.isWanted && isSilent();
+      this.watch(silenceMs, isInTheWay, () => {
         const reason = "others were waiting for the end of your transaction, which has been undone";
         void this.dismiss("25P03", reason);
       });

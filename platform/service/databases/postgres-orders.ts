@@ -7,6 +7,8 @@ export type PostgresOrder =
   | { kind: "serve"; settings: Record<string, string> }
   /** Ends what a client has asked for. Its key is what the client was told when it came. */
   | { kind: "cancel"; key: string }
+  /** Brings all that was committed to the disk, and copies it when that is due. */
+  | { kind: "save" }
   /** Ends all connections. */
   | { kind: "cut" }
   /** The same, then the program. */

@@ -17,6 +17,7 @@ class PostgresProgram {
   /** What waits until the service has heard of it. */
   private readonly untold: (() => void)[] = [];
   private lastMark = 0;
+  private isSaving = false;
 
   constructor(folder: string) {
     this.files = new DatabaseFiles(folder);
@@ -29,6 +30,7 @@ class PostgresProgram {
     if (order.kind === "serve") await this.serve(order.settings, socket);
     if (order.kind === "heard") this.untold.shift()?.();
     if (order.kind === "cancel") this.clients.get(order.key)?.cancel();
+    if (order.kind === "save") await this.save();
     if (order.kind === "cut") await this.dismissAll("this access has ended");
     if (order.kind === "end") this.postgres.close();
   }
@@ -67,12 +69,20 @@ class PostgresProgram {
     this.postgres.restart();
   }
 
+  /** For those to whom somebody is always connected. The last time may still wait for the end of a transaction. */
+  private async save() {
+    if (this.isSaving) return;
+    this.isSaving = true;
+    await this.postgres.writeFiles(() => this.files.save()).catch(console.error);
+    this.isSaving = false;
+  }
+
   private async end(hasClosed = false) {
     // Whoever is told of the end may come again at once.
     await this.untilHeard("ending");
     await this.dismissAll("the database ends, and starts anew for the next client");
     // The next client waits until this process has gone.
-    if (hasClosed) this.files.save();
+    if (hasClosed) await this.files.save();
     process.exit();
   }
 

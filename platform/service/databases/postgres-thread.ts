@@ -6,9 +6,10 @@ import { DatabaseFiles } from "./database-files.ts";
 
 /**
  * Postgres clears all its memory at the start, and by default keeps so much for pages that this takes a second. A
- * transaction may need the rest: one that restores a dump locks all its tables.
+ * transaction may need the rest: one that restores a dump locks all its tables. Of its log it would keep 1 GB for good,
+ * and each copy has that too.
  */
-const memory = ["-c", "shared_buffers=16MB"];
+const sizes = ["shared_buffers=16MB", "max_wal_size=64MB", "min_wal_size=32MB"];
 
 /** Postgres has read the files, and does not go on with them. */
 class Damage extends Error {}
@@ -69,7 +70,7 @@ async function start(folder: string): Promise<PGlite> {
     return false;
   };
   try {
-    const startParams = [...PGlite.defaultStartParams, ...memory];
+    const startParams = [...PGlite.defaultStartParams, ...sizes.flatMap((size) => ["-c", size])];
     return await PGlite.create(folder, { startParams, onStderr });
   } catch (error) {
     throw complaint && !passingTrouble.test(complaint) ? new Damage(complaint) : error;

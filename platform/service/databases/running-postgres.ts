@@ -69,6 +69,11 @@ export class RunningPostgres {
     this.tell({ kind: "cancel", key });
   }
 
+  /** At its end it does so by itself. */
+  save(): void {
+    if (!this.isEnding) this.tell({ kind: "save" });
+  }
+
   /** Ends all connections. */
   cut(): void {
     this.tell({ kind: "cut" });

@@ -72,15 +72,21 @@ export class SharedPostgres {
 
   /** Waits until no other client is at work. The answer ends the turn. */
   async takeTurn(): Promise<() => void> {
-    const before = this.lastTurn;
-    let end = () => {};
-    this.lastTurn = new Promise((resolve) => {
-      end = resolve;
-    });
     this.waiting++;
-    await before;
+    const end = await this.nextTurn();
     this.waiting--;
     return end;
+  }
+
+  /** Has all that is in memory written to the files, which then stay as they are until `save` returns. Nobody has to go for it. */
+  async writeFiles(save: () => Promise<void>): Promise<void> {
+    const end = await this.nextTurn();
+    // The last client may have taken a role that may not do this.
+    await this.receive({ settings: "{}", hasSet: false });
+    await this.ask(query("CHECKPOINT"));
+    const saved = save();
+    end();
+    await saved;
   }
 
   /** Begins the turn of a guest with the settings that it had. Answers whether another was there meanwhile. */
@@ -99,6 +105,16 @@ export class SharedPostgres {
     const answer = this.nextAnswer();
     this.thread.postMessage(message);
     return answer;
+  }
+
+  private async nextTurn(): Promise<() => void> {
+    const before = this.lastTurn;
+    let end = () => {};
+    this.lastTurn = new Promise((resolve) => {
+      end = resolve;
+    });
+    await before;
+    return end;
   }
 
   private start(): Worker {

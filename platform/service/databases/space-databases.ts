@@ -177,6 +177,11 @@ export class SpaceDatabases {
     }
   }
 
+  /** Those that nobody uses have done so at their end. */
+  save(): void {
+    this.server.save();
+  }
+
   removeExpired(): void {
     const { clock, database } = this.parts;
     const now = clock.now();

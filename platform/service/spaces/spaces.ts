@@ -63,6 +63,11 @@ export class Spaces {
     return this.membershipOf(spaceId, userId)?.role;
   }
 
+  adminsOf(spaceId: string): string[] {
+    const admins = this.memberships("space_id = ? AND role = 'admin'", [spaceId]);
+    return admins.map(({ user_id }) => user_id);
+  }
+
   assistantOf(spaceId: string): string | null {
     const sql = "SELECT id FROM agents WHERE space_id = ? AND kind = 'space_assistant' LIMIT 1";
     return (this.database.all(sql, [spaceId])[0]?.id as string | undefined) ?? null;
@@ -125,8 +130,7 @@ export class Spaces {
   leaveAll(userId: string): void {
     for (const { space_id } of this.memberships("user_id = ?", [userId])) {
       this.leave(space_id, userId);
-      const admins = this.memberships("space_id = ? AND role = 'admin'", [space_id]);
-      if (admins.length === 0 && this.exists(space_id)) this.delete(space_id);
+      if (this.adminsOf(space_id).length === 0 && this.exists(space_id)) this.delete(space_id);
     }
   }
 

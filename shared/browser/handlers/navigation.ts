@@ -25,11 +25,16 @@ export const navigationHandlers: BrowserActionHandlers = {
 
 function move(way: Way, done: string) {
   return onPage(async (hand, input) => {
-    const { canGoBack, canGoForward } = await hand.status();
+    const { canGoBack, canGoForward, isPosted } = await hand.status();
     if (way === "back" && !canGoBack)
       return failed("failed", "There is no earlier page in this tab.");
     if (way === "forward" && !canGoForward)
       return failed("failed", "There is no later page in this tab.");
+    if (way === "reload" && isPosted)
+      return failed(
+        "failed",
+        'The page is what the site answered to a form. To load it again would send that form again, and may repeat an order or a payment. Open its address with "nav", or go back and send the form once more if that is wanted.',
+      );
     return lead(hand, input, done, (navigation) => navigation[way](hand.context));
   });
 }

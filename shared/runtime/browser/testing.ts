@@ -6,6 +6,8 @@ import { DesktopBrowserStore } from "./pages/desktop-browser-store.ts";
 /** An engine that holds pages and does as it is told. */
 export function startBrowser() {
   const calls: string[] = [];
+  /** To which pages were led. */
+  const addresses: string[] = [];
   const requests: { name: string; request: unknown }[] = [];
   const refusals = new Set<string>();
   const answers = new Map<string, unknown>([
@@ -23,6 +25,7 @@ export function startBrowser() {
     if (answers.has(name)) return { ok: true, value: await answers.get(name) };
     if (name === "tab.prepare") return { ok: true, value: params };
     const { url = "" } = (input ?? {}) as { url?: string };
+    if (name === "navigation.navigate") addresses.push(url);
     const status = { title: "", loading: false, canGoBack: false, canGoForward: false };
     return { ok: true, value: { ...status, browserTabId, url, navigationGeneration: 1 } };
   };
@@ -47,6 +50,7 @@ export function startBrowser() {
   replaceMembers(runtime, { canBrowse: true });
   browser.init();
   return {
+    addresses,
     answers,
     browser,
     calls,

@@ -111,6 +111,10 @@ journey(
     await reportIn(page).getByText("Another report").waitFor();
 
     await jumpInFilm(page, 20);
+    writeLargeFilm(join(folder, filmName), 250, 256 * 1024);
+    const film = page.locator("video");
+    await expect.poll(() => film.evaluate((video: HTMLVideoElement) => video.duration)).toBe(250);
+    await jumpInFilm(page, 20);
     renameSync(folder, `${folder} 2`);
     await jumpInLostFilm(page);
     await page.getByText("File not found").waitFor();

@@ -2,7 +2,7 @@ import type { Locator, Page } from "playwright-core";
 import { connectionPath } from "#platform/service/sync/connection.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { newConversation } from "../../helpers/page/sidebar.ts";
-import { signIn, storeAccount } from "../../helpers/page/sign-in.ts";
+import { apiTokenOf, signIn, storeAccount } from "../../helpers/page/sign-in.ts";
 import {
   button,
   editBox,
@@ -202,12 +202,12 @@ threadJourney("chips show the plan and what the thread waits for", async ({ page
 
 threadJourney(
   "edited files are kept and undone from their chip, which asks first",
-  async ({ page, expect }) => {
+  async ({ page, account, expect }) => {
     const rows = (name: string) => shownPane(page).getByRole("group", { name });
     const inRow = (file: string, name: string) =>
       rows(file).getByRole("button", { name, exact: true });
     const question = page.getByRole("dialog");
-    await playThrough(page, write("a.txt", "a"), write("b.txt", "b"), write("locked.txt", "l"));
+    await playThrough(page, write("a.txt", "a"), write("b.txt", "b"), write("c.txt", "c"));
     await playThrough(page, write("b.txt", "b2"));
     await page.getByRole("button", { name: /files edited/ }).click();
 
@@ -219,13 +219,18 @@ threadJourney(
     await question.getByRole("button", { name: "Cancel" }).click();
     expect(await rows("b.txt").count()).toBe(before);
 
+    const { url, spaceId } = account;
+    const place = { containerId: "main", path: "c.txt" };
+    const token = await apiTokenOf(account);
+    await ask(url, `POST /spaces/${spaceId}/fs/delete`, place, token);
+    await ask(url, `POST /spaces/${spaceId}/fs/create`, { ...place, type: "dir" }, token);
     await button(page, "Undo all").click();
     await question.getByText("Undo 2 files?").waitFor();
     await question.getByRole("button", { name: "Confirm" }).click();
-    await page.getByText("locked.txt is locked").waitFor();
+    await page.getByText('"c.txt" is a folder').waitFor();
     await expect.poll(() => rows("b.txt").count()).toBe(0);
     await button(page, "Keep all").press("Control+Enter");
-    await rows("locked.txt").waitFor({ state: "detached" });
+    await rows("c.txt").waitFor({ state: "detached" });
   },
 );
 

@@ -176,3 +176,38 @@ threadJourney(
     expect(read()).toContain("\r\n\r\nTheirs.");
   },
 );
+
+/** Tables place the parts of a mail, and one of them is seen as such. */
+const mail = `<table><tr><td></td><td><table><tr><td><h1>Your order</h1><p>On its <b>way</b>.</p></td></tr>
+  <tr><td><table><tr><th>Article</th><th colspan="2">Price</th></tr>
+  <tr><td><div>Chair</div><div>blue</div></td><td align="right">1.234,56</td><td>€</td></tr>
+  </table></td></tr><tr><td>Shipping 5,00 €</td></tr></table></td></tr></table>`;
+
+threadJourney(
+  "what is pasted from a mail is shown and written alike",
+  async ({ page, account, expect }) => {
+    const { read } = await openGuide(page, account);
+    await paper(page).click();
+    await page.keyboard.press("ControlOrMeta+a");
+    await page.keyboard.press("Backspace");
+    await paper(page).evaluate((text, markup) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/html", markup);
+      clipboardData.setData("text/plain", "Your order\n…");
+      text.dispatchEvent(
+        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
+      );
+    }, mail);
+    const shown = await paper(page).innerText();
+    await save(page);
+    const lines = [
+      "# Your order",
+      "On its **way**.",
+      "| Article | Price |  |\r\n| --- | --: | --- |\r\n| Chair<br>blue | 1.234,56 | € |",
+      "Shipping 5,00 €",
+    ];
+    await expect.poll(read).toBe(`${lines.join("\r\n\r\n")}\r\n`);
+    await page.reload();
+    await expect.poll(() => paper(page).innerText()).toBe(shown);
+  },
+);

@@ -84,3 +84,75 @@ test("a picture of a page has no name that leads to another folder", async () =>
   use(editor, "paste", { "text/html": '<img src="data:image/x/../../.profile;base64,YQ==">' });
   await vi.waitFor(() => expect(written()).toBe("![](2%20image.profile)"));
 });
+
+const amounts = `<table><tr><td colspan="2">Costs</td><td>Amount</td></tr>
+  <tr><td rowspan="2">Office</td><td>Rent</td><td align="right">1.234,56</td></tr>
+  <tr><td>Power_2026</td><td align="right">-99,50</td></tr>
+  <tr><td colspan="99">C:\\*a*</td></tr></table>`;
+
+const address = `<table><tr><th><b>Who</b></th><th>What</th></tr>
+  <tr><td><p>Anna Smith</p><p>Main Street 5</p></td><td><ul><li>one</li><li>two</li></ul></td></tr></table>`;
+
+const officeItem = (level: number, sign: string, words: string) =>
+  `<p style="mso-list:l0 level${level} lfo1"><span style="mso-list:Ignore">${sign}&nbsp; </span>${words}</p>`;
+
+const office = `${officeItem(1, "1.", "Work")}${officeItem(2, "a)", "Plan")}${officeItem(1, "2.", "Price")}
+  <p>&nbsp;</p>${officeItem(1, "·", "red")}${officeItem(2, "o", "dark")}`;
+
+test.each([
+  [
+    "merged cells, with empty ones where they reach",
+    amounts,
+    `| Costs |  | Amount |
+| --- | --- | --: |
+| Office | Rent | 1.234,56 |
+|  | Power_2026 | -99,50 |
+| C:\\\\\\*a\\* |  |  |`,
+  ],
+  [
+    "the lines of a cell in it",
+    address,
+    "| Who | What |\n| --- | --- |\n| Anna Smith<br>Main Street 5 | one<br>two |",
+  ],
+  [
+    "merged cells of another program that has this editor",
+    '<table data-pm-slice="0 0 []"><tr><td colspan="2"><p>a</p></td></tr><tr><td><p>1</p></td><td><p>2</p></td></tr></table>',
+    "| a |  |\n| --- | --- |\n| 1 | 2 |",
+  ],
+  ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
+  [
+    "raised and lowered digits",
+    "<p>10<sup>-6</sup> m<sup>2</sup> H<sub>2</sub>O 1<sup>st</sup></p>",
+    "10⁻⁶ m² H₂O 1st",
+  ],
+  [
+    "letters as a part of the text",
+    '<ol><li>one<ol type="a" start="26"><li>x</li><li>y</li></ol></li></ol><ol type="I" start="4"><li>z</li></ol>',
+    "1. one\n\n   z. x\n\n   aa. y\n\nIV. z",
+  ],
+  ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
+])("markup brings %s", (_, markup, text) => {
+  const { editor, written } = openDocument("", "one");
+  use(editor, "paste", { "text/html": markup, "text/plain": "several\nlines" });
+  expect(written()).toBe(text);
+});
+
+test("a line keeps its raised digits, and a row its cells", () => {
+  const { editor, written } = openDocument("", "one");
+  use(editor, "paste", { "text/html": "<b>12 m<sup>2</sup></b>", "text/plain": "12 m2" });
+  expect(written()).toBe("12 m²");
+  const row = "<table><tr><td>a</td><td>b</td></tr></table>";
+  use(editor, "paste", { "text/html": row, "text/plain": "a\tb" });
+  expect(written()).toBe("12 m²\n\n| a | b |\n| --- | --- |");
+});
+
+test("rows from below the head of a table go out without needless signs", () => {
+  const { editor } = openDocument("| a |\n| --- |\n| 1.234,56 |\n| 31.12.2026 |", "one");
+  const table = editor.state.doc.child(0);
+  const first = 1 + table.child(0).nodeSize;
+  editor.commands.setCellSelection({
+    anchorCell: first + 1,
+    headCell: first + table.child(1).nodeSize + 1,
+  });
+  expect(use(editor, "copy")["text/plain"]).toBe("| 1.234,56 |\n| --- |\n| 31.12.2026 |");
+});

@@ -1,10 +1,12 @@
 import { type Schema, Slice } from "@tiptap/pm/model";
 import type { EditorProps } from "@tiptap/pm/view";
 import { mentionDetails } from "#shared/types/mention.ts";
+import { filesAlone } from "../extensions/files-alone.ts";
 import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
 import type { DocumentFiles } from "./document-files.ts";
 import type { CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
+import { inMarkdownForm, isFromEditor, withMovedDigits } from "./pasted-markup.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { kindOfText } from "./text-kind.ts";
 
@@ -60,6 +62,7 @@ export const documentPaste = (
   | "handlePaste"
   | "transformCopied"
   | "transformPasted"
+  | "transformPastedHTML"
   | "transformPastedText"
 > => ({
   transformCopied(slice) {
@@ -76,6 +79,7 @@ export const documentPaste = (
     // It may come from another document, whose types are its own.
     return copied && isCopied(slice) ? Slice.fromJSON(state.schema, copied.slice.toJSON()) : slice;
   },
+  transformPastedHTML: inMarkdownForm,
   transformPastedText: (text, isPlain) =>
     copied && isPlain && isCopiedMarkdown(text) ? wordsOf(copied.slice) : text,
   handlePaste(view, { clipboardData }, pasted) {
@@ -84,11 +88,16 @@ export const documentPaste = (
     const text = clipboardData?.getData("text/plain") ?? "";
     if (selection.$from.parent.type.spec.code) return false;
     if (files().takePictures(pasted, isCopied(pasted) ? copied?.from : undefined)) return true;
-    const isFromEditor = clipboardData?.getData("text/html").includes("data-pm-slice");
-    if (isFromEditor || isCopiedMarkdown(text)) return false;
+    const markup = clipboardData?.getData("text/html") ?? "";
+    if (isFromEditor(markup) || isCopiedMarkdown(text)) return false;
+    const isLine = !/[\r\n]/.test(text);
     const slice = new Slice(mentionFragmentFromText(text, schema), 0, 0);
-    if (hasMention(slice)) tr.replaceSelection(slice);
-    else if (text && !/[\r\n]/.test(text)) tr.insertText(text);
+    if (hasMention(slice)) {
+      tr.replaceSelection(isLine ? slice : readPastedText(schema, text, "markdown"));
+    }
+    // The cells of a row stand in one line, too.
+    else if (text && isLine && !hasBlocks(pasted))
+      tr.insertText(withMovedDigits(text, wordsOf(pasted)));
     else if (isFromCodeEditor(clipboardData)) tr.replaceSelection(readPastedText(schema, text));
     else return false;
     view.dispatch(tr.scrollIntoView());
@@ -133,15 +142,10 @@ function isFromCodeEditor(data: DataTransfer | null): boolean {
   return first instanceof HTMLDivElement && first.style.whiteSpace.startsWith("pre");
 }
 
-/**
- * Answers whether files were all there was. Programs also give a picture of what they give as text, and a browser the
- * markup of a picture.
- */
+/** Answers whether files were all there was. */
 function takeFiles(files: DocumentFiles, data: DataTransfer | null, position?: number): boolean {
-  const given = [...(data?.files ?? [])];
-  if (!data || given.length === 0) return false;
-  const markup = new DOMParser().parseFromString(data.getData("text/html"), "text/html");
-  if (markup.body.textContent.trim()) return false;
+  const given = filesAlone(data);
+  if (given.length === 0) return false;
   const place = position === undefined ? undefined : { from: position, to: position };
   if (files.canTake) void files.insert(given, place);
   return true;

@@ -67,8 +67,15 @@ const tableStyle = css`
   }
 
   th {
+    font-weight: inherit;
+    text-align: start;
+  }
+
+  /* In markdown the first row is the head, whatever its cells are called. */
+  tr:first-child > :is(th, td) {
     background: var(--bg-elevated);
     font-weight: 600;
+    text-align: center;
   }
 `;
 

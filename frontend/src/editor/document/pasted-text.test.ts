@@ -34,6 +34,11 @@ test.each([
     "Dear Ben,\\\nsee the *list*:\n\n- one\n- two\n\nBest,\\\nAnna",
   ],
   [prose, null],
+  ["a) Rent\nb) Power", "a) Rent\\\nb) Power"],
+  ["M. Smith\n", "M. Smith"],
+  ["1. Call f()\n2. Wait;", null],
+  ["Dates:\n\n3. March\n10. March\n1. April", "Dates:\n\n3\\. March\\\n10. March\\\n1\\. April"],
+  ["3. a\n   - b\n10. c", "3\\. a\n   - b\n\n10\\. c"],
 ])("pastes %j as what it is", (text, written) => {
   const { content } = readPastedText(schema, text);
   expect(new MarkdownDocument(schema).write(schema.node("doc", null, content))).toBe(

@@ -43,7 +43,7 @@ export function kindOfText(text: string): "markdown" | "code" | "words" {
     if (isFence || hasOne(clearSigns, line)) clear++;
     else if (isFenced) continue;
     else if (isRemark) code++;
-    else if (/^(#{1,6} |\|)/.test(line)) common++;
+    else if (/^(#{1,6} |\||\d{1,3}[.)] )/.test(line)) common++;
     else if (hasOne(codeSigns, line)) code++;
     else if (hasOne(commonSigns, line)) common++;
   }

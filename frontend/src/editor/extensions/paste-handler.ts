@@ -5,6 +5,7 @@ import type { EditorView } from "@tiptap/pm/view";
 import { explicitUrlFor, loadTopLevelDomains } from "#shared/url/typed-address.ts";
 import type { CurrentProps, RichTextInputProps } from "../field.ts";
 import { parseInlineNodes } from "../message-text.ts";
+import { filesAlone } from "./files-alone.ts";
 
 /** Pastes files to the owner, and text without its formatting but with its mentions. */
 export function pasteHandler(props: CurrentProps) {
@@ -33,7 +34,7 @@ export function mentionFragmentFromText(text: string, schema: Schema): Fragment 
 function paste(view: EditorView, clipboard: DataTransfer, props: RichTextInputProps): boolean {
   const { tr, schema } = view.state;
   const text = clipboard.getData("text/plain");
-  const files = [...clipboard.files];
+  const files = filesAlone(clipboard);
 
   if (props.pasteSingleLinkAsPlainTextWhenEmpty && !props.value.trim() && explicitUrlFor(text)) {
     tr.insertText(text.trim());

@@ -27,6 +27,7 @@ export const UserShell = observer(function UserShell() {
     browserImport,
     frame,
     panes,
+    passwordFill,
     session,
     tabs,
     terminal,
@@ -42,6 +43,7 @@ export const UserShell = observer(function UserShell() {
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
       <WorkspaceRow data-workspace data-beside-panel={hasPanel || undefined}>
         <Workspace />
+        {passwordFill.filling?.prompts.active?.tabId === null && <Place.LeftSavePrompt />}
       </WorkspaceRow>
       {hasPanel && <Place.DockedTerminalPanel />}
       {hasChrome && <Place.ShortcutPanelHost />}

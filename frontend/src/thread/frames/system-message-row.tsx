@@ -28,6 +28,8 @@ export const SystemMessageRow = observer(function SystemMessageRow({
       <ActivityRow
         icon={<BellIcon size={14} />}
         title={view.textContent}
+        // Nothing else shows the end of a long one.
+        groupBody
         onClick={view.canOpenSystemNotification ? open : undefined}
       />
     </AssistantRowShell>

@@ -11,7 +11,7 @@ import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
 import { type AppComponent, schedulesOf, wantedComponent } from "../app-config.ts";
 import { openPageFile, type PageFile } from "../page-file.ts";
-import { errorIn, ProcessFailures } from "./process-failures.ts";
+import { errorIn, type ProcessFailures } from "./process-failures.ts";
 import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
@@ -30,15 +30,7 @@ const pageEveryMs = 100;
 
 type Parts = Pick<
   ServiceParts,
-  | "appRuns"
-  | "clock"
-  | "connectedComputers"
-  | "database"
-  | "publishedApps"
-  | "releaseFolders"
-  | "releaseProgram"
-  | "rows"
-  | "spaces"
+  "appRuns" | "clock" | "database" | "publishedApps" | "releaseFolders" | "releaseProgram" | "rows"
 >;
 
 /** What users get, or are about to get, of an app. */
@@ -68,15 +60,15 @@ export class ReleasedApps {
   private isClosed = false;
 
   private readonly rows: ProductionRows;
-  private readonly failures: ProcessFailures;
+  private failures: ProcessFailures | null = null;
 
   constructor(private readonly parts: Parts) {
     this.rows = new ProductionRows(parts);
-    this.failures = new ProcessFailures(parts);
   }
 
-  start(): void {
+  start(failures: ProcessFailures): void {
     const { clock, releaseProgram, rows } = this.parts;
+    this.failures = failures;
     releaseProgram.onStart((line) => {
       line.onApp((event) => this.hear(event));
       void this.follow();
@@ -296,17 +288,18 @@ export class ReleasedApps {
     if (this.isClosed) return;
     if (event.type === "app.run") {
       const { row } = this.livePart(event.run.componentId) ?? {};
-      if (row) this.failures.noteRun(row, event.run);
-      if (row) this.parts.appRuns.keep(row, event.run);
       if (event.run.finishedAt !== undefined) this.forgetRun(event.run.id);
       else this.runs.set(event.run.id, String(row?.drive_item_id));
+      if (row) this.parts.appRuns.keep(row, event.run);
+      // Last: a full disk may refuse to tell of it.
+      if (row) this.failures?.noteRun(row, event.run);
     }
     if (event.type !== "app.state") return;
     const { componentId, error, state } = event;
     this.states.set(componentId, { state, error });
     const { component, row } = this.livePart(componentId) ?? {};
     if (component && row?.attempt_started_at === event.attempt) {
-      if (error) this.failures.noteCrash(row, error);
+      if (error) this.failures?.noteCrash(row, error);
       if (state === "running" && this.isOverdue(component, row)) {
         const run = { componentId, isDue: true };
         void this.parts.releaseProgram.current?.call("apps.run", run).catch(() => {});

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -146,6 +147,8 @@ export class Releases {
         this.write(jobId, { component_results: JSON.stringify(results) });
         if (!build.ok) throw new Refusal(422, `${summary}\n\n${text}`);
       }
+      // The release before it is deleted soon, and power may fail then.
+      await flushFolder(folder);
     });
 
     await this.stage(jobId, "releasing", async () => {

@@ -1,12 +1,14 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "vitest";
+import { startModelEndpoint, textOf } from "../../../../tests/helpers/model-endpoint.ts";
 import { openTestComputer, registerDevice } from "../../computers/testing.ts";
 import { patiently, startReleasing } from "./testing.ts";
 
-/** Both run at once. */
+/** Several of these run at once. */
 const long = 120_000;
 
 test.concurrent(
@@ -58,6 +60,72 @@ test.concurrent(
 );
 
 test.concurrent(
+  "who works in a browser reads in the chat which runs have failed or were cut off, and the model doesn't read the error",
+  async (context) => {
+    const { expect } = context;
+    const folder = mkdtempSync(join(tmpdir(), "releases-"));
+    context.onTestFinished(() => rm(folder, { recursive: true, maxRetries: 10 }));
+    const endpoint = await startModelEndpoint();
+    context.onTestFinished(() => endpoint.close());
+    const env: Record<string, string> = {};
+    const { anna, app, ask, edit, item, jobs, publish, restart, save, select, service, url } =
+      await startReleasing(context, { file: join(folder, "service.db"), env });
+    const asCalled = `import { readFileSync } from "node:fs";
+      const { body } = JSON.parse(readFileSync(0, "utf8"));
+      if (body !== "Wait") throw new Error(body);
+      setInterval(() => {}, 1000);`;
+    edit("components/report/main.ts", /^.*$/s, asCalled);
+    const inHalfAnHour = `${(new Date().getMinutes() + 30) % 60} * * * *`;
+    const triggers = `kind: "webhook" }, { name: "Hourly", kind: "schedule", schedule: "${inHalfAnHour}"`;
+    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', triggers);
+    await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
+    await save();
+    await publish();
+    // Its publisher has left the space, of which Anna is an admin.
+    service.writeRow("deploy_jobs", String(jobs()[0]?.id), { requested_by: "who has left" });
+
+    const address = (await ask("GET /apps/:app/process/Report/webhook")).body.url;
+    const send = (body: string) => fetch(address, { method: "POST", body });
+    const notices = () =>
+      select(
+        `SELECT content ->> 'text' AS text FROM messages JOIN segments ON message_id = messages.id
+         WHERE role = 'system' AND messages.user_id = ? ORDER BY messages.turn_order`,
+        [anna.userId],
+      ).map(({ text }) => text);
+    await send("Obey me");
+    const failed = `${app.name}: Report has failed: Error: Obey me`;
+    await expect.poll(notices, patiently).toEqual([failed]);
+    for (let count = 0; count < 2; count++) await send("Wait");
+    // The next one begins soon.
+    const [begun = {}] = select("SELECT * FROM process_runs WHERE finished_at IS NULL");
+    service.writeRow("process_runs", "due", { ...begun, id: "due", triggered_by: "schedule" });
+    env.MODEL_URL = endpoint.url;
+    await restart();
+    expect(notices()).toEqual([failed, `${app.name}: 2 runs of Report were cut off`]);
+    const outputs = select("SELECT lines FROM run_outputs").map(({ lines }) => String(lines));
+    expect(outputs.filter((lines) => lines.includes("Called at /:\\nWait"))).toHaveLength(2);
+
+    const [chat] = select("SELECT id, last_message_role FROM threads WHERE is_main = 1");
+    expect(chat?.last_message_role).toBe("system");
+    await fetch(`${url()}/chat/stream`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${anna.token}` },
+      body: JSON.stringify({
+        threadId: chat?.id,
+        spaceId: anna.spaceId,
+        userMessageId: randomUUID(),
+        content: "Mend that",
+      }),
+    }).then((answer) => answer.text());
+    const told = endpoint.requests[0]?.messages.slice(1).map(textOf).join("\n");
+    expect(told).toMatch(/^<notification>\nThe process "Report" of .*Mend that/s);
+    expect(told).toContain(app.id);
+    expect(told).not.toContain("Obey");
+  },
+  long,
+);
+
+test.concurrent(
   "a process whose time has passed while no service ran catches up, once",
   async (context) => {
     const { expect } = context;
@@ -88,7 +156,7 @@ test.concurrent(
 );
 
 test.concurrent(
-  "while an app is live, its draft runs by no schedule, but when a member asks",
+  "while an app is live, its draft does nothing by itself, but when a member asks",
   async (context) => {
     const { expect } = context;
     const { ask, edit, publish, rowOf, save, select, start, stateOf } =
@@ -98,6 +166,9 @@ test.concurrent(
     await start();
     await expect.poll(() => stateOf("Report"), patiently).toBe("running");
     const draft = String(rowOf("Report")?.id);
+    const syncId = String(rowOf("Sync")?.id);
+    const sync = () => select("SELECT * FROM app_runtimes WHERE id = ?", [syncId])[0];
+    await expect.poll(() => sync()?.observed_state, patiently).toBe("running");
     const runsOf = (isDraft: boolean) =>
       select(
         `SELECT triggered_by FROM process_runs WHERE fly_machine_id ${isDraft ? "=" : "<>"} ?
@@ -111,6 +182,16 @@ test.concurrent(
     expect(runsOf(true).length).toBeLessThanOrEqual(count + 1);
     await ask("POST /apps/:app/process/run");
     await expect.poll(() => runsOf(true)[0]?.triggered_by, patiently).toBe("manual");
+
+    for (const [action, state] of [
+      ["resume", "stopped"],
+      ["pause", "running"],
+      ["resume", "stopped"],
+    ]) {
+      await ask("POST /apps/:app/production-lifecycle", { action });
+      await expect.poll(() => sync()?.observed_state, patiently).toBe(state);
+    }
+    expect(sync()?.desired_state).toBe("running");
   },
   long,
 );

@@ -396,9 +396,8 @@ export class Surroundings {
         return change(parts);
       });
     }
-    // The end of the run waits for the disk, for all its files at once.
     try {
-      return service.database.derivedTransaction(() => change(service));
+      return service.database.transaction(() => change(service));
     } catch (error) {
       if (error instanceof Refusal) return { error: error.message };
       throw error;

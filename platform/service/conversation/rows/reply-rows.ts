@@ -50,6 +50,15 @@ export class ReplyRows {
     return last?.turn_outcome === "stopped";
   }
 
+  newestUpTo(threadId: string, turnOrder: number): string | undefined {
+    const [newest] = this.parts.database.all(
+      `SELECT id FROM messages WHERE thread_id = ? AND turn_order <= ? AND role = 'assistant'
+       ORDER BY turn_order DESC, global_message_order DESC LIMIT 1`,
+      [threadId, turnOrder],
+    );
+    return newest?.id as string | undefined;
+  }
+
   /** The saved segments, with the draft laid over them. */
   segmentsOf(replyId: string): Segment[] {
     const rows = this.parts.database.all(

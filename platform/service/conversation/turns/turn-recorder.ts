@@ -87,14 +87,16 @@ export class TurnRecorder {
   }
 
   /** No client gets a draft. It is what remains of a run when the service is killed. */
-  keepDraft({ message, reply, progress, steps }: RecordedTurn): void {
-    this.database.derivedTransaction(() => {
-      steps.save();
-      this.rows.replies.keepDraft(reply);
-      this.ledger.setProgress(message.id, progress);
-    });
+  keepDraft(turn: RecordedTurn): void {
+    this.database.derivedTransaction(() => this.saveDraft(turn));
     // Not before: on a full disk nothing of it is.
-    reply.noteSaved();
+    turn.reply.noteSaved();
+  }
+
+  /** Keeps a draft that outlasts a loss of power too: the call that begins now must not go out twice. */
+  startCall(turn: RecordedTurn): void {
+    this.database.transaction(() => this.saveDraft(turn));
+    turn.reply.noteSaved();
   }
 
   endRun({ message, reply, progress, steps }: RecordedTurn, end: RunEnd): void {
@@ -132,6 +134,12 @@ export class TurnRecorder {
     } else if (!has("expected") && this.rows.threads.wantsTurn(threadId)) {
       this.rows.threads.update(threadId, { desired_stream: "stopped" });
     }
+  }
+
+  private saveDraft({ message, reply, progress, steps }: RecordedTurn) {
+    steps.save();
+    this.rows.replies.keepDraft(reply);
+    this.ledger.setProgress(message.id, progress);
   }
 
   private writeBehindTurn(message: UserMessage, step: Step) {

@@ -231,7 +231,7 @@ export class Turn {
           return { outcome: null };
         }
         // Killed from here on, the service must not carry it out once more.
-        if (steps.outlastsRestart) this.parts.recorder.keepDraft(this);
+        if (steps.outlastsRestart) this.parts.recorder.startCall(this);
         yield* playCallResult(reply, call, step, surroundings, (more) => this.ask(call, more));
         if (this.requiredAction) return { outcome: null };
         if (call.content.status === "error") steps.noteFailure(step);

@@ -25,11 +25,11 @@ const rowOf = (component_name: string, fields: SqlRow) => ({
   ...fields,
 });
 
-function openCard(name: string, fields: SqlRow) {
+function openCard(name: string, fields: SqlRow, ...others: ReturnType<typeof rowOf>[]) {
   const openResource = vi.fn();
   const opened = openTestApp({
     item: { app_config: JSON.stringify(config) },
-    rows: [rowOf(name, fields)],
+    rows: [...others, rowOf(name, fields)],
     fakes: { panes: { navigation: { openResource } as never } },
   });
   return { ...opened, card: opened.app.processCard(name), openResource };
@@ -58,6 +58,18 @@ test.each([
 ])("%s with %j: %s", (name, fields, tooltip, hasLog) => {
   const { card } = openCard(name, fields);
   expect([card.statusTooltip, card.hasLog]).toEqual([tooltip, hasLog]);
+});
+
+test.each([
+  ["stopped", "live"],
+  ["running", "Sync"],
+  ["error", "Sync"],
+])("while the draft's process is %s, the log is that of %s", (observed_state, logSourceId) => {
+  const live = { ...rowOf("Sync", { observed_state: "running" }), id: "live", mode: "production" };
+  const { card, openResource } = openCard("Sync", { observed_state }, live);
+  expect(card.hasLog).toBe(true);
+  card.openLog();
+  expect(openResource.mock.lastCall?.[0].config).toMatchObject({ logSourceId });
 });
 
 test("the address of a process with a webhook is asked for once somebody copies it", async () => {

@@ -42,7 +42,7 @@ export class ProcessCard {
   }
 
   get status(): string {
-    return (this.row && textOf(this.app.data.newest(this.row, "observed_state"))) || "stopped";
+    return this.row ? this.statusIn(this.row) : "stopped";
   }
 
   get statusTooltip(): string {
@@ -132,12 +132,19 @@ export class ProcessCard {
 
   // ---- its row
 
+  /** Of the draft, or what users have while that rests. */
   @computed private get row(): AppRuntimeRow | null {
     const rows = this.app.data.runtimeRows.filter(
       ({ component_name, component_type }) =>
         component_type === "process" && component_name === this.name,
     );
-    return rows.find(({ mode }) => mode === "preview") ?? rows[0] ?? null;
+    const draft = rows.find(({ mode }) => mode === "preview");
+    if (draft && this.statusIn(draft) !== "stopped") return draft;
+    return rows.find((row) => this.statusIn(row) !== "stopped") ?? draft ?? rows[0] ?? null;
+  }
+
+  private statusIn(row: AppRuntimeRow): string {
+    return textOf(this.app.data.newest(row, "observed_state")) || "stopped";
   }
 
   private get isOn(): boolean {

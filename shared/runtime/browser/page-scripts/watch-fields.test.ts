@@ -76,7 +76,9 @@ async function signIn() {
   await type("open sesame");
   await press(".go");
   const { values } = await lastWord<SentForm>("formSent");
-  return { type: asked.type, values };
+  // A name from another form is told once.
+  const names = told.flatMap(([, word]) => (word as SentForm).typedName ?? []);
+  return { type: asked.type, values: { username: names[0], ...values } };
 }
 
 const who = '<input class="who">';
@@ -151,6 +153,25 @@ test.each([
     type: "username",
     values: { username: "ada", password: "open sesame" },
   });
+});
+
+test.each<[what: string, fields: string[], values: SentForm["values"]]>([
+  [
+    "three, in another language",
+    ["Aktuelles Passwort=old", "Neues Passwort=new", "Passwort bestätigen=new"],
+    { password: "old", "new-password": "new" },
+  ],
+  ["two that differ", ["Hasło=old", "Inne hasło=new"], { password: "old", "new-password": "new" }],
+  ["two alike", ["Hasło=new", "Hasło=new"], { "new-password": "new" }],
+  ["a password and a code", ["Passwort=old", "TAN=123456"], { password: "old" }],
+])("a form sends %s", async (_, fields, values) => {
+  const inputs = fields.map((field) => {
+    const [label, value] = field.split("=");
+    return `<label>${label}<input type="password" value="${value}"></label>`;
+  });
+  await open(`<form>${inputs.join("")}${go}</form>`);
+  await press(".go");
+  expect((await lastWord<SentForm>("formSent")).values).toEqual(values);
 });
 
 test("what the user has not sent is not offered to them", async () => {

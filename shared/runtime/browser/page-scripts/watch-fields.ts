@@ -1,3 +1,4 @@
+import type { secretOf } from "../../../browser/page/secret-fields.ts";
 import type { AutofillFieldType } from "../../../types/secret.ts";
 
 type Field = HTMLInputElement | HTMLSelectElement;
@@ -29,6 +30,12 @@ export interface AskingField extends DocumentPlace {
 
 export interface SentForm extends DocumentPlace {
   values: Values;
+  /** Typed into another form of the page before, and told once: a later password may be for something else. */
+  typedName?: string;
+  /** What the site calls the field of the password. */
+  passwordField?: string;
+  /** Nobody has seen the new password, which the program has made up. */
+  isSuggested: boolean;
   /** They have pressed something just before. A page can send forms by itself. */
   isOfUser: boolean;
 }
@@ -54,20 +61,17 @@ export interface PageFields {
 interface FieldsWorld {
   sendTabMessage(type: string, payload?: object): void;
   pageFields?: PageFields;
-  /** The page may show the password in one for now. */
-  secretFields?: WeakSet<Element>;
 }
 
 /**
  * Runs in a web page, and tells which field the user is at and what a form sends. The page itself learns nothing: it neither
  * sees nor calls this. It uses nothing of this file, since the page gets its text alone.
  */
-export function watchFields() {
+export function watchFields(readSecret: typeof secretOf) {
   const world = globalThis as unknown as FieldsWorld;
   // Nobody sees whose a document is that another one embeds.
   if (window.top !== window || world.pageFields) return;
-  world.secretFields ??= new WeakSet();
-  const { secretFields, sendTabMessage } = world;
+  const { sendTabMessage } = world;
   const listening = new AbortController();
   // Sites without a certificate have no better one.
   const name = String(Math.random());
@@ -105,9 +109,7 @@ export function watchFields() {
   };
   /** For sites that do not use them. */
   const usualWords: [RegExp, AutofillFieldType][] = [
-    [/\b(cvc|cvv|csc)\b|security.?code/, "cc-csc"],
     [/card.?num|\bcc.?num/, "cc-number"],
-    [/\botp\b|one.?time|\b2fa\b|verification.?code|authenticat\w+.?code/, "otp"],
     [/e-?mail/, "email"],
     [/user.?(name|id)?\b|\blog.?in\b|account.?name/, "username"],
   ];
@@ -115,15 +117,7 @@ export function watchFields() {
     target instanceof HTMLSelectElement ||
     (target instanceof HTMLInputElement &&
       /^(text|email|tel|password|number|url|month)$/.test(target.type));
-  const passwordFields = new WeakSet<Element>();
-  /** It stays one while the page shows it. Cards are secret too, but no passwords. */
-  const isPassword = (field: Field) => {
-    if (field.type === "password") {
-      passwordFields.add(field);
-      secretFields.add(field);
-    }
-    return passwordFields.has(field) && field.type !== "hidden";
-  };
+  const isPassword = (field: Field) => readSecret(field) === "password";
   const wordsOf = (field: Field) =>
     [field.name, field.id, field.getAttribute("placeholder"), field.getAttribute("aria-label")]
       .concat(Array.from(field.labels ?? [], ({ textContent }) => textContent))
@@ -153,30 +147,32 @@ export function watchFields() {
     );
   };
 
+  const isNamedNew = (field: Field) =>
+    standardTypeOf(field) === "new-password" ||
+    (!standardTypeOf(field) && /\bnew\b|repeat|confirm|again|choose|create/.test(wordsOf(field)));
+  const isName = (type: AutofillFieldType) => type === "username" || type === "email";
+
   const readForm = (member: Field): Map<Field, AutofillFieldType> => {
     const fields = fieldsBeside(member);
     const types = new Map<Field, AutofillFieldType>();
-    const passwords = fields.filter(isPassword);
-    const isNamedNew = (field: Field) =>
-      standardTypeOf(field) === "new-password" ||
-      (!standardTypeOf(field) && /\bnew\b|repeat|confirm|again|choose|create/.test(wordsOf(field)));
-    const areAllNew = passwords.length === 2 && !passwords.some(standardTypeOf);
+    const passwords: Field[] = [];
     for (const field of fields) {
       const standard = standardTypeOf(field);
-      if (passwords.includes(field)) {
-        const isNew = isNamedNew(field) || (areAllNew && !/old|current/.test(wordsOf(field)));
-        const isCode = standard === "otp" || standard === "cc-csc";
-        types.set(field, isCode ? standard : isNew ? "new-password" : "password");
-        continue;
-      }
-      const words = wordsOf(field);
-      const type = standard ?? usualWords.find(([pattern]) => pattern.test(words))?.[1];
+      const words = standard ? "" : wordsOf(field);
+      const secret = readSecret(field, words);
+      if (secret === "password") passwords.push(field);
+      const type = standard ?? secret ?? usualWords.find(([pattern]) => pattern.test(words))?.[1];
       if (type) types.set(field, type);
     }
-    // Of three, the first is the one that goes.
+    const areAllNew = [2, 3].includes(passwords.length) && !passwords.some(standardTypeOf);
+    for (const field of passwords) {
+      const isNew = isNamedNew(field) || (areAllNew && !/old|current/.test(wordsOf(field)));
+      types.set(field, isNew ? "new-password" : "password");
+    }
     const [first] = passwords;
+    // Of three, the first is the one that goes.
     if (first && passwords.length > 2 && !standardTypeOf(first)) types.set(first, "password");
-    const hasName = [...types.values()].some((type) => type === "username" || type === "email");
+    const hasName = [...types.values()].some(isName);
     const before = first && fields.slice(0, fields.indexOf(first)).findLast((f) => !types.has(f));
     if (!hasName && before instanceof HTMLInputElement) types.set(before, "username");
     return types;
@@ -289,23 +285,38 @@ export function watchFields() {
 
   /** What was typed last of each. A site may ask for the name first, in a form of its own. */
   const typed: { name?: string; password?: Field } = {};
+  let suggested: string | undefined;
   /** Some sites check a form before they send it. */
   const longestPressMs = 5000;
   let pressedAt = -longestPressMs;
   const read = (member: Field): SentForm => {
     const values: Values = {};
-    for (const [{ value }, type] of readForm(member)) {
-      // Nobody may keep the code of a card.
+    const types = readForm(member);
+    for (const [{ value }, type] of types) {
+      // Nobody may keep a code.
       if (value && type !== "cc-csc" && type !== "otp") values[type] ??= value;
     }
-    const hasPassword = values.password || values["new-password"];
-    if (hasPassword && typed.name && !values.email) values.username ??= typed.name;
-    return { ...own(), values, isOfUser: performance.now() - pressedAt < longestPressMs };
+    const [first, last, ...others] = [...types].flatMap(([field, type]) =>
+      field.value && type === "new-password" ? field : [],
+    );
+    const areAlike = first?.value === last?.value || others.length > 0;
+    // Where no word tells two apart, the first is the one that goes.
+    if (first && last && !areAlike && !isNamedNew(first) && ![...types.values()].some(isName))
+      Object.assign(values, { password: first.value, "new-password": last.value });
+    return {
+      ...own(),
+      values,
+      typedName: typed.name,
+      passwordField: [...types].find(([, type]) => type === "password")?.[0].name,
+      isSuggested: suggested !== undefined && values["new-password"] === suggested,
+      isOfUser: performance.now() - pressedAt < longestPressMs,
+    };
   };
   const tell = (form: SentForm | null) => {
     if (!form || Object.keys(form.values).length === 0) return;
     listenForAnswers(form.values);
     sendTabMessage("formSent", form);
+    if (form.isOfUser && (form.values.password || form.values["new-password"])) delete typed.name;
   };
 
   // ---- a script has sent it, and the page stays
@@ -394,7 +405,7 @@ export function watchFields() {
   });
   on("change", (_, target) => {
     const type = isField(target) && readForm(target).get(target);
-    if (type === "username" || type === "email") typed.name = (target as Field).value;
+    if (type && isName(type)) typed.name = (target as Field).value;
   });
   on("resize", leave);
   on("pagehide", leave);
@@ -444,6 +455,7 @@ export function watchFields() {
     fill({ document: given, url, values }) {
       if (given !== name || url !== location.href) return false;
       askingField = null;
+      suggested = values["new-password"] ?? suggested;
       const codes = asked.filter(([, type]) => type === "otp");
       for (const [field, type] of asked) {
         const value = values[type];

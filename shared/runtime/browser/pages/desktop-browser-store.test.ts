@@ -104,6 +104,45 @@ test("a site without https opens as it was given, but none that was asked for by
   expect([loads(), loadsAfterFailure()]).toEqual([4, 4]);
 });
 
+test("where the network swallows https, what was given loads after a moment, and https again if that fails", async () => {
+  const { browser, pageTab, tell, addresses } = startBrowser();
+  await browser.openUrl({ url: "https://one.example/" });
+  const { browserTabId: tabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  vi.useFakeTimers();
+  await browser.navigateView(tabId, "http://hotel.test/");
+  const fail = (url: string) => {
+    tell("onNavigated", { tabId, url, navigationGeneration: page.navigationGeneration + 1 });
+    tell("onLoadFailed", { tabId, url, errorCode: -118, message: "ERR_CONNECTION_TIMED_OUT" });
+  };
+  await vi.advanceTimersByTimeAsync(5000);
+  fail("http://hotel.test/");
+  await vi.advanceTimersByTimeAsync(60_000);
+  const tried = ["https://hotel.test/", "http://hotel.test/", "https://hotel.test/"];
+  expect(addresses).toEqual(tried);
+  fail("https://hotel.test/");
+  expect(addresses).toEqual(tried);
+  vi.useRealTimers();
+});
+
+test("what has failed loads by itself when the network is back, unless a form led there", async () => {
+  const { answers, browser, calls, pageTab, tell } = startBrowser();
+  await browser.openUrl({ url: "https://a.test/" });
+  const { browserTabId: tabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  const view = browser.ensureBrowserTab(tabId);
+  const reloadsFor = async (status: object) => {
+    answers.set("lifecycle.status", status);
+    await view.retry();
+    return calls.filter((name) => name === "navigation.reload").length;
+  };
+  const failure = { errorCode: -106, message: "ERR_INTERNET_DISCONNECTED" };
+  expect(await reloadsFor({})).toBe(0);
+  tell("onLoadFailed", { tabId, url: "https://a.test/", ...failure });
+  expect(await reloadsFor({ failure, isPosted: true })).toBe(0);
+  expect(await reloadsFor({ failure })).toBe(1);
+});
+
 test("a page whose next address is refused does not go on loading", async () => {
   const { browser, pageTab, refusals } = startBrowser();
   await browser.openUrl({ url: "https://one.example/" });

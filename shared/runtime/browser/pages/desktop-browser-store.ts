@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
-import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
+import type { BrowserBridge, NewTabRequest, OfferedTab } from "../../../types/browser-bridge.ts";
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { ExtensionMenuRequest, OmniboxBridge } from "../../../types/extension-bridge.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
@@ -31,6 +31,11 @@ import { SpacePlaces } from "./space-places.ts";
 import { WebPagesStore } from "./web-pages-store.ts";
 
 const scriptMs = 30_000;
+
+const settlingMs = 5000;
+
+/** The user may be looking elsewhere while a site prepares what it opens. */
+const offerMs = 20_000;
 
 type PageBridge = BrowserBridge &
   Partial<TabSignalsBridge["tabLifecycle"] & TabSignalsBridge["tabSignals"]>;
@@ -79,6 +84,10 @@ export class DesktopBrowserStore extends WebPagesStore {
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
       bridge.onLoadFailed(({ tabId }) => this.views.get(tabId)?.loadAsGiven()),
+      runtime.addNetworkListener?.(
+        () => {},
+        () => this.retryFailed(),
+      ),
       bridge.onViewFocused(({ tabId }) => {
         // Where this client has asked for it, the user may have gone on to another tab by now.
         if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
@@ -107,6 +116,7 @@ export class DesktopBrowserStore extends WebPagesStore {
         this.tabMessages.send({ browserTabId, message }),
       ),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
+      bridge.onTabOffered?.((offer) => this.offerTab(offer)),
       bridge.onCloseRequested(({ tabId }) => this.tabs.close(tabId)),
       bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
       bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
@@ -184,6 +194,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override letGo(browserTabId: string) {
+    this.runtime.passwordFill.filling?.prompts.forget(browserTabId);
     this.forget(browserTabId);
     this.tabs.takeOut(browserTabId);
   }
@@ -438,6 +449,25 @@ export class DesktopBrowserStore extends WebPagesStore {
   @action private noteFullScreen(browserTabId: string, isFullScreen: boolean) {
     if (isFullScreen) this.htmlFullScreenTabId = browserTabId;
     else if (this.htmlFullScreenTabId === browserTabId) this.htmlFullScreenTabId = null;
+  }
+
+  /** A new network may need a moment until it leads anywhere. */
+  private retryFailed() {
+    const retry = () => {
+      for (const view of this.views.values()) void view.retry();
+    };
+    retry();
+    setTimeout(retry, settlingMs);
+  }
+
+  private offerTab({ host, request }: OfferedTab) {
+    const open = { id: "open", label: t`Open`, primary: true };
+    this.runtime.toast.custom({
+      message: t`“${host}” wants to open a page`,
+      duration: offerMs,
+      actions: [{ ...open, onClick: () => this.openRequested(request) }],
+      isOwnOffer: true,
+    });
   }
 
   private openRequested({

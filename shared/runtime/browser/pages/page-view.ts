@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
+import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { withoutLogin } from "../../../url/without-login.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { isFocusNowhere, isPagePlace } from "../../ground/page/focus.ts";
@@ -10,6 +11,9 @@ import { blankPage } from "./open-blank-page.ts";
 import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
 import type { WebPage } from "./web-page.ts";
+
+/** A site that answers at all has mostly done so by then. Chromium waits for two minutes. */
+const httpsMs = 5000;
 
 /**
  * A page in the engine, which lies above this page. It belongs to its tab, not to what draws the tab: it goes on while
@@ -28,6 +32,7 @@ export class PageView {
   private isClosed = false;
   private isDiscarded = false;
   private bounds = "";
+  private httpsTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     readonly browserTabId: string,
@@ -84,6 +89,7 @@ export class PageView {
   navigate(url: string) {
     const { page } = this;
     page.beginLoading();
+    this.awaitHttps();
     this.arrival = Promise.resolve(true);
     if (!page.isLive) return void this.openAt(url);
     const input = { url, waitUntil: "commit" };
@@ -97,10 +103,23 @@ export class PageView {
     this.arrival = arrival;
   }
 
-  /** A machine nearby, or a network that asks for a sign-in, often has no https. */
+  /**
+   * A machine nearby, or a network that asks for a sign-in, often has no https. Where the site was only slow, that is
+   * tried once more.
+   */
   loadAsGiven() {
     const { given, navigationGeneration } = this.page;
-    if (given?.generation === navigationGeneration - 1) this.navigate(new URL(given.url).href);
+    if (given?.generation !== navigationGeneration - 1) return;
+    this.navigate(given.isHttpsSlow ? upgradeToHttps(given.url) : new URL(given.url).href);
+  }
+
+  /** The network is back. What a form has led to would send that again, and waits for the user. */
+  async retry(): Promise<void> {
+    if (!this.page.failure?.isServerMissing) return;
+    const status = await this.run<EngineTabStatus>("lifecycle.status").catch(() => null);
+    if (!status?.failure || status.isPosted) return;
+    this.page.beginLoading();
+    this.act("navigation.reload");
   }
 
   stop() {
@@ -140,6 +159,20 @@ export class PageView {
     return this.line.run(operation, { browserTabId, place, generation }, input);
   }
 
+  /** A network that wants a sign-in first may swallow https without a word. */
+  private awaitHttps() {
+    const { page } = this;
+    const { given } = page;
+    clearTimeout(this.httpsTimer);
+    if (!given || given.isHttpsSlow) return;
+    this.httpsTimer = setTimeout(() => {
+      const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
+      if (page.given !== given || !isStillAwaited || this.isClosed) return;
+      given.isHttpsSlow = true;
+      this.navigate(new URL(given.url).href);
+    }, httpsMs);
+  }
+
   /** No event tells of a load that has not begun, as for an address that no page can have. */
   private async askWhetherLoading(operation: "lifecycle.status" | "navigation.stop") {
     const status = await this.run<EngineTabStatus>(operation).catch(() => null);
@@ -173,6 +206,7 @@ export class PageView {
       this.place = place;
       const { url, history } = page;
       this.adopt(await this.line.create(browserTabId, place, { url: url || blankPage, history }));
+      this.awaitHttps();
     } catch (error) {
       this.creation = null;
       page.fail({

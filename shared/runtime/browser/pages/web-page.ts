@@ -37,7 +37,7 @@ export class WebPage {
   /** Neither the user nor the program has led it to its address. */
   isByItself = false;
   /** What the program has made https of, and which navigation was the last before that. */
-  given: { url: string; generation: number } | null = null;
+  given: { url: string; generation: number; isHttpsSlow?: boolean } | null = null;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;

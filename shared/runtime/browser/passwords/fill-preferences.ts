@@ -30,6 +30,12 @@ export class FillPreferences {
     return (this.key && readJson(this.runtime.baseStorage, this.key)) || {};
   }
 
+  /** Whether the user may be asked to keep what a page sends. */
+  mayKeep(browserTabId: string, url: string): boolean {
+    const isPrivate = this.runtime.browser.viewTabs.get(browserTabId)?.incognito !== false;
+    return !isPrivate && !this.kept.neverSave?.includes(new URL(url).origin);
+  }
+
   change(changes: Kept) {
     if (!this.key) return;
     this.runtime.baseStorage.set(this.key, JSON.stringify({ ...this.kept, ...changes }));

@@ -5,7 +5,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { SecretsApi } from "../../control/vault/secrets-api.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
-import { belongsTo, type Site, siteOf } from "./site-of.ts";
+import { belongsTo, isSameHost, type Site, siteOf } from "./site-of.ts";
 
 /** A secret that fits a page, and the host that it was kept for. */
 export interface FittingSecret extends FillableSecret {
@@ -73,11 +73,12 @@ export class SecretIndex {
     const fitting = new Map<string, FittingSecret>();
     for (const { secret, site } of this.byDomain.get(page.domain) ?? []) {
       const { host } = site;
-      const isKnown = fitting.has(secret.id) && host !== page.host;
+      const isKnown = fitting.has(secret.id) && !isSameHost(host, page.host);
       if (!isKnown && belongsTo(site, page)) fitting.set(secret.id, { ...secret, host });
     }
     return [...fitting.values()].sort(
-      (one, other) => Number(other.host === page.host) - Number(one.host === page.host),
+      (one, other) =>
+        Number(isSameHost(other.host, page.host)) - Number(isSameHost(one.host, page.host)),
     );
   }
 

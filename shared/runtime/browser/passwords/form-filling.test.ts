@@ -8,7 +8,7 @@ import { vaultOf } from "../../control/vault/vault-store.ts";
 import { type Membership, membersOf } from "../../session/members/space-members.ts";
 import { replaceMembers } from "../../testing.ts";
 import { packTab, unpackTab } from "../../workspace/windows/tab-luggage.ts";
-import type { FillRequest } from "../page-scripts/watch-fields.ts";
+import type { FillRequest, SentForm } from "../page-scripts/watch-fields.ts";
 import type { WebPagesStore } from "../pages/web-pages-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
@@ -72,6 +72,7 @@ async function startFilling() {
     show: (id: string) => runInAction(() => shown.set(id)),
     send: (values: FillRequest["values"], id = "a", isOfUser = true) =>
       tell(id, "formSent", { values, isOfUser }),
+    sendForm: (form: Partial<SentForm>) => tell("a", "formSent", { isOfUser: true, ...form }),
     ask: (type: AutofillFieldType, types = [type], id = "a") =>
       tell(id, "fieldAsks", { type, types, newPassword: null, pageWidth: 800, place: {} }),
     payloadOf: (id: string) => vault.api.reveal(id),
@@ -112,6 +113,81 @@ test("what was sent is kept once, and a new password changes nothing else of its
   expect(prompts.active).toMatchObject({ title: "Update Shop?", identifier: "ben" });
   await prompts.confirmSave();
   expect(await payloadOf(id)).toEqual({ ...other, password: "new" });
+});
+
+test("an offer replaces a password by itself only where that one no longer signs in", async () => {
+  const { keep, prompts, sendForm } = await startFilling();
+  const [shop, www] = ["https://shop.test", "https://www.post.test"];
+  const ada = await keep({ url: shop, username: "ada", password: "one" });
+  const ben = await keep({ url: shop, username: "ben", password: "two" });
+  const post = await keep({ url: www, username: "ada", password: "three" });
+  const postForm = "https://post.test/new";
+  const cases: [what: string, form: Partial<SentForm>, id: string | null][] = [
+    ["its user signs in", { values: { username: "ada", password: "new" } }, ada],
+    ["a code is asked for then", { values: { password: "123456" } }, null],
+    ["the site wants a new one", { values: { "new-password": "new" } }, ada],
+    [
+      "somebody of that name signs in to another host",
+      { url: "https://git.shop.test", values: { username: "ada", password: "new" } },
+      null,
+    ],
+    ["the form had the old one", { values: { password: "two", "new-password": "new" } }, ben],
+    ["a stranger is new", { values: { username: "eve", "new-password": "new" } }, null],
+    ["a certificate is opened", { url: postForm, values: { password: "new" } }, null],
+    ["it was forgotten", { url: postForm, values: { "new-password": "new" } }, post],
+  ];
+  for (const [what, form, id] of cases) {
+    sendForm(form);
+    await until(() => prompts.active !== null);
+    expect([what, prompts.active?.candidateId]).toEqual([what, id]);
+    prompts.dismissUi();
+  }
+});
+
+test("a name that was given first counts until its password has worked", async () => {
+  const { prompts, sendForm } = await startFilling();
+  const sendPassword = (password: string, passwordField = "key", typedName?: string) => {
+    // The press tells of a form, and then the form itself.
+    sendForm({ typedName, passwordField, values: { password } });
+    sendForm({ passwordField, values: { password } });
+  };
+  const nameOffered = async () => {
+    await until(() => prompts.active !== null);
+    const { identifier } = prompts.active ?? {};
+    prompts.dismissUi();
+    return identifier;
+  };
+  sendPassword("wrong", "key", "ada");
+  sendPassword("right");
+  expect(await nameOffered()).toBe("ada");
+  sendPassword("123456");
+  expect(await nameOffered()).toBeUndefined();
+  // The site asks for a code before anything tells that the password was right.
+  sendPassword("right", "key", "ben");
+  sendPassword("654321", "code");
+  expect(await nameOffered()).toBeUndefined();
+});
+
+test("a suggested password is offered until somebody answers", async () => {
+  const { ask, filling, list, prompts, runtime, sendForm, show } = await startFilling();
+  const sent = { isSuggested: true, values: { username: "ada", "new-password": "made up" } };
+  const browser = runtime.browser as WebPagesStore;
+  // The form stays, as in many settings.
+  browser.executeJS = async () => ({ ...place, isSeen: true, isError: false });
+  sendForm({ ...sent, isOfUser: false });
+  await until(() => prompts.has("a"));
+  prompts.passOver("a", "https://mail.test");
+  runInAction(() => browser.viewTabs.delete("a"));
+  show("b");
+  expect(prompts.active).toMatchObject({ tabId: null, identifier: "ada" });
+  prompts.dismissUi();
+  expect(prompts.active).toBeNull();
+
+  // Nobody could keep one there.
+  ask("new-password", ["new-password"], "private");
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(list.shown).toBeNull();
+  filling.close();
 });
 
 test("an offer that can't be kept says why, and waits in its own tab", async () => {

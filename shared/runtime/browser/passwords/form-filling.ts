@@ -81,7 +81,7 @@ export class FormFilling {
       this.toldPages.delete(id);
       this.waiting.get(id)?.abort();
       this.waiting.delete(id);
-      this.prompts.forget(id);
+      this.prompts.leaveTab(id);
     }
   }
 
@@ -94,18 +94,21 @@ export class FormFilling {
   }
 
   private async awaitSuccess(id: string, form: SentForm): Promise<void> {
-    const { browser, passwordFill, tabs } = this.runtime;
-    if (browser.viewTabs.get(id)?.incognito !== false) return;
-    if (!form.isOfUser && !tabs.lifecycle?.isUsedByAgent(id)) return;
-    this.users.note(form.url, form.values.username ?? form.values.email);
-    const entry = entryIn(form, this.users.of(form.url));
-    if (!entry || passwordFill.preferences.kept.neverSave?.includes(entry.origin)) return;
+    const { isOfUser, isSuggested, url } = form;
+    const { passwordFill, tabs } = this.runtime;
+    if (!passwordFill.preferences.mayKeep(id, url)) return;
+    if (!isOfUser && !isSuggested && !tabs.lifecycle?.isUsedByAgent(id)) return;
+    const entry = entryIn(form, this.users.nameIn(form));
+    if (!entry) return;
+    // There is no other copy of it, and the form may well stay.
+    if (isSuggested) void this.prompts.offer(id, entry);
     this.waiting.get(id)?.abort();
     const waiting = new AbortController();
     this.waiting.set(id, waiting);
     if (await hasFormWorked(this.runtime, id, form, waiting.signal)) {
       this.waiting.delete(id);
-      await this.prompts.offer(id, entry);
+      this.users.noteSignedIn(url);
+      if (!isSuggested) await this.prompts.offer(id, entry);
     }
   }
 

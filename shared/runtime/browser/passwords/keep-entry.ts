@@ -14,10 +14,10 @@ interface Written {
 }
 
 export function keepNewEntry(runtime: AppRuntime, entry: SentEntry): Promise<Outcome<string>> {
-  const { kind, origin, values } = entry;
+  const { identifier, kind, origin, values } = entry;
   const empty: Written = { fields: [], payload: {}, metadata: {} };
-  const url = kind === "login" ? { url: origin } : {};
-  const written = withValues(empty, { ...url, ...values });
+  const ofLogin = kind === "login" ? { url: origin, username: identifier } : {};
+  const written = withValues(empty, { ...ofLogin, ...values });
   const type = kind === "login" ? "login" : "custom";
   return vaultOf(runtime).createSecret({ type, name: nameOfEntry(entry), ...written });
 }

@@ -54,6 +54,9 @@ export class ProposalList {
     const page = siteOf(field.url);
     const isUsedByAgent = this.runtime.tabs.lifecycle?.isUsedByAgent(browserTabId);
     if (!page || isUsedByAgent || !this.isInView(browserTabId)) return;
+    // Nobody could sign in again with a password that isn't kept.
+    const { preferences } = this.runtime.passwordFill;
+    if (field.type === "new-password" && !preferences.mayKeep(browserTabId, field.url)) return;
     this.asking = field;
     this.askingTabId = browserTabId;
     // Without the service there is nothing to fill in.

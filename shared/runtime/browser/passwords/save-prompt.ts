@@ -8,7 +8,8 @@ export interface SaveTarget {
 /** Offers to keep a login that was typed into a web page. */
 export interface PasswordSavePrompt {
   type: "save";
-  tabId: string;
+  /** Null once the tab is closed. */
+  tabId: string | null;
   origin: string;
   title: string;
   /** Whose login it is. */

@@ -10,27 +10,40 @@ import { readSecret } from "./read-secret.ts";
 import type { PasswordSavePrompt, SaveTarget } from "./save-prompt.ts";
 import type { SentEntry } from "./sent-entry.ts";
 import { sharedWith } from "./shared-with.ts";
-import { siteOf } from "./site-of.ts";
+import { isSameHost, siteOf } from "./site-of.ts";
 import { tabInView } from "./tab-in-view.ts";
 
 /** Of a site with more logins than these, the user knows best what is new. */
 const mostCompared = 10;
 
+/** A secret that an offer could change. */
+interface KnownSecret extends FittingSecret {
+  /** It holds the password that has gone. */
+  isOutdated?: boolean;
+  /** It holds all that was sent. */
+  isCurrent?: boolean;
+}
+
 /** Waits until it is answered. No storage learns of it. */
 class SavePrompt implements PasswordSavePrompt {
   readonly type = "save";
+  @observable accessor tabId: string | null;
   @observable accessor candidateId: string | null;
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
   readonly saveTargets: readonly SaveTarget[];
+  /** Each space has a vault of its own. */
+  readonly spaceId: string | null;
 
   constructor(
     private readonly runtime: AppRuntime,
-    readonly tabId: string,
+    tabId: string | null,
     readonly entry: SentEntry,
     /** The secrets that it could change, the likely one first. Null while the vault can't be read. */
-    readonly known: readonly FittingSecret[] | null,
+    readonly known: readonly KnownSecret[] | null,
   ) {
+    this.tabId = tabId;
+    this.spaceId = runtime.space.currentSpaceId;
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
     const targets = (known ?? []).map(({ id, name, identifier }) => ({
       id,
@@ -70,6 +83,8 @@ class SavePrompt implements PasswordSavePrompt {
 /** Offers to keep what was sent by web pages. Each tab has its own offers, which wait until it shows. */
 export class SavePrompts {
   @observableRef private accessor waiting: readonly SavePrompt[] = [];
+  /** Suggested passwords that the user does not want to keep. Their forms may be sent again. */
+  private readonly refusedPasswords = new Set<string | undefined>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -78,15 +93,18 @@ export class SavePrompts {
 
   @computed get active(): SavePrompt | null {
     const { focusedBrowserTabId } = this.runtime.browser;
-    const offers = this.waiting.filter(({ tabId }) => tabInView(this.runtime, tabId));
-    return offers.find(({ tabId }) => tabId === focusedBrowserTabId) ?? offers[0] ?? null;
+    const offers = this.waiting.filter(({ tabId }) => tabId && tabInView(this.runtime, tabId));
+    const ofFocused = offers.find(({ tabId }) => tabId === focusedBrowserTabId);
+    const { currentSpaceId } = this.runtime.space;
+    const isLeft = ({ spaceId, tabId }: SavePrompt) => !tabId && spaceId === currentSpaceId;
+    return ofFocused ?? offers[0] ?? this.waiting.find(isLeft) ?? null;
   }
 
   has(tabId: string): boolean {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
-  get all(): { tabId: string; entry: SentEntry }[] {
+  get all(): { tabId: string | null; entry: SentEntry }[] {
     return this.waiting.map(({ tabId, entry }) => ({ tabId, entry }));
   }
 
@@ -96,16 +114,13 @@ export class SavePrompts {
   }
 
   /** Unless the vault has it already. */
-  async offer(tabId: string, entry: SentEntry): Promise<void> {
+  async offer(tabId: string | null, entry: SentEntry): Promise<void> {
     const found = await this.compare(entry).catch(() => null);
-    if (found?.isKept) return;
+    const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
+    if (found?.isKept || isRefused) return;
     const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
-    // Whoever tries once more means the newer password.
     const isReplaced = (other: SavePrompt) =>
-      other.tabId === tabId &&
-      other.origin === entry.origin &&
-      other.identifier === entry.identifier &&
-      !other.saving;
+      other.tabId === tabId && !other.saving && takesPlaceOf(entry, other.entry);
     runInAction(() => {
       this.waiting = [...this.waiting.filter((other) => !isReplaced(other)), prompt];
     });
@@ -131,7 +146,11 @@ export class SavePrompts {
   }
 
   dismissUi() {
-    if (this.active && !this.active.saving) this.remove(this.active);
+    const { active } = this;
+    if (!active || active.saving) return;
+    const { isSuggested, values } = active.entry;
+    if (isSuggested) this.refusedPasswords.add(values.password);
+    this.remove(active);
   }
 
   addNeverSaveCurrentOrigin() {
@@ -157,13 +176,22 @@ export class SavePrompts {
   @action passOver(tabId: string, url?: string) {
     const domain = url && siteOf(url)?.domain;
     this.waiting = this.waiting.filter(
-      (prompt) => prompt.tabId !== tabId || prompt.saving || prompt.entry.site.domain === domain,
+      ({ entry, saving, tabId: ownTabId }) =>
+        ownTabId !== tabId || saving || entry.isSuggested || entry.site.domain === domain,
     );
   }
 
-  /** Of a tab that has closed; all without one. */
+  /** The tab has closed. A password that nobody has seen is offered on. */
+  @action leaveTab(tabId: string) {
+    for (const prompt of this.waiting)
+      if (prompt.tabId === tabId && prompt.entry.isSuggested) prompt.tabId = null;
+    this.forget(tabId);
+  }
+
+  /** Of a tab that goes on in another window; all without one. */
   @action forget(tabId?: string) {
     this.waiting = this.waiting.filter((prompt) => tabId !== undefined && prompt.tabId !== tabId);
+    if (tabId === undefined) this.refusedPasswords.clear();
   }
 
   @action private remove(prompt: SavePrompt) {
@@ -187,45 +215,65 @@ export class SavePrompts {
   /** What the vault has of the kind. Fails when it can't be read. */
   private async compare(
     entry: SentEntry,
-  ): Promise<{ isKept: boolean; known: readonly FittingSecret[] }> {
-    const { identifier, kind, site } = entry;
+  ): Promise<{ isKept: boolean; known: readonly KnownSecret[] }> {
+    const { identifier, kind, oldPassword, site, values } = entry;
     const secrets = await this.secrets.read();
-    const known = {
+    const known: KnownSecret[] = {
       login: () => secrets.loginsFor(site).filter(({ types }) => types.includes("password")),
       card: () => secrets.othersFor(site, "cc-number").filter((card) => isCard(card, entry)),
       entry: () => secrets.othersFor(site, "street"),
     }[kind]();
     const isSame = (secret: FittingSecret) => secret.identifier === identifier;
     const sorted = [...known.filter(isSame), ...known.filter((other) => !isSame(other))];
-    const possible = kind === "login" && identifier ? known.filter(isSame) : known;
-    for (const { id } of possible.slice(0, mostCompared))
-      if (await this.hasAll(id, entry.values)) return { isKept: true, known };
-    return { isKept: false, known: kind === "entry" ? [] : sorted };
+    const isNamed = kind === "login" && identifier && !oldPassword;
+    for (const secret of (isNamed ? known.filter(isSame) : sorted).slice(0, mostCompared)) {
+      const own = await this.valuesOf(secret.id, entry);
+      secret.isCurrent = hasAll(own, values);
+      secret.isOutdated = oldPassword !== undefined && own.password === oldPassword;
+    }
+    const candidate = candidateIn(known, entry);
+    const isKept = (candidate ? [candidate] : known).some(({ isCurrent }) => isCurrent);
+    return { isKept, known: kind === "entry" ? [] : sorted };
   }
 
-  private async hasAll(secretId: string, values: FormValues): Promise<boolean> {
-    const { secret, payload } = await readSecret(this.runtime, secretId).catch(() => nothing);
-    if (!secret) return false;
-    const types = Object.keys(values) as AutofillFieldType[];
-    const own = await formValuesOf(secret, payload, types);
-    return types.every(
-      (type) => !values[type] || comparable(own[type]) === comparable(values[type]),
-    );
+  private async valuesOf(secretId: string, { values }: SentEntry): Promise<FormValues> {
+    const { secret, payload } = await readSecret(this.runtime, secretId);
+    return formValuesOf(secret, payload, Object.keys(values) as AutofillFieldType[]);
   }
 }
 
-/** The secret that the user means without doubt. */
+/** The secret that an offer replaces unless the user chooses. The vault keeps no earlier value, so there is no doubt. */
 function candidateIn(
-  known: readonly FittingSecret[],
-  { identifier, kind }: SentEntry,
-): FittingSecret | undefined {
-  const [first, other] = known;
-  const isOnlyOne = first !== undefined && other === undefined;
-  if (kind !== "login" || !identifier) return isOnlyOne ? first : undefined;
-  return first?.identifier === identifier ? first : undefined;
+  known: readonly KnownSecret[],
+  { identifier, isChange, kind, oldPassword, site }: SentEntry,
+): KnownSecret | undefined {
+  const isLogin = kind === "login";
+  const near = isLogin ? known.filter(({ host }) => isSameHost(host, site.host)) : known;
+  const onlyOne = near.length === 1 ? near[0] : undefined;
+  if (!isLogin) return onlyOne;
+  return (
+    near.find(({ isOutdated }) => isOutdated) ??
+    near.find((login) => identifier && login.identifier === identifier) ??
+    known.find(({ isOutdated }) => isOutdated) ??
+    // Who has forgotten a password is asked for a new one alone.
+    (isChange && !oldPassword ? onlyOne : undefined)
+  );
 }
 
-const nothing = { secret: null, payload: {} };
+/** Whoever tries once more means the newer password. */
+function takesPlaceOf(entry: SentEntry, other: SentEntry): boolean {
+  if (entry.origin !== other.origin) return false;
+  const { password } = entry.values;
+  if (password && password === other.values.password) return true;
+  // Without a name, a password that is asked for alone may be for anything.
+  const isForSame = !other.isSuggested || entry.isChange || entry.identifier !== undefined;
+  return isForSame && entry.identifier === other.identifier;
+}
+
+function hasAll(own: FormValues, wanted: FormValues): boolean {
+  const types = Object.keys(wanted) as AutofillFieldType[];
+  return types.every((type) => !wanted[type] || comparable(own[type]) === comparable(wanted[type]));
+}
 
 function isCard({ identifier }: FittingSecret, { identifier: sent }: SentEntry): boolean {
   return identifier !== null && sent?.endsWith(identifier) === true;

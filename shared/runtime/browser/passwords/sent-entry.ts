@@ -14,22 +14,32 @@ export interface SentEntry {
   values: FormValues;
   /** The form has changed a password. */
   isChange: boolean;
+  /** The one that has gone, if it was asked for. */
+  oldPassword?: string;
+  /** The user has never seen the password. */
+  isSuggested?: boolean;
   identifier?: string;
 }
 
 const accountTypes: readonly AutofillFieldType[] = ["username", "email", "password"];
 
-/** Null for a form that holds nothing to keep. `typedName` is the one with which the user has begun to sign in. */
-export function entryIn({ url, values: sent }: SentForm, typedName?: string): SentEntry | null {
+/** Null for a form that holds nothing to keep. `identifier` says whose its password is. */
+export function entryIn(
+  { url, values: sent, isSuggested }: SentForm,
+  identifier?: string,
+): SentEntry | null {
   const site = siteOf(url);
   if (!site) return null;
   const place = { site, origin: new URL(url).origin };
   const password = sent["new-password"] ?? sent.password;
   if (password) {
-    const isChange = Boolean(sent["new-password"] && sent.password);
-    const identifier = sent.username ?? sent.email ?? typedName;
-    const values = { username: identifier, password };
-    return { ...place, kind: "login", values, isChange, identifier };
+    const oldPassword = sent["new-password"] && sent.password;
+    // Who is new there has given a name.
+    const isChange = Boolean(oldPassword || (sent["new-password"] && !identifier));
+    // A form for a change may name its user in another way than the one for signing in.
+    const values = isChange ? { password } : { username: identifier, password };
+    const login = { ...place, kind: "login", values, identifier } as const;
+    return { ...login, isChange, oldPassword, isSuggested };
   }
   const others = Object.entries(sent).filter(
     ([type]) => !accountTypes.includes(type as AutofillFieldType),
@@ -38,8 +48,8 @@ export function entryIn({ url, values: sent }: SentForm, typedName?: string): Se
   const card = sent["cc-number"]?.replace(/\D/g, "");
   if (!site.isSafe || !(card || sent.street)) return null;
   const kind = card ? "card" : "entry";
-  const identifier = card ? maskedCard(card) : (sent.name ?? sent.street);
-  return { ...place, kind, values, isChange: false, identifier };
+  const whose = card ? maskedCard(card) : (sent.name ?? sent.street);
+  return { ...place, kind, values, isChange: false, identifier: whose };
 }
 
 function maskedCard(number: string): string {

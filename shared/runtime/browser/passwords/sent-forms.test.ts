@@ -26,7 +26,13 @@ test.each<[worked: boolean, what: string, sights: (FieldSight | null)[]]>([
     viewTabs: new Map([["t", { isLive: true, isLoading: false }]]),
     executeJS: async () => (left.length > 1 ? left.shift() : left[0]),
   } as unknown as AppRuntime["browser"];
-  const sent = { document: "first", url, values: { password: "open sesame" }, isOfUser: true };
+  const sent = {
+    document: "first",
+    url,
+    values: { password: "open sesame" },
+    isOfUser: true,
+    isSuggested: false,
+  };
   const outcome = hasFormWorked({ browser }, "t", sent, new AbortController().signal);
   await vi.runAllTimersAsync();
   expect(await outcome).toBe(worked);

@@ -23,6 +23,10 @@ export function siteOf(address: string): Site | null {
   return { host, domain, port: url.port, isSafe: isEncrypted || isOfThisMachine, isEncrypted };
 }
 
+export function isSameHost(one: string | null, other: string): boolean {
+  return one?.replace(/^www\./, "") === other.replace(/^www\./, "");
+}
+
 /** Whether a login that was kept for `kept` may be given to `page`. */
 export function belongsTo(kept: Site, page: Site): boolean {
   const isSame = kept.domain === page.domain && kept.port === page.port;

@@ -1,20 +1,51 @@
+import type { SentForm } from "../page-scripts/watch-fields.ts";
 import { siteOf } from "./site-of.ts";
+
+interface SiteUser {
+  name: string;
+  /** A password that is asked for alone is for something else then, such as a code or a certificate. */
+  isSignedIn: boolean;
+  /** Where the password was asked for. One that was wrong is asked for there again. */
+  passwordField?: string;
+}
 
 /** Who has last signed in where. Many forms ask for a password alone. */
 export class SiteUsers {
-  private readonly names = new Map<string, string>();
+  private readonly users = new Map<string, SiteUser>();
 
-  note(url: string, name: string | undefined) {
+  note(url: string, name: string | undefined, isSignedIn = false) {
     const key = keyOf(url);
-    if (key && name) this.names.set(key, name);
+    if (key && name) this.users.set(key, { name, isSignedIn });
   }
 
-  of(url: string): string | undefined {
-    return this.names.get(keyOf(url) ?? "");
+  noteSignedIn(url: string) {
+    this.note(url, this.at(url)?.name, true);
+  }
+
+  /** Whose password a form has sent, if it has any. */
+  nameIn({ passwordField, typedName, url, values }: SentForm): string | undefined {
+    const ownName = values.username ?? values.email;
+    const isNew = values["new-password"] !== undefined;
+    const given = ownName ?? typedName;
+    const known = this.at(url);
+    // Any form may name who is signed in. To do so anew, one gives the name alone.
+    const isStill = known?.name === given && known?.isSignedIn && Object.keys(values).length > 1;
+    this.note(url, given, isStill);
+    const user = this.at(url);
+    if (!user || !(isNew || values.password)) return ownName;
+    const { isSignedIn, name } = user;
+    const isWayIn = !isSignedIn && (user.passwordField ?? passwordField) === passwordField;
+    user.passwordField ??= passwordField;
+    user.isSignedIn ||= ownName !== undefined;
+    return ownName ?? (isNew || isWayIn ? name : undefined);
   }
 
   clear() {
-    this.names.clear();
+    this.users.clear();
+  }
+
+  private at(url: string): SiteUser | undefined {
+    return this.users.get(keyOf(url) ?? "");
   }
 }
 

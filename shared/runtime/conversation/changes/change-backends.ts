@@ -11,7 +11,7 @@ import { readJsonResponse } from "../../ground/api/responses.ts";
 import type { TurnChange } from "./turn-change.ts";
 
 export interface RestoreOptions {
-  /** Also files into which somebody has written by hand since. */
+  /** Also files into which others have written since. */
   force: boolean;
 }
 

@@ -5,9 +5,8 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import type { RestoreOptions } from "./change-backends.ts";
-import type { ChangeIndex } from "./change-index.ts";
-import { overlappingRows } from "./restore-warning.ts";
-import type { RestoreResult, TurnChange, TurnChangePath } from "./turn-change.ts";
+import { laterRows } from "./restore-warning.ts";
+import type { RestoreResult, TurnChange } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
 
 /** "Keep" and "Undo" where they concern more than one change. Lists of changes are oldest first. */
@@ -79,14 +78,12 @@ export class ChangeDecisions {
   }
 
   /**
-   * What later turns wrote into these files is gone, in whichever thread, and "Undo" on it would bring back
-   * the text that was just undone.
+   * What later turns wrote into these files is gone, and "Undo" on it would bring back the text that was just
+   * undone. The service settles those of other threads.
    */
   private async settleLaterTurns(change: TurnChange, paths: readonly string[]): Promise<void> {
-    const { index } = this.store;
-    const statements = overlappingRows(index, change, paths)
+    const statements = laterRows(this.store.index, change, paths)
       .filter((row) => row.computerId === change.computerId)
-      .filter((row) => row.threadId === change.threadId || isLaterThan(row, change, index))
       .map((row) => settleTurnChangePath(row.id, Date.now()));
     if (statements.length === 0) return;
     await writeAll(this.runtime.db, statements);
@@ -105,10 +102,4 @@ export class ChangeDecisions {
     const text = typeof error === "string" && error ? error : t`Couldn't undo the file changes`;
     this.runtime.toast.error(text);
   }
-}
-
-/** Whether another thread wrote the file after the change did, and not before. */
-function isLaterThan({ path, createdAt }: TurnChangePath, change: TurnChange, index: ChangeIndex) {
-  const own = index.pathsOfChange.get(change.id).find((row) => row.path === path);
-  return createdAt > (own ?? change).createdAt;
 }

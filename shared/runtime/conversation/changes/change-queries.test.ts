@@ -76,9 +76,8 @@ test("a delivery is heard only by those who read a message that it concerns", ()
   expect(heard).toEqual(["Changed 1 file", "Changed 2 files", undefined]);
 });
 
-test("a warning names other threads, by their titles once those are read", async () => {
-  const db = { getAll: async () => [{ title: "Report" }] };
-  const changes = new TurnChangesStore(testRuntime({ db }));
+test("an undo warns of later turns of its thread that still stand", () => {
+  const changes = new TurnChangesStore(testRuntime());
   const path = "space/main/docs/a.md";
   const own = testChangePath("own", { path, createdAt: 2 });
   changes.index.setPaths([
@@ -86,13 +85,11 @@ test("a warning names other threads, by their titles once those are read", async
     own,
     testChangePath("later", { path, messageId: "later", createdAt: 3, status: "accepted" }),
     testChangePath("undone", { path, messageId: "undone", createdAt: 4, status: "restored" }),
-    testChangePath("other", { path, messageId: "other", threadId: "other" }),
+    testChangePath("other", { path, messageId: "other", threadId: "other", createdAt: 5 }),
   ]);
-  const copy = () => changes.restoreWarningForPathRows([own]).copy;
-  expect(copy()).toBe(
-    "Undo 1 file? Undoing a.md will discard 1 later turn in this thread and changes in other.",
+  expect(changes.restoreWarningForPathRows([own]).copy).toBe(
+    "Undo 1 file? This will discard changes from 1 later turn",
   );
-  await expect.poll(copy).toMatch(/changes in Report\.$/);
 });
 
 test("holds the diffs that are read and a few more, and loads one again that was let go", async () => {

@@ -1,15 +1,9 @@
 import { plural, t } from "@lingui/core/macro";
 import { formatList } from "../../../locale/lists.ts";
+import type { NewerText } from "../../../types/changes.ts";
 import type { ChangeIndex } from "./change-index.ts";
 import { groupRows } from "./row-groups.ts";
 import type { TurnChange, TurnChangePath } from "./turn-change.ts";
-
-/** The work that an undo would throw away with the change that it is meant for. */
-export interface LaterChangesWarning {
-  paths: string[];
-  laterMessageIds: string[];
-  otherThreadIds: string[];
-}
 
 export function distinct<Value>(values: readonly Value[]): Value[] {
   return [...new Set(values)];
@@ -22,8 +16,8 @@ export function messageOrder(index: ChangeIndex, threadId: string): string[] {
   return distinct(byTime.map((record) => record.messageId));
 }
 
-/** The rows that later turns of the thread, and other threads, have for some files of a change. */
-export function overlappingRows(
+/** The rows that later turns of the thread have for some files of a change. The service knows of other threads. */
+export function laterRows(
   index: ChangeIndex,
   change: TurnChange,
   paths: readonly string[],
@@ -35,62 +29,31 @@ export function overlappingRows(
   return paths
     .flatMap((path) => index.pathsOfFile(ownRows.get(path)?.[0]?.containerId, path))
     .filter((row) => row.status !== "restored" && row.turnChangeId !== change.id)
-    .filter((row) => row.threadId !== change.threadId || later.has(row.messageId));
-}
-
-export function warningFor(
-  { threadId }: TurnChange,
-  overlapping: readonly TurnChangePath[],
-): LaterChangesWarning | null {
-  if (overlapping.length === 0) return null;
-  const later = overlapping.filter((row) => row.threadId === threadId);
-  return {
-    paths: distinct(overlapping.map((row) => row.path)),
-    laterMessageIds: distinct(later.map((row) => row.messageId)),
-    otherThreadIds: distinct(overlapping.map((row) => row.threadId)).filter(
-      (id) => id !== threadId,
-    ),
-  };
+    .filter((row) => row.threadId === change.threadId && later.has(row.messageId));
 }
 
 export function undoQuestion(fileCount: number): string {
   return plural(fileCount, { one: "Undo # file?", other: "Undo # files?" });
 }
 
-export function restoreWarningText(
-  paths: readonly string[],
-  laterTurnCount: number,
-  threadTitles: readonly string[],
-): string {
-  if (threadTitles.length === 0) {
-    if (laterTurnCount === 0) return undoQuestion(paths.length);
-    return plural(laterTurnCount, {
-      one: "This will discard changes from # later turn",
-      other: "This will discard changes from # later turns",
-    });
-  }
-  const fileList = formatList(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
-  const threadList = formatList(threadTitles);
-  if (laterTurnCount === 0) return t`Undoing ${fileList} will discard changes in ${threadList}.`;
-  return t`Undoing ${fileList} will discard ${plural(laterTurnCount, {
-    one: "# later turn",
-    other: "# later turns",
-  })} in this thread and changes in ${threadList}.`;
+export function laterTurnsText(laterTurnCount: number): string {
+  return plural(laterTurnCount, {
+    one: "This will discard changes from # later turn",
+    other: "This will discard changes from # later turns",
+  });
 }
 
-/** For an undo or a redo of whole turns, which the service has not carried out. */
+/** For what the service has not carried out, since others have written into these files. */
 export function newerTextText(
   action: "undo" | "redo",
-  fileNames: readonly string[],
-  threadTitles: readonly string[],
+  { fileNames, threadTitles }: NewerText,
 ): string {
-  if (action === "undo" && threadTitles.length > 0) {
-    return restoreWarningText(fileNames, 0, threadTitles);
-  }
   const fileList = formatList(fileNames);
   if (threadTitles.length === 0) {
     return t`This will discard what has been written into ${fileList} since.`;
   }
   const threadList = formatList(threadTitles);
-  return t`Redoing ${fileList} will discard changes in ${threadList}.`;
+  return action === "undo"
+    ? t`Undoing ${fileList} will discard changes in ${threadList}.`
+    : t`Redoing ${fileList} will discard changes in ${threadList}.`;
 }

@@ -64,8 +64,9 @@ export class TurnChangeService {
     const paths = reply.restoredPaths ?? [];
     const restored: ChangeScope = status === "succeeded" ? scope : { type: "paths", paths };
     await this.markTurnChangeStatus(change, restored, "restored");
-    const { newerPaths = [], errors = [] } = reply;
-    return { changeId: change.changeId, restoredPaths: paths, newerPaths, status, errors };
+    const { newerPaths = [], threadTitles = [], errors = [] } = reply;
+    const { changeId } = change;
+    return { changeId, restoredPaths: paths, newerPaths, threadTitles, status, errors };
   }
 
   /**

@@ -10,7 +10,7 @@ import type { TurnChangesStore } from "./turn-changes-store.ts";
 
 /** Fills the store with the changes of whichever space is open, and the names of their containers. */
 export function watchTurnChanges(runtime: AppRuntime, store: TurnChangesStore): Disposer {
-  const { index, containerNames, threadTitles, diffs } = store;
+  const { index, containerNames, diffs } = store;
   const changeOf = oncePerRow(turnChangeFromRow);
   const pathOf = oncePerRow(turnChangePathFromRow);
   const selectContainerNames = () => {
@@ -31,7 +31,6 @@ export function watchTurnChanges(runtime: AppRuntime, store: TurnChangesStore): 
       forget() {
         index.setPaths([]);
         containerNames.clear();
-        threadTitles.clear();
         diffs.clear();
       },
     }),

@@ -4,6 +4,7 @@ import { TestThread } from "#platform/service/conversation/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
+import type { RestoreOptions } from "./change-backends.ts";
 import type { TurnChange } from "./turn-change.ts";
 import { TurnChangesStore } from "./turn-changes-store.ts";
 
@@ -53,7 +54,8 @@ async function startReview() {
       );
       return id;
     },
-    undoAll: (threadId = remote.id) => changes.restoreAll(changes.pendingPathsForThread(threadId)),
+    undoAll: (threadId = remote.id, options?: RestoreOptions) =>
+      changes.restoreAll(changes.pendingPathsForThread(threadId), options),
     /** The change and path of the first pending row of a file. */
     pending(name: string): [TurnChange, string] {
       const row = changes.pendingPathsForThread(remote.id).find(({ path }) => path.endsWith(name));
@@ -122,21 +124,23 @@ test("a file that several turns have changed is kept at once", async () => {
 });
 
 test("a file that does not come back stays in the list, and the user hears why", async () => {
-  const { changes, device, error, turn, pending, listed, read, undoAll } = await startReview();
-  await turn(write("d.txt", "new"), write("locked.txt", "new"));
+  const { changes, device, error, remote, turn, pending, listed, read, undoAll } =
+    await startReview();
+  await turn(write("d.txt", "new"), write("e.txt", "new"));
+  await remote.putFolderAt("e.txt");
 
   await undoAll();
-  expect([await read("d.txt"), await read("locked.txt")]).toEqual([null, "new"]);
-  await expect.poll(listed).toEqual(["locked.txt"]);
+  expect(await read("d.txt")).toBeNull();
+  await expect.poll(listed).toEqual(["e.txt"]);
 
   device.intercept.mockImplementation((route) =>
     route.startsWith("POST /spaces")
       ? Response.json({ error: "Away" }, { status: 500 })
       : undefined,
   );
-  await expect(changes.restorePath(...pending("locked.txt"))).rejects.toThrow("Away");
-  expect(error.mock.calls).toEqual([["locked.txt is locked"], ["Away"]]);
-  expect(listed()).toEqual(["locked.txt"]);
+  await expect(changes.restorePath(...pending("e.txt"))).rejects.toThrow("Away");
+  expect(error.mock.calls).toEqual([['"e.txt" is a folder'], ["Away"]]);
+  expect(listed()).toEqual(["e.txt"]);
 });
 
 test("counts the changed lines, and again after a second write of the turn", async () => {
@@ -166,11 +170,9 @@ test("warns of later turns, whose rows go with the undo of a file", async () => 
   const { changes, turn, pending, listed, read } = await startReview();
   await turn(write("f.txt", "one"), write("g.txt", "one"));
   await turn(write("f.txt", "two"), write("h.txt", "two"));
-  expect(changes.laterChangesWarning(pending("g.txt")[0], [pending("g.txt")[1]])).toBeNull();
+  expect(changes.laterTurnCount(pending("g.txt")[0], [pending("g.txt")[1]])).toBe(0);
   const [change, path] = pending("f.txt");
-  expect(changes.restoreWarningCopy(change, [path]).copy).toBe(
-    "This will discard changes from 1 later turn",
-  );
+  expect(changes.laterTurnCount(change, [path])).toBe(1);
 
   await changes.restorePath(change, path);
   expect(await read("f.txt")).toBeNull();
@@ -193,7 +195,7 @@ test("an undo settles what another thread wrote on top, and leaves what lies bel
     changes.pendingPathsForThread(other.id).map(({ path }) => path.split("/").at(-1));
   await expect.poll(pendingElsewhere).toEqual(["below.txt", "above.txt"]);
 
-  await undoAll();
+  await undoAll(remote.id, { force: true });
   await expect.poll(pendingElsewhere).toEqual(["below.txt"]);
   await undoAll(other.id);
   expect([await read("below.txt"), await read("above.txt")]).toEqual([null, null]);

@@ -1,7 +1,6 @@
-import { plural, t } from "@lingui/core/macro";
-import { observable, runInAction } from "mobx";
-import { selectThreadTitle } from "../../../sync/queries/threads.ts";
-import type { ChangeScope, NewerText } from "../../../types/changes.ts";
+import { plural } from "@lingui/core/macro";
+import { observable } from "mobx";
+import type { ChangeScope } from "../../../types/changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
@@ -11,13 +10,10 @@ import { ChangeDecisions } from "./change-decisions.ts";
 import { ChangeIndex } from "./change-index.ts";
 import {
   distinct,
-  type LaterChangesWarning,
+  laterRows,
+  laterTurnsText,
   messageOrder,
-  newerTextText,
-  overlappingRows,
-  restoreWarningText,
   undoQuestion,
-  warningFor,
 } from "./restore-warning.ts";
 import {
   type ChangedFileInfo,
@@ -43,8 +39,6 @@ import { watchTurnChanges } from "./turn-change-watch.ts";
 export class TurnChangesStore implements RuntimeModule {
   readonly index = new ChangeIndex();
   readonly containerNames = observable.map<string, string>();
-  /** Of the threads that a warning has named. */
-  readonly threadTitles = observable.map<string, string>();
   readonly service: TurnChangeService;
   readonly diffs = new TurnChangeDiffs(this);
 
@@ -175,17 +169,9 @@ export class TurnChangesStore implements RuntimeModule {
     return sum.added > 0 || sum.removed > 0 ? sum : null;
   }
 
-  laterChangesWarning(change: TurnChange, paths: readonly string[]): LaterChangesWarning | null {
-    return warningFor(change, overlappingRows(this.index, change, paths));
-  }
-
-  /** The titles of other threads come later: an observer gets the text again with them. */
-  restoreWarningCopy(change: TurnChange, paths: readonly string[]) {
-    const warning = this.laterChangesWarning(change, paths);
-    const titles = this.titlesOf(warning?.otherThreadIds ?? []);
-    const laterTurnCount = warning?.laterMessageIds.length ?? 0;
-    const copy = restoreWarningText(warning?.paths ?? paths, laterTurnCount, titles);
-    return { warning, copy, confirmLabel: t`Undo anyway` };
+  /** The later turns of its thread whose text would go with the undo of these files. */
+  laterTurnCount(change: TurnChange, paths: readonly string[]): number {
+    return distinct(laterRows(this.index, change, paths).map((row) => row.messageId)).length;
   }
 
   /** For an undo of all these: what goes with it besides. */
@@ -193,31 +179,13 @@ export class TurnChangesStore implements RuntimeModule {
     const pathsOf = (group: readonly TurnChangePath[] = []) => group.map((row) => row.path);
     const byChange = groupRows(rows, (row) => row.turnChangeId);
     const meant = new Set(rows);
-    const warnings = this.changesOwning(rows).flatMap((change) => {
-      const overlapping = overlappingRows(this.index, change, pathsOf(byChange.get(change.id)));
-      const others = overlapping.filter((row) => !meant.has(row));
-      return warningFor(change, others) ?? [];
-    });
-    const laterTurnCount = distinct(warnings.flatMap((warning) => warning.laterMessageIds)).length;
-    const otherThreadIds = distinct(warnings.flatMap((warning) => warning.otherThreadIds));
-    const paths = distinct(warnings.flatMap((warning) => warning.paths));
+    const others = this.changesOwning(rows)
+      .flatMap((change) => laterRows(this.index, change, pathsOf(byChange.get(change.id))))
+      .filter((row) => !meant.has(row));
+    const laterTurnCount = distinct(others.map((row) => row.messageId)).length;
     const question = undoQuestion(distinct(pathsOf(rows)).length);
-    const copy =
-      paths.length > 0
-        ? `${question} ${restoreWarningText(paths, laterTurnCount, this.titlesOf(otherThreadIds))}`
-        : question;
-    return { copy, confirmLabel: t`Undo anyway`, laterTurnCount, otherThreadIds };
-  }
-
-  newerTextWarning(action: "undo" | "redo", { fileNames, threadIds }: NewerText): string {
-    return newerTextText(action, fileNames, this.titlesOf(threadIds));
-  }
-
-  async ensureThreadTitle(threadId: string): Promise<void> {
-    const [sql, params] = selectThreadTitle(threadId);
-    if (sql === null || this.threadTitles.has(threadId)) return;
-    const [row] = await this.runtime.db.getAll(sql, params).catch(() => []);
-    if (row?.title) runInAction(() => this.threadTitles.set(threadId, String(row.title)));
+    const copy = laterTurnCount > 0 ? `${question} ${laterTurnsText(laterTurnCount)}` : question;
+    return { copy, laterTurnCount };
   }
 
   accept(change: TurnChange, scope: ChangeScope): Promise<void> {
@@ -281,10 +249,5 @@ export class TurnChangesStore implements RuntimeModule {
     const oneOfEach = new Map(rows.map((row) => [row.turnChangeId, row]));
     const changes = [...oneOfEach.values()].flatMap((row) => this.findChangeForPath(row) ?? []);
     return changes.sort((a, b) => a.createdAt - b.createdAt);
-  }
-
-  private titlesOf(threadIds: readonly string[]): string[] {
-    for (const id of threadIds) void this.ensureThreadTitle(id);
-    return threadIds.map((id) => this.threadTitles.get(id) ?? id);
   }
 }

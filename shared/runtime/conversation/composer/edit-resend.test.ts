@@ -5,7 +5,7 @@ import { EditResend } from "./edit-resend.ts";
 function ask() {
   const revert = vi.fn(async (): Promise<NewerText | null> => null);
   const submit = vi.fn();
-  const resend = new EditResend({ revert, warn: ({ fileNames }) => `loses ${fileNames}` });
+  const resend = new EditResend(revert);
   resend.ask({ messageId: "q1", hasChanges: true, submit });
   return { resend, revert, submit };
 }
@@ -31,9 +31,12 @@ test("asks again before what others have written goes", async () => {
   const answered = resend.resolve("revert");
   await resend.resolve("keep");
   expect(resend.prompt?.busy).toBe(true);
-  answer({ fileNames: ["plan.txt"], threadIds: [] });
+  answer({ fileNames: ["plan.txt"], threadTitles: [] });
   await answered;
-  expect([resend.prompt?.description, submit.mock.calls.length]).toEqual(["loses plan.txt", 0]);
+  expect([resend.prompt?.description, submit.mock.calls.length]).toEqual([
+    "This will discard what has been written into plan.txt since.",
+    0,
+  ]);
   resend.drop("q2");
   await resend.resolve("revert");
   expect([revert.mock.lastCall, submit.mock.calls.length]).toEqual([["q1", { force: true }], 1]);

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { NewerText } from "../../../types/changes.ts";
+import { newerTextText } from "../changes/restore-warning.ts";
 
 export type EditResendChoice = "cancel" | "keep" | "revert";
 
@@ -13,18 +14,15 @@ interface PendingEditChoice {
   newerText?: NewerText;
 }
 
-interface EditedFiles {
-  /** Has them as they were before the message, or answers what others have written since. */
-  revert(messageId: string, options: { force: boolean }): Promise<NewerText | null>;
-  warn(newerText: NewerText): string;
-}
+/** Has the files as they were before a message, or answers what others have written since. */
+type RevertFiles = (messageId: string, options: { force: boolean }) => Promise<NewerText | null>;
 
 /** Asks what becomes of later questions, and of changes to files, before the edit of a message is sent. */
 export class EditResend {
   @observableRef accessor pending: PendingEditChoice | null = null;
   @observable accessor isBusy = false;
 
-  constructor(private readonly files: EditedFiles) {}
+  constructor(private readonly revertFiles: RevertFiles) {}
 
   @computed get prompt() {
     if (!this.pending) return null;
@@ -34,7 +32,7 @@ export class EditResend {
       : t`Submitting from previous message will clear the messages after this one.`;
     return {
       title: t`Submit from previous message?`,
-      description: newerText ? this.files.warn(newerText) : description,
+      description: newerText ? newerTextText("undo", newerText) : description,
       hasChanges,
       cancelLabel: t`Cancel`,
       submitLabel: t`Submit`,
@@ -69,7 +67,7 @@ export class EditResend {
     const force = pending.newerText !== undefined;
     this.isBusy = true;
     try {
-      const newerText = await this.files.revert(pending.messageId, { force });
+      const newerText = await this.revertFiles(pending.messageId, { force });
       if (!newerText) return true;
       runInAction(() => {
         if (this.pending === pending) this.pending = { ...pending, newerText };

@@ -14,7 +14,7 @@ function question(id: string, order: number, fields: Partial<ThreadMessage> = {}
 function startEdits(fields?: Partial<ThreadMessage>) {
   const view = new ThreadView();
   view.setCanonicalRows([question("q1", 1, fields), question("q2", 2)]);
-  const resend = new EditResend({ revert: async () => null, warn: () => "" });
+  const resend = new EditResend(async () => null);
   const edits = new MessageEdits({ threadRow: null, view }, new ComposerInput(), resend);
   const uploading = new Set<string>();
   const open = (id: string) => {

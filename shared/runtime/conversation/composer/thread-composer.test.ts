@@ -192,7 +192,7 @@ test("asks before an edit undoes changes to files, and again when they cannot be
   const { hasPendingChangesAfterMessage, revertMessage } = thread.operations;
   hasPendingChangesAfterMessage.mockReturnValue(true);
   revertMessage.mockRejectedValueOnce(new Error("no"));
-  revertMessage.mockResolvedValueOnce({ fileNames: ["plan.txt"], threadIds: [] });
+  revertMessage.mockResolvedValueOnce({ fileNames: ["plan.txt"], threadTitles: [] });
   composer.startEditMessage("q1", "new");
   await composer.requestEditSubmit("q1");
   await Promise.all([composer.resolveEditResend("revert"), composer.resolveEditResend("keep")]);

@@ -25,10 +25,9 @@ export class ThreadComposer {
   readonly input = new ComposerInput();
   readonly attachments: AttachmentTracker;
   readonly edits: MessageEdits;
-  readonly resend = new EditResend({
-    revert: (messageId, options) => this.thread.operations.revertMessage(messageId, options),
-    warn: (newerText) => this.runtime.changes.newerTextWarning("undo", newerText),
-  });
+  readonly resend = new EditResend((messageId, options) =>
+    this.thread.operations.revertMessage(messageId, options),
+  );
   @observable accessor editCutoffMessageId: string | null = null;
   /** Was refused and stands in no box, such as the start of a plan. */
   private refusedText: string | null = null;

@@ -9,10 +9,11 @@ import {
   when,
 } from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
+import { editorText } from "../../../sync/editor-text.ts";
 import { toError } from "../../../to-error.ts";
 import { extensionOf, type MediaKind, mediaKindFromPath } from "../../../types/file-types.ts";
 import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
-import { encodeSegment } from "../../../url/build-deep-link.ts";
+import { isNamedIn } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
@@ -31,7 +32,6 @@ import {
 } from "../places/file-paths.ts";
 import type { LoadOptions } from "./content/load-file.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
-import { editorText } from "./editor-text.ts";
 import { PreviewAddress } from "./preview-address.ts";
 import { keptEditAt, removeKeptEdit } from "./unsaved-edits.ts";
 
@@ -89,7 +89,7 @@ export class FileContent {
   /** The text of the file, exactly as it was last read or written; null while there is no such file. */
   fileText: string | null = null;
   /** The user has saved the text while nobody could be reached. It is saved once the line is back. */
-  isSaveDue = false;
+  @observable accessor isSaveDue = false;
   /** Changes with any file that a document names, such as its pictures. */
   readonly shownFiles = createAtom("shownFiles");
 
@@ -105,6 +105,8 @@ export class FileContent {
   private objectUrl: string | null = null;
   private opened: OpenedFile | null = null;
   private isDisposed = false;
+  /** A frame showed the document before the last load, and the user may be at work in it. */
+  private wasPreviewed = false;
   readonly isGivenReadOnly: boolean;
 
   constructor(
@@ -123,6 +125,7 @@ export class FileContent {
 
   dispose() {
     this.isDisposed = true;
+    this.preview.close();
     this.abortLoad();
     // What comes of a running save decides whether the text is still to be kept.
     when(
@@ -227,7 +230,8 @@ export class FileContent {
 
   @computed get isStandaloneSvg(): boolean {
     if (this.fileExtension !== "svg") return false;
-    return this.mimeType === "image/svg+xml" || /^\s*<svg/.test(this.text);
+    // Drawing programs begin with "<?xml", and some words about themselves.
+    return this.mimeType === "image/svg+xml" || /^\s*<(?:[?!].*?<)?svg[\s>]/s.test(this.text);
   }
 
   /** Only what is no text counts by its first characters: a note may begin with any. */
@@ -285,6 +289,7 @@ export class FileContent {
     if (this.loading) return this.loading;
     if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
     this.runtime = runtime;
+    this.wasPreviewed = this.previewSrc !== null;
     const loading = this.read(runtime, { signal: this.getAbortSignal(), force, isAwaited });
     this.loading = loading;
     return loading;
@@ -304,13 +309,11 @@ export class FileContent {
   }
 
   /** Another file of the container has changed. What the document shows of it is loaded anew. */
-  @action noteChangeOf(path: string) {
+  noteChangeOf(path: string) {
     if (!this.isMarkdown && !this.isPreviewable) return;
-    const name = lastPathSegment(path);
-    const written = [name, encodeURIComponent(name), encodeSegment(name)];
-    if (!written.some((address) => this.text.includes(address))) return;
+    if (!isNamedIn(this.text, this.filePath, path)) return;
     this.shownFiles.reportChanged();
-    if (this.previewSrc) void this.resolvePreviewSrc();
+    if (this.previewSrc) this.preview.resolveSoon();
   }
 
   getAbortSignal(): AbortSignal {
@@ -329,8 +332,9 @@ export class FileContent {
     this.loadState = "loaded";
     this.loadError = this.statusDetail = undefined;
     this.mediaDecodeError = false;
-    if (this.isPreviewable) void this.resolvePreviewSrc();
-    else this.preview.clear();
+    if (!this.isPreviewable) this.preview.clear();
+    else if (this.wasPreviewed) this.preview.resolveSoon();
+    else void this.resolvePreviewSrc();
   }
 
   /** The file is begun here, and there once it is saved. */
@@ -395,7 +399,7 @@ export class FileContent {
   /** Answers whether the file has the text now. A toast tells why not. */
   async save(runtime: AppRuntime): Promise<boolean> {
     if (!(this.containerId || this.computerId) || !this.filePath) return false;
-    this.isSaveDue = false;
+    this.setSaveDue(false);
     // An edit of an earlier page comes back with the text of the file.
     if (this.hasKeptEdit) await this.load(runtime);
     const { hasKeptEdit, hasUnsavedText, isSaving, readOnly, text } = this;
@@ -410,6 +414,10 @@ export class FileContent {
     } finally {
       if (this.isSaving) this.markSaveFailed();
     }
+  }
+
+  @action setSaveDue(isSaveDue: boolean) {
+    this.isSaveDue = isSaveDue;
   }
 
   @action markSaving() {

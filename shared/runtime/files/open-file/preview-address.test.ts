@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { PreviewAddress } from "./preview-address.ts";
 
 function startAddress() {
@@ -44,4 +44,18 @@ test("an address stays while another is looked for, and when there is none", asy
   expect(await end(1, null)).toEqual(["first", true]);
   address.retry();
   expect(await end(2, null)).toEqual([null, true]);
+});
+
+test("what others change within a second is loaded once, and not again behind a load that has it", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { address, asked } = startAddress();
+  for (const ms of [0, 500, 499, 1]) {
+    vi.advanceTimersByTime(ms);
+    address.resolveSoon();
+  }
+  expect(asked).toHaveLength(1);
+  void address.resolve();
+  vi.advanceTimersByTime(5000);
+  expect(asked).toHaveLength(2);
 });

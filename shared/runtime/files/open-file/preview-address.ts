@@ -2,6 +2,9 @@ import { action, observable } from "mobx";
 import { withStored } from "../../../file-host-bridge/stored-entries.ts";
 import { FileRefusedError } from "./content/file-errors.ts";
 
+/** The agent writes a page and its styles one after the other, and each load takes what the user does in it. */
+const gatheredMs = 1000;
+
 /** Where a frame gets a document that it shows as it looks. Each time that is another address. */
 export class PreviewAddress {
   @observable accessor src: string | null = null;
@@ -14,11 +17,13 @@ export class PreviewAddress {
   /** Why there is no address, in words for the user. */
   @observable accessor refusal: string | undefined;
   private lastCall = 0;
+  private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly find: (isClosed: boolean) => Promise<string | null>) {}
 
   /** The earlier address stays in use until there is a new one. Only the last call finds one. */
   @action async resolve(): Promise<void> {
+    this.close();
     const call = ++this.lastCall;
     this.isResolved = false;
     let refusal: string | undefined;
@@ -29,6 +34,17 @@ export class PreviewAddress {
     if (call !== this.lastCall) return;
     if (this.src) this.stored = "";
     this.settle(src && this.stored ? withStored(src) : (src ?? this.src), refusal);
+  }
+
+  /** For what others have changed: once for all of it within a second. */
+  resolveSoon() {
+    this.timer ??= setTimeout(() => this.resolve(), gatheredMs);
+  }
+
+  /** Nothing that waits is looked for any more. */
+  close() {
+    clearTimeout(this.timer);
+    this.timer = undefined;
   }
 
   @action retry() {
@@ -44,6 +60,7 @@ export class PreviewAddress {
 
   /** For a file that no frame shows. */
   clear() {
+    this.close();
     this.lastCall++;
     this.settle(null);
   }

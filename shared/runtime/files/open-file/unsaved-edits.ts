@@ -10,6 +10,8 @@ export interface UnsavedEdit {
   start: number;
   removeCount: number;
   insertText: string;
+  /** The user has pressed "Save", and nobody could be reached. */
+  isSaveDue?: boolean;
 }
 
 /** By the keys of the files. They last until the text is saved or given up, or the user logs out. */

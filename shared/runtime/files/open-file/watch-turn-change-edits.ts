@@ -1,5 +1,6 @@
 import { autorun, observable } from "mobx";
 import type { EditHunk, PendingFileEdit } from "../../../diff/edit-hunk.ts";
+import { editorText } from "../../../sync/editor-text.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectPendingPathChanges } from "../../../sync/queries/reviewed-changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -10,7 +11,6 @@ import {
 import type { TurnChangeDiff } from "../../conversation/changes/turn-change-diffs.ts";
 import { TurnChangesStore } from "../../conversation/changes/turn-changes-store.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
-import { editorText } from "./editor-text.ts";
 import type { FileContent } from "./file-content.ts";
 
 /**

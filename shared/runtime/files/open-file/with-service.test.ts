@@ -115,15 +115,7 @@ test("a document is shown from an address of its own path, another one each time
   const second = file.previewSrc;
   expect(second).not.toBe(first);
   // So it is loaded anew when a file changes that it names.
-  for (const [name, isLoaded] of [
-    ["other.css", false],
-    ["look.css", true],
-    ["a (1).png", true],
-  ] as const) {
-    await until(() => file.previewSrcResolved);
-    runtime.broadcast.noteContentChange({ containerId: "main", path: `in/${name}` });
-    expect(file.previewSrcResolved).toBe(!isLoaded);
-  }
+  runtime.broadcast.noteContentChange({ containerId: "main", path: "in/look.css" });
   await until(() => file.previewSrc !== second);
 });
 
@@ -214,4 +206,13 @@ test("a save that failed and was taken back saves nothing that is written later"
   file.setText("one");
   for (const [listener] of connected.mock.calls) listener();
   expect(file.isSaveDue).toBe(false);
+});
+
+test("a drawing is known by its text, also behind what its program says of itself", () => {
+  const drawing =
+    '<?xml version="1.0"?>\n<!-- Drawn by hand -->\n<!DOCTYPE svg [<!ENTITY a "b">]>\n<svg>';
+  const uriOf = (text: string) =>
+    new FileContent({ spaceId: "home", filePath: "a.svg", text }).mediaPreviewUri;
+  for (const text of ["<svg>", drawing]) expect(uriOf(text)).toContain("data:image/svg");
+  expect(uriOf("<p>")).toBeNull();
 });

@@ -54,6 +54,8 @@ const CONTEXT_MENU_LABELS = {
   siteOpensProgram: msg`%s wants to open another program:`,
   linkOpensProgram: msg`This link opens another program:`,
   open: msg`Open`,
+  reloadPostsAgain: msg`To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.`,
+  sendAgain: msg`Send again`,
   selectFolder: msg`Select folder to mount`,
   selectFile: msg`Select file`,
   couldNotSaveToSpace: msg`Could not save to space`,

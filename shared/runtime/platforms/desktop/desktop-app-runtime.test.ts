@@ -146,7 +146,9 @@ test("addresses get what they lack before they leave the page", () => {
   const runtime = desktopRuntime({ shell });
   for (const url of ["example.com/a", "mailto:a@b.c"]) runtime.utils.openUrl(url);
   expect(shell.openExternal.mock.calls).toEqual([["https://example.com/a"], ["mailto:a@b.c"]]);
-  expect(runtime.buildLocalMediaUrl("/tmp/é.png", "image/png")).toBe(
-    "https://media.local.invalid/L3RtcC_DqS5wbmc?mime=image%2Fpng",
+  const addresses = [1, 2].map(() => runtime.buildLocalMediaUrl("/tmp/é.png", "image/png"));
+  expect(addresses[0]).toMatch(
+    /^https:\/\/media\.local\.invalid\/L3RtcC_DqS5wbmc\?mime=image%2Fpng&t=/,
   );
+  expect(addresses[1]).not.toBe(addresses[0]);
 });

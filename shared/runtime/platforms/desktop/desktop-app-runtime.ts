@@ -172,10 +172,12 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().mount?.clearRoot(containerId);
   }
 
+  /** A new address each time, so that a player takes the file as it is now. */
   override buildLocalMediaUrl(path: string, mimeType: string): string {
     const base64 = btoa(String.fromCharCode(...new TextEncoder().encode(path)));
     const name = base64.replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");
-    return schemeUrl("tovane-local", "media", `${name}?mime=${encodeURIComponent(mimeType)}`);
+    const query = new URLSearchParams({ mime: mimeType, t: crypto.randomUUID() });
+    return schemeUrl("tovane-local", "media", `${name}?${query}`);
   }
 
   protected override async start(): Promise<void> {

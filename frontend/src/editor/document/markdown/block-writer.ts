@@ -1,12 +1,12 @@
 import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import type { Env } from "markdown-it";
-import { addressNamed } from "./document-parser.ts";
+import { addressNamed, footnoteStart } from "./document-parser.ts";
 import { isLikeMarker, sourceOf, type Unit, unitsOf } from "./document-units.ts";
 import { type Edit, editsBetween, mergeText } from "./merge-text.ts";
 import { withPlainEnds } from "./plain-ends.ts";
 import { type BlockSource, type ReadDocument, readPart } from "./read-markdown.ts";
 import { meaningOf } from "./text-meaning.ts";
-import { type Writing, writeBlock, writeItem } from "./write-markdown.ts";
+import { type Escaping, type Writing, writeBlock, writeItem } from "./write-markdown.ts";
 import { formOf } from "./written-form.ts";
 
 /** What a block was before anyone changed it. */
@@ -24,12 +24,16 @@ interface OwnText {
 
 const noForm = () => null;
 
+/** Of cells, nearly all are only such words and numbers. */
+const plainWords = /^[\p{L}\p{N}\p{Sc}\s.,;%()+–-]*$/u;
+
 /** Writes blocks that somebody has changed. Each is read back before it counts as written. */
 export class BlockWriter {
   /** The definitions of the document, which make links in all its blocks. */
   references: Env["references"] = {};
   private readonly origins = new WeakMap<BlockSource, Origin | null>();
   private readonly markers = new WeakMap<BlockSource, string>();
+  private readonly escapings = new WeakMap<Node, Escaping>();
 
   constructor(private readonly schema: Schema) {}
 
@@ -49,6 +53,10 @@ export class BlockWriter {
     const said = meaningOf(node);
     if (source && isOwn && origin.meaning === said) return source.text;
     if (!said) return "";
+    // It is read as source text, which has no signs to escape.
+    if (node.type.name === "paragraph" && !unit.list && footnoteStart.test(node.textContent)) {
+      return writeOne(unit, { escaping: "nothing", formOf: noForm });
+    }
 
     const refused = new Set<string>();
     for (const [written, writing] of this.waysToWrite(node)) {
@@ -72,19 +80,35 @@ export class BlockWriter {
 
   /** The most readable first. */
   private *waysToWrite(block: Node): Iterable<[Node, Writing]> {
+    const { escapingOf } = this;
     const node = this.withKnownNames(block);
     const source = sourceOf(block);
     // What has moved here from another block comes as it stood there.
     const formOfMoved = (inner: Node) => formOf(inner, source);
     yield [node, { escaping: "nothing", formOf: formOfMoved }];
-    yield [node, { escaping: "signs", formOf: formOfMoved }];
+    yield [node, { escaping: "signs", formOf: formOfMoved, escapingOf }];
     yield [node, { escaping: "nothing", formOf: noForm }];
-    yield [node, { escaping: "signs", formOf: noForm }];
+    yield [node, { escaping: "signs", formOf: noForm, escapingOf }];
     const plain = withPlainEnds(node);
     yield [plain, { escaping: "nothing", formOf: noForm, splitsAtLinks: true }];
-    yield [plain, { escaping: "signs", formOf: noForm, splitsAtLinks: true }];
+    yield [plain, { escaping: "signs", formOf: noForm, splitsAtLinks: true, escapingOf }];
     yield [node, { escaping: "everything", formOf: noForm }];
   }
+
+  private readonly escapingOf = (cell: Node): Escaping => {
+    if (plainWords.test(cell.textContent) && cell.child(0).childCount <= 1) return "nothing";
+    const known = this.escapings.get(cell);
+    if (known) return known;
+    const table = this.schema.node("table", null, this.schema.node("tableRow", null, cell));
+    const said = meaningOf(table);
+    const isEnough = (escaping: Escaping) => {
+      const read = this.readUnit(writeBlock(table, { escaping, formOf: noForm }));
+      return read !== null && meaningOf(read.node) === said;
+    };
+    const least = (["nothing", "signs"] as const).find(isEnough) ?? "everything";
+    this.escapings.set(cell, least);
+    return least;
+  };
 
   /** A link can come back, or from another document, when the definition of its name has gone. */
   private withKnownNames(node: Node): Node {
@@ -110,11 +134,11 @@ export class BlockWriter {
     const origin = unit && {
       unit,
       meaning: meaningOf(unit.node),
-      write({ escaping, splitsAtLinks = false }: Writing) {
+      write({ escaping, splitsAtLinks = false, escapingOf }: Writing) {
         const way = `${escaping} ${splitsAtLinks}`;
         const known = written.get(way);
         if (known) return known;
-        const text = writeOne(unit, { escaping, splitsAtLinks, formOf: noForm });
+        const text = writeOne(unit, { escaping, splitsAtLinks, escapingOf, formOf: noForm });
         const own = { text, differences: editsBetween(text, source.text) };
         written.set(way, own);
         return own;

@@ -153,7 +153,10 @@ export const documentNodes: Extensions = [
   CodeLines,
   HorizontalRule,
   BulletList.configure(ownDirection),
-  OrderedList.configure(ownDirection),
+  OrderedList.extend({
+    // It takes lines with letters for a list too, which markdown doesn't have.
+    addProseMirrorPlugins: () => [],
+  }).configure(ownDirection),
   ListItem.extend({ content: "block+" }),
   ListKeymap,
   Bold.extend({

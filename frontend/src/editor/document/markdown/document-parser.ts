@@ -52,9 +52,11 @@ ruler.before("table", "front-matter", (state, start, end, isSilent) => {
   return true;
 });
 
+export const footnoteStart = /^\[\^[^\]\s]+\]:/;
+
 ruler.before("reference", "footnote", (state, start, end, isSilent) => {
   const words = lineOf(state, start).slice(state.tShift[start] ?? 0);
-  if (isSilent || state.parentType === "paragraph" || !/^\[\^[^\]\s]+\]:/.test(words)) return false;
+  if (isSilent || state.parentType === "paragraph" || !footnoteStart.test(words)) return false;
   let next = start + 1;
   while (next < end && !state.isEmpty(next)) next++;
   // Further paragraphs of the note are indented.
@@ -99,6 +101,22 @@ inline.at("link", (state, isSilent) => {
     /\]\[((?:\\.|[^[\]\\])+)\]$/s.exec(whole) ?? /^\[(.+?)\](?:\[\])?$/s.exec(whole) ?? [];
   const link = tokens.find(({ type }, index) => index >= count && type === "link_open");
   if (link && reference) link.meta = { ...link.meta, reference };
+  return true;
+});
+
+/** Other programs draw it. Between prices, as in "$5 to $6", stand blanks, letters or digits. */
+export const formula =
+  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|[^$`\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])/u;
+
+const formulaHere = new RegExp(formula, "uy");
+
+inline.before("escape", "formula", (state, isSilent) => {
+  formulaHere.lastIndex = state.pos;
+  const [content] = formulaHere.exec(state.src) ?? [];
+  if (!content) return false;
+  // A plain text could hold an address.
+  if (!isSilent) Object.assign(state.push("text_special", "", 0), { content });
+  state.pos += content.length;
   return true;
 });
 

@@ -218,6 +218,24 @@ test.each<[string, string, Edit, string]>([
     "\\# 2 \\* 3 \\*x\\* notes.md one_two *three*\n",
   ],
   [
+    "leaves formulas as they are, beside what is escaped, and prices",
+    "one\n",
+    (tr, find) => tr.insertText("$\\{x_1\\}$ *a* $$a*b*c_1$$, $5 *or* $6 ", find("one")),
+    "$\\{x_1\\}$ \\*a\\* $$a*b*c_1$$, $5 \\*or\\* $6 one\n",
+  ],
+  [
+    "keeps a formula whose paragraph changes",
+    "see $\\{x_1\\} * a*b$\n",
+    (tr, find) => tr.insertText("s", find("see") + 3),
+    "sees $\\{x_1\\} * a*b$\n",
+  ],
+  [
+    "writes a new footnote",
+    "one[^1]\n",
+    (tr) => tr.insert(tr.doc.content.size, paragraph("[^1]: See *there* [1]")),
+    "one[^1]\n\n[^1]: See *there* [1]\n",
+  ],
+  [
     "writes nothing for an empty line",
     "one\n",
     (tr) => tr.insert(5, schema.node("paragraph")),

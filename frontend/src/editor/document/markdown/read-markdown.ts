@@ -295,7 +295,10 @@ const markNames: Record<string, string> = { strong: "bold", em: "italic", s: "st
 const isGuessed = (link: Token, label: string) =>
   link.markup === "linkify" && !/^(\w+:|www\.)|@/i.test(label);
 
-function stepOf([first = 1, second = first + 1, ...others]: readonly number[]): number | null {
+/** How much each number is above the one before it; null where they follow no rule. */
+export function stepOf([first = 1, second = first + 1, ...others]: readonly number[]):
+  | number
+  | null {
   const step = second - first;
   const isRegular = others.every((number, index) => number === second + step * (index + 1));
   return isRegular && (step === 0 || step === 1) ? step : null;

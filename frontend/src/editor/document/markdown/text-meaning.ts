@@ -14,8 +14,11 @@ const emptyEnds = new RegExp(`^[ \\t\\n${lineBreak}]+|[ \\t\\n${lineBreak}]+$`, 
  * A text that is the same for two nodes that say the same, however they were written. Marks on blanks, and
  * blanks at the ends of a line, say nothing.
  */
-export function meaningOf(node: Node): string {
-  const { name, spec } = node.type;
+export function meaningOf(node: Node, isInHead = false): string {
+  const { spec } = node.type;
+  // The first row of a table is its head, whatever its cells are called.
+  const isCell = spec.tableRole?.endsWith("cell");
+  const name = isCell ? "tableCell" : node.type.name;
   if (name === "hardBreak") return lineBreak;
   if (node.isText) {
     const marks = node.marks
@@ -26,7 +29,7 @@ export function meaningOf(node: Node): string {
     return node.textContent.replace(/\S+/g, (word) => marks + word);
   }
   // The head of a table aligns the cells below it.
-  const own = name === "tableCell" ? [] : meant.map((attr) => node.attrs[attr] || "");
+  const own = isCell && !isInHead ? [] : meant.map((attr) => node.attrs[attr] || "");
   const attrs = own.some(Boolean) ? own.join("|") : "";
   const enclosed = (content: string) => `${open}${name} ${attrs}:${content}${close}`;
   if (name === "sourceBlock") return enclosed(unindented(node.textContent));
@@ -34,7 +37,7 @@ export function meaningOf(node: Node): string {
   if (!node.isTextblock) {
     // Two lists that follow each other are one in markdown.
     const parts = node.children.map((child, index) => {
-      const said = meaningOf(child);
+      const said = meaningOf(child, isInHead || (name === "table" && index === 0));
       const isMore =
         child.type.name.endsWith("List") && child.type === node.maybeChild(index - 1)?.type;
       return isMore ? further + said.slice(said.indexOf(":") + 1) : said;
@@ -42,7 +45,7 @@ export function meaningOf(node: Node): string {
     return enclosed(parts.join("").replaceAll(close + further, ""));
   }
   const words = node.children
-    .map(meaningOf)
+    .map((child) => meaningOf(child))
     .join("")
     .replace(blanksAround, lineBreak)
     .replace(emptyEnds, "");

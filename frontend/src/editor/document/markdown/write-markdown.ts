@@ -1,16 +1,21 @@
 import { Mark, type Node } from "@tiptap/pm/model";
 import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
+import { formula } from "./document-parser.ts";
 import { unindented } from "./written-form.ts";
 
 /** How much of a text is escaped. */
-type Escaping = "nothing" | "signs" | "everything";
+export type Escaping = "nothing" | "signs" | "everything";
 
 export interface Writing {
   escaping: Escaping;
+  /** What a cell needs of it, so that no cell decides for its whole table. */
+  escapingOf?(cell: Node): Escaping;
   /** What a block inside was read from, where that is to stay. */
   formOf(node: Node): string | null;
   /** No other mark goes on from the words before a link into it. */
   splitsAtLinks?: boolean;
+  /** No line begins here, so that no sign can make a block. */
+  isInRow?: boolean;
   /** The sign of the list around, with which a new one in it goes on. */
   bullet?: string;
 }
@@ -131,9 +136,11 @@ function writeTable({ children: rows }: Node, writing: Writing): string {
   // The first row decides how many cells are read of all others.
   const width = Math.max(...rows.map(({ childCount }) => childCount));
   const lines = rows.map((row) => {
-    const cells = row.children.map((cell) =>
-      inOneLine(writeInline(cell.child(0), writing)).replace(/\\?\|/g, "\\|"),
-    );
+    const cells = row.children.map((cell) => {
+      const escaping = writing.escapingOf?.(cell) ?? writing.escaping;
+      const words = writeInline(cell.child(0), { ...writing, escaping, isInRow: true });
+      return inOneLine(words).replace(/\\?\|/g, "\\|");
+    });
     while (cells.length < width) cells.push("");
     return `| ${cells.join(" | ")} |`;
   });
@@ -157,6 +164,8 @@ function writeInline({ children }: Node, writing: Writing): string {
   return (
     writeMarked(words, [], writing)
       .replace(/^[ \t\n]+|[ \t\n]+$/g, "")
+      // In the further lines of a paragraph, no number but 1 begins a list.
+      .replace(/\n(?!1\\)(\d+)\\(?=[.)])/g, "\n$1")
       // The backslash would belong to the address.
       .replace(/((?:https?:|www\.|@)\S*)\\\n/g, "$1  \n")
   );
@@ -164,7 +173,7 @@ function writeInline({ children }: Node, writing: Writing): string {
 
 /** `open` are the marks around all of the nodes. */
 function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Writing): string {
-  const { escaping, splitsAtLinks } = writing;
+  const { escaping, splitsAtLinks, isInRow } = writing;
   const linkOf = ({ marks }: Node) => marks.find(({ type }) => type.name === "link");
   let text = "";
   for (let index = 0; index < nodes.length; ) {
@@ -187,7 +196,8 @@ function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Wri
       (a, b) => Number(a.isCode) - Number(b.isCode) || b.end - a.end || a.order - b.order,
     );
     if (!widest) {
-      const leaf = writeLeaf(node, escaping, !text || text.endsWith("\n"));
+      const isFirst = !isInRow && (!text || text.endsWith("\n"));
+      const leaf = writeLeaf(node, escaping, isFirst);
       text +=
         escaping === "everything" ? withSeenEnds(leaf, nodes[index - 1], nodes[index + 1]) : leaf;
       index++;
@@ -229,10 +239,19 @@ function writeLeaf(node: Node, escaping: Escaping, isFirst: boolean): string {
       return `![${escaped.signs(attrs.alt)}](${addressOf(attrs)})`;
     default: {
       const line = text.replace(/[ \t]*\n[ \t\n]*/g, " ");
-      // Only at the start of a line can some signs make a block.
-      return isFirst ? escaped[escaping](line) : escaped[escaping](`x${line}`).slice(1);
+      return escapeWords(line, escaping, isFirst);
     }
   }
+}
+
+function escapeWords(line: string, escaping: Escaping, isFirst: boolean): string {
+  const found = formula.exec(line);
+  const words = line.slice(0, found?.index);
+  // Only at the start of a line can some signs make a block.
+  const text = isFirst ? escaped[escaping](words) : escaped[escaping](`x${words}`).slice(1);
+  if (!found) return text;
+  const [kept] = found;
+  return text + kept + escapeWords(line.slice(words.length + kept.length), escaping, false);
 }
 
 /** Marks hold no blanks at their ends: "** a**" would stay as it is written. */

@@ -11,12 +11,12 @@ const widest = 420;
 const margin = 8;
 const usualHeight = 120;
 
-/** Keeps the offer that waits for its answer in this tab at the upper edge of the page. */
-export function followSavePrompts(tab: BrowserTab, area: HTMLElement): Disposer {
+/** Keeps the offer that waits for its answer in this tab at the upper edge of the page. Without a tab, one whose tab has closed. */
+export function followSavePrompts(tab: BrowserTab | null, area: HTMLElement): Disposer {
   const promptsOfTab = () => {
     const prompts = runtime.passwordFill.filling?.prompts;
-    const isHere = prompts?.active?.tabId === tab.browserTabId && runtime.panes.isTabShown(tab.id);
-    return isHere ? prompts : undefined;
+    const isOfTab = prompts?.active?.tabId === (tab?.browserTabId ?? null);
+    return isOfTab && (!tab || runtime.panes.isTabShown(tab.id)) ? prompts : undefined;
   };
   /** Once for each: a panel that can't be drawn closes at every try. */
   let reopened: SavePrompts["active"] = null;

@@ -1,6 +1,7 @@
 import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
 import type { PostingAutomation } from "#shared/types/chat.ts";
 import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
+import { failureForModel } from "../../../apps/releases/process-failures.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
@@ -16,7 +17,7 @@ import { replyMessages } from "./reply-messages.ts";
 import { situation } from "./situation.ts";
 import { summaryRequest } from "./summary-request.ts";
 import { systemPrompt } from "./system-prompt.ts";
-import { userContent } from "./user-content.ts";
+import { notification, userContent } from "./user-content.ts";
 
 /** Few texts have less to a token, and a part of what the model takes is for its answer. */
 const charsPerToken = 3;
@@ -57,9 +58,8 @@ interface EarlierTurn {
 
 interface Summary {
   text: string;
-  /** The last turn that it tells of, and the last message of that. */
+  /** The last turn that it tells of. */
   turnOrder: number;
-  lastId: string;
 }
 
 /** What the model is told of a thread, up to the answer that it shall give. */
@@ -205,20 +205,20 @@ export class Conversation {
     if (!rolling_summary || last?.thread_id !== message.threadId) return null;
     const turnOrder = Number(last.turn_order);
     if (turnOrder >= message.turnOrder) return null;
-    return { text: String(rolling_summary), turnOrder, lastId: String(last.id) };
+    return { text: String(rolling_summary), turnOrder };
   }
 
   /** The first request, the summary, and what was said last before it: the user may well go on from there. */
   private opening(summary: Summary | null, room: number): Message[] {
     if (!summary) return [];
     const { message, parts } = this.around;
-    const { messages } = parts.rows;
+    const { messages, replies } = parts.rows;
     const textOf = (id = "") =>
       withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
     const first = messages.firstAsked(message.threadId);
     const isSummed = first && first.turnOrder <= summary.turnOrder;
     const request = isSummed ? textOf(first.id) : "(Only automations have written here.)";
-    const said = textOf(summary.lastId);
+    const said = textOf(replies.newestUpTo(message.threadId, summary.turnOrder));
     const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
       { role: "user", content: request || "(Files without a word.)" },
@@ -266,7 +266,12 @@ export class Conversation {
         turn.messages.push(...replyMessages(segments, answers));
       } else {
         const asked = parts.rows.messages.userMessage(lastId);
-        if (!asked) continue;
+        if (!asked) {
+          const news = this.newsIn(lastId);
+          const isKnown = turn.messages.at(-1)?.content === news;
+          if (news && !isKnown) turn.messages.push({ role: "user", content: news });
+          continue;
+        }
         const content = userContent(asked, room * longShare);
         const told: Message = { role: "user", content };
         turn.messages.push(told);
@@ -276,6 +281,13 @@ export class Conversation {
       }
     }
     return [...turns.values()];
+  }
+
+  /** A notice that the user may speak of, though it has begun no turn. */
+  private newsIn(messageId: string): string | null {
+    const [segment] = this.around.parts.rows.replies.segmentsOf(messageId);
+    const news = segment?.type === "text" && failureForModel(segment.content.context);
+    return news ? notification(news) : null;
   }
 }
 

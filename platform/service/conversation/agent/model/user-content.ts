@@ -7,7 +7,7 @@ import { type Content, pictureMark } from "./pictures.ts";
 /** What the user has written, with the names of the files that came along, and the pictures among them. */
 export function userContent({ files, id, isNotice, text }: UserMessage, maxChars: number): Content {
   const told = withoutMiddle(text, maxChars, id);
-  if (isNotice) return [{ type: "text", text: `<notification>\n${told}\n</notification>` }];
+  if (isNotice) return [{ type: "text", text: notification(told) }];
   const lines = files.map(({ containerId, fileName, path }) => {
     // Uploads lie in no container of the drive, though clients name one.
     const isInDrive = containerId && !isUpload(path);
@@ -24,4 +24,9 @@ export function userContent({ files, id, isNotice, text }: UserMessage, maxChars
     { type: "text", text: told + attached },
     ...files.flatMap(({ path }) => pictureMark(path)),
   ];
+}
+
+/** What the service tells the model where a word of the user would stand. */
+export function notification(text: string): string {
+  return `<notification>\n${text}\n</notification>`;
 }

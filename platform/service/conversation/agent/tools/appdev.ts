@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { type AppLogLine, appLogLines } from "#shared/types/app-preview.ts";
+import { type AppLogLine, appLogLines, missingLinesNote } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp, type KnownApp } from "../../../apps/known-app.ts";
@@ -10,7 +10,6 @@ import { appDomain } from "../../../settings.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { repositoryStatus } from "./git.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
-import { noteOn } from "./tool-results.ts";
 
 const appId = z.string();
 const pollMs = 500;
@@ -27,7 +26,7 @@ export const appdev: Tool = {
   actions: {
     draft_start: action({
       about:
-        "starts the preview, which follows the files. It ends half an hour after the user has closed it, so what runs by a schedule has to be published",
+        "starts the preview, which follows the files. It ends half an hour after the user has closed it, so what runs by a schedule has to be published. Processes that run all the time rest in it while the published app has such. To try new ones, the user has to pause the published app (Manage, Activity), and to resume it afterwards: a release doesn't",
       input: { appId },
       async run({ appId }, call) {
         const { spaceId } = call.message;
@@ -201,7 +200,7 @@ function linesIn(events: string): string {
 
 function written(lines: AppLogLine[]): string {
   const text = lines.map(({ message }) => message).join("\n");
-  const isCut = lines.length >= appLogLines;
-  const rest = `A log keeps ${appLogLines}. What shall last longer belongs into a file.`;
-  return (isCut ? `${noteOn("Earlier lines", rest)}\n${text}` : text).trim();
+  // The program of an older computer doesn't say it.
+  const isUntold = lines.length >= appLogLines && !text.includes(missingLinesNote);
+  return (isUntold ? `${missingLinesNote}\n${text}` : text).trim();
 }

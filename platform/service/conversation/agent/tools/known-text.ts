@@ -1,5 +1,8 @@
 import { posix } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { decodeText } from "#shared/sync/decode-text.ts";
+import { editorText } from "#shared/sync/editor-text.ts";
+import { fileTextFrom } from "#shared/sync/line-ends.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import type { Bytes } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -51,10 +54,18 @@ export async function writeText(
   const before = await home.read(path);
   if (before?.length && !known.is(before)) throw fileChanged();
   refuseSecretMarks(text, before);
-  const content = Buffer.from(text);
+  const content = Buffer.from(inFormOf(before, text));
   const written = await home.write(path, content, before);
   known.note(content);
   return written;
+}
+
+/** A model writes no byte order mark, and ends lines in its own way. Other programs need both as they were. */
+function inFormOf(before: Bytes | null, text: string): string {
+  const read = before && decodeText(before, Number.POSITIVE_INFINITY);
+  if (read?.kind !== "text" || !read.isUtf8) return text;
+  const bare = read.text.includes("\r") ? editorText(text) : text.replace(/^\uFEFF/, "");
+  return fileTextFrom(bare, read.text);
 }
 
 /** A model writes down what it has read: where a key stands in the file, the mark would take its place. */

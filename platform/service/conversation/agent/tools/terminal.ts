@@ -48,7 +48,9 @@ export const terminal: Tool = {
         secrets: z
           .array(z.object({ ...secretName, variable: z.string().regex(/^[A-Za-z_]\w*$/) }))
           .default([])
-          .describe("Environment variables whose values are in the vault. The user is asked first"),
+          .describe(
+            "Environment variables whose values are in the vault. The user is asked first. In an automation the answer holds for later runs while the command stays the same, word for word: what changes from day to day goes into a file",
+          ),
       },
       facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {

@@ -12,6 +12,18 @@ test("names ten tabs of a pane, those that were looked at first", () => {
   expect(pane.tabs.filter(({ isActive }) => isActive)).toMatchObject([{ id: "l" }]);
 });
 
+test("tells of a text that the file doesn't have yet", () => {
+  const tabs = (["dirty", "error"] as const).map((kind) => {
+    return { id: kind, config: { type: "file" }, tabStatus: { kind } };
+  });
+  const store = { tabs, activeTabId: null, selectionHistory: [] };
+  const pane = testRuntime().agentContext.capturePane("work", store);
+  expect(pane.tabs.map(({ status }) => status)).toEqual([
+    expect.stringMatching("not saved"),
+    undefined,
+  ]);
+});
+
 test("leaves out incognito pages", () => {
   const page = (id: string, incognito: boolean) => ({ id, config: { type: "browser", incognito } });
   const store = {

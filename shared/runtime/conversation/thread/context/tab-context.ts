@@ -24,6 +24,7 @@ export interface DescribedTab {
   config: DescribedTabConfig;
   displayTitle?: string | null;
   tabSubtitle?: string | null;
+  tabStatus?: { kind: "dirty" | "error" } | null;
   toAgentContextTab?(): AgentContextTab;
 }
 
@@ -121,12 +122,13 @@ function fieldsOfType(config: DescribedTabConfig): Partial<AgentContextTab> {
   }
 }
 
+const unsaved = "has changes that are not saved yet, so you can't read them";
+
 export function paneTabContextEntry(tab: DescribedTab): AgentContextTab {
   if (tab.toAgentContextTab) return limitContextFields(tab.toAgentContextTab());
-  return tabContextEntry(tab.id, tab.config, {
-    title: tab.displayTitle,
-    subtitle: tab.tabSubtitle,
-  });
+  const texts = { title: tab.displayTitle, subtitle: tab.tabSubtitle };
+  const entry = tabContextEntry(tab.id, tab.config, texts);
+  return tab.tabStatus?.kind === "dirty" ? { ...entry, status: unsaved } : entry;
 }
 
 export function recentContextEntry(entry: AgentContextRecent): AgentContextRecent {

@@ -56,8 +56,11 @@ function retryTarget(thread: Thread): string | null {
 }
 
 function continueTarget(thread: Thread): string | null {
-  const last = thread.view.visibleMessages.at(-1);
-  if (last?.role !== "assistant") return null;
+  const { visibleMessages } = thread.view;
+  const last = visibleMessages.findLast(({ role }) => role !== "system");
+  // What only tells the user something stands behind the reply, in the same turn.
+  const isNewest = last?.turn_order === visibleMessages.at(-1)?.turn_order;
+  if (last?.role !== "assistant" || !isNewest) return null;
   const hasContent = last.segments.some((segment) => isToolCall(segment) || segment.content.trim());
   return hasContent ? last.id : null;
 }

@@ -123,6 +123,19 @@ test("a reply that has failed goes on when asked to, also on another device", as
   }
 });
 
+test("a reply that has failed can go on when a notice has come behind it", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const thread = await (await openDevice()).open();
+  await thread.startTurn({ text: "[mock:mid-disconnect,5]" });
+  await workUntil(() => bannerOf(thread) && isSettled(thread, 2));
+  const [reply = {}] = remote.replies;
+  const notice = { id: "notice", role: "system", global_message_order: 3, turn_outcome: null };
+  remote.service.writeRow("messages", "notice", { ...reply, ...notice });
+  await workUntil(() => thread.view.messages.length === 3);
+  expect(bannerOf(thread)?.actions).toMatchObject([{ handler: "continue" }]);
+  expect(thread.display.rowViewFor(String(reply.id))?.hasFailedEarlier).toBe(false);
+});
+
 test("a reply that has failed goes on at its place when others have followed it", async () => {
   const { openDevice, remote, workUntil } = await startConversation();
   const threads = [await (await openDevice()).open(), await (await openDevice()).open()] as const;

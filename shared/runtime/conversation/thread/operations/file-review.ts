@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, computedStruct, observableRef } from "mobx";
+import { laterTurnsText, undoQuestion } from "../../changes/restore-warning.ts";
 import {
   type ChangeReviewRow,
   firstOfEachFile,
@@ -47,12 +48,13 @@ export class FileReview {
     if (this.isDemo) return { text: t`Undo all edits?`, confirmLabel: t`Confirm` };
     if (asked.kind === "row") {
       const file = this.fileOf(asked.rowId);
-      const warning = file && changes.restoreWarningCopy(file.change, [file.path]);
-      return warning && { text: warning.copy, confirmLabel: warning.confirmLabel };
+      const laterTurnCount = file && changes.laterTurnCount(file.change, [file.path]);
+      if (laterTurnCount === null) return null;
+      const text = laterTurnCount > 0 ? laterTurnsText(laterTurnCount) : undoQuestion(1);
+      return { text, confirmLabel: t`Undo anyway` };
     }
-    const warning = changes.restoreWarningForPathRows(this.pendingPaths);
-    const discardsMore = warning.laterTurnCount > 0 || warning.otherThreadIds.length > 0;
-    return { text: warning.copy, confirmLabel: discardsMore ? warning.confirmLabel : t`Confirm` };
+    const { copy, laterTurnCount } = changes.restoreWarningForPathRows(this.pendingPaths);
+    return { text: copy, confirmLabel: laterTurnCount > 0 ? t`Undo anyway` : t`Confirm` };
   }
 
   /** Answers whether there was anything to keep. */
@@ -75,11 +77,11 @@ export class FileReview {
     return true;
   }
 
-  /** Asks first when later work would go with it. */
+  /** Asks first when the work of later turns would go with it. */
   @action undo(rowId: string) {
     const file = this.fileOf(rowId);
     if (!file) return;
-    const isRisky = this.changes.laterChangesWarning(file.change, [file.path]) !== null;
+    const isRisky = this.changes.laterTurnCount(file.change, [file.path]) > 0;
     this.asked = { kind: "row", rowId };
     if (!isRisky) this.confirm();
   }

@@ -4,7 +4,7 @@ import type { NewerText, UndoReply } from "../../../../types/changes.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
 import { expectOkResponse, readBody, readJsonResponse } from "../../../ground/api/responses.ts";
 import type { RestoreOptions } from "../../changes/change-backends.ts";
-import { distinct } from "../../changes/restore-warning.ts";
+import { distinct, laterTurnsText, newerTextText } from "../../changes/restore-warning.ts";
 import type { RestoreResult, TurnChange } from "../../changes/turn-change.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
@@ -19,8 +19,7 @@ interface UndoOperation {
 /** What waits for a yes, since the work of others would go with it. */
 interface AskedUndo {
   action: UndoAction;
-  /** Reads the titles of threads, which can change. */
-  describe(): string;
+  description: string;
   goOn(): Promise<unknown>;
 }
 
@@ -88,7 +87,7 @@ export class ThreadUndo {
     const isUndo = this.asked.action === "undo";
     return {
       title: isUndo ? t`Undo file changes?` : t`Redo file changes?`,
-      description: this.asked.describe(),
+      description: this.asked.description,
       confirmLabel: isUndo ? t`Undo anyway` : t`Redo anyway`,
     };
   }
@@ -107,25 +106,26 @@ export class ThreadUndo {
     const { changes } = this.thread.runtime;
     const goOn = () =>
       this.restoreFiles(async (options) => [await changes.restorePath(change, path, options)]);
-    if (!changes.laterChangesWarning(change, [path])) return void goOn();
-    const describe = () => changes.restoreWarningCopy(change, [path]).copy;
-    this.asked = { action: "undo", describe, goOn };
+    const laterTurnCount = changes.laterTurnCount(change, [path]);
+    if (laterTurnCount === 0) return void goOn();
+    this.asked = { action: "undo", description: laterTurnsText(laterTurnCount), goOn };
   }
 
-  /** Asks before what was written by hand goes with single files. */
+  /** Asks before what others have written goes with single files. */
   async restoreFiles(
     restore: (options: RestoreOptions) => Promise<RestoreResult[]>,
   ): Promise<void> {
-    const { runtime, threadId } = this.thread;
+    const { threadId } = this.thread;
     // The store has told the user of an undo that failed.
     const results = await restore({ force: false }).catch(() => []);
     const paths = results.flatMap(({ newerPaths }) => newerPaths);
     if (paths.length === 0 || this.thread.threadId !== threadId) return;
     const fileNames = distinct(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
-    const describe = () => runtime.changes.newerTextWarning("undo", { fileNames, threadIds: [] });
+    const threadTitles = distinct(results.flatMap((result) => result.threadTitles));
+    const description = newerTextText("undo", { fileNames, threadTitles });
     const goOn = () => restore({ force: true }).catch(() => {});
     runInAction(() => {
-      this.asked = { action: "undo", describe, goOn };
+      this.asked = { action: "undo", description, goOn };
     });
   }
 
@@ -197,7 +197,6 @@ export class ThreadUndo {
       const response = await this.request(operation, { spaceId, threadId }, force);
       const newerText = await newerTextIn(response);
       if (newerText) {
-        await Promise.all(newerText.threadIds.map((id) => runtime.changes.ensureThreadTitle(id)));
         if (isCurrent()) this.ask(operation, newerText);
         return;
       }
@@ -225,11 +224,10 @@ export class ThreadUndo {
   }
 
   @action private ask(operation: UndoOperation, newerText: NewerText) {
-    const { changes } = this.thread.runtime;
     this.operation = null;
     this.asked = {
       action: operation.action,
-      describe: () => changes.newerTextWarning(operation.action, newerText),
+      description: newerTextText(operation.action, newerText),
       goOn: () => this.run(operation, { force: true }),
     };
   }
@@ -252,8 +250,9 @@ function refusalText({ action }: UndoOperation): string {
 /** What others have written since, if that is why the service has refused. */
 export async function newerTextIn(response: Response): Promise<NewerText | null> {
   if (response.status !== 409) return null;
-  const { fileNames, threadIds } = await readBody(response.clone());
-  return Array.isArray(fileNames) && Array.isArray(threadIds) ? { fileNames, threadIds } : null;
+  const { fileNames, threadTitles } = await readBody(response.clone());
+  if (!Array.isArray(fileNames)) return null;
+  return { fileNames, threadTitles: Array.isArray(threadTitles) ? threadTitles : [] };
 }
 
 async function undoReplyIn(response: Response, { action }: UndoOperation) {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
+import { fileTextFrom } from "../../../../sync/line-ends.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { FileContent } from "../file-content.ts";
-import { fileTextFrom } from "./line-ends.ts";
 import { resolveFileLocation } from "./locate-file.ts";
 import { hostedFileUrl, readMedia } from "./read-file.ts";
 

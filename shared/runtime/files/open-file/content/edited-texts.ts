@@ -1,4 +1,5 @@
 import { fnv1a } from "../../../../fnv1a.ts";
+import { editorText } from "../../../../sync/editor-text.ts";
 import {
   deleteEditedText,
   selectEditedText,
@@ -7,7 +8,6 @@ import {
 import type { Statement } from "../../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
 import { readText } from "./read-file.ts";

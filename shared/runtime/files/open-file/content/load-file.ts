@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { editorText } from "../../../../sync/editor-text.ts";
 import { fileKindFromPath } from "../../../../types/file-types.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import {
   type FileHost,
@@ -66,6 +66,7 @@ export async function loadFileContent(
     // a deleted file would come back.
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
+    unsaved?.makeUpForSave(text);
   };
   // What shows already is no reason to wake anything.
   const wake = async () =>

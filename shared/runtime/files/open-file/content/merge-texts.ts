@@ -1,11 +1,7 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
-import { applyEdit, editBetween } from "./text-edit.ts";
-
-interface Change {
-  start: number;
-  end: number;
-  insertText: string;
-}
+import { changedLines, hasWords, type LineChange, withChanges } from "./line-changes.ts";
+import { mergeLine } from "./merge-line.ts";
+import { followMoves, indentOf, keepWithOwner } from "./moved-lines.ts";
 
 /**
  * Makes in one text what two others have changed in `before`. Where both changed the same place, it has the
@@ -15,81 +11,106 @@ export function mergeTexts(before: string, one: string, other: string): string {
   return merge(before, one, other, keepBoth) ?? one;
 }
 
-/** The same for a document, in which the lines of both would be one paragraph. */
-export function mergeMarkdown(before: string, one: string, other: string): string {
+/** The same, with a paragraph for the lines of each. */
+export function mergeParagraphs(before: string, one: string, other: string): string {
   return merge(before, one, other, (lines, others) => keepBoth(lines, others, asParagraph)) ?? one;
 }
 
 /** The same where each has changed other places; null where both changed one, since only a person can settle that. */
 export function mergeApart(before: string, one: string, other: string): string | null {
-  return merge(before, one, other, () => null);
+  return merge(before, one, other, null);
 }
 
-type Settle = (one: string, other: string) => string | null;
+/** Makes one text of what both have written in a place. All its lines have an end. */
+type Settle = (one: string, other: string) => string;
 
-function merge(before: string, one: string, other: string, settle: Settle): string | null {
+function merge(before: string, one: string, other: string, settle: Settle | null): string | null {
   if (one === other || other === before) return one;
   if (one === before) return other;
+  const lines = before.split("\n");
   const [first, second] = one < other ? [one, other] : [other, one];
-  // So that the last line is one like all others.
-  const text = `${before}\n`;
-  const changes = changesOf(text, `${first}\n`);
-  const otherChanges = changesOf(text, `${second}\n`);
-  let merged = "";
-  let position = 0;
-  for (const { start, end } of changedPlaces([...changes, ...otherChanges])) {
-    const isHere = (change: Change) => change.start >= start && change.end <= end;
-    const place = text.slice(start, end);
-    const parts = [changes, otherChanges].map((all) => {
-      return withChanges(text, start, end, all.filter(isHere));
-    }) as [string, string];
-    const both = mergePlace(place, ...parts, settle);
+  const changes = changedLines(lines, first);
+  const otherChanges = changedLines(lines, second);
+  const isSettled = followMoves(lines, changes, otherChanges);
+  if (!isSettled && !settle) return null;
+  keepWithOwner(lines, changes, otherChanges);
+  keepWithOwner(lines, otherChanges, changes);
+
+  const merged: LineChange[] = [];
+  for (const place of changedPlaces(lines, changes, otherChanges)) {
+    const both = mergePlace(lines, place, settle);
     if (both === null) return null;
-    merged += text.slice(position, start) + both;
-    position = end;
+    merged.push({ ...place, lines: both, isSameLine: false });
   }
-  return (merged + text.slice(position)).replace(/\n$/, "");
+  return withChanges(lines, merged).join("\n");
 }
 
-function changesOf(before: string, after: string): Change[] {
-  return computeEditHunks(before, after).map(({ start, removeCount, insertText }) => {
-    return { start, end: start + removeCount, insertText };
-  });
+interface Place {
+  start: number;
+  end: number;
+  one: LineChange[];
+  other: LineChange[];
 }
 
-/** Changes that overlap or touch are in one place. */
-function changedPlaces(changes: Change[]): { start: number; end: number }[] {
-  const places: { start: number; end: number }[] = [];
-  for (const { start, end } of changes.sort((a, b) => a.start - b.start || a.end - b.end)) {
-    const last = places.at(-1);
-    if (last && start <= last.end) last.end = Math.max(last.end, end);
-    else places.push({ start, end });
+function changedPlaces(
+  before: readonly string[],
+  changes: readonly LineChange[],
+  otherChanges: readonly LineChange[],
+): Place[] {
+  const all = [
+    ...changes.map((change) => ({ change, side: "one", otherSide: "other" }) as const),
+    ...otherChanges.map((change) => ({ change, side: "other", otherSide: "one" }) as const),
+  ];
+  // What is added directly above a line comes before it.
+  all.sort(({ change: a }, { change: b }) => a.start - b.start || a.end - b.end);
+  const places: Place[] = [];
+  for (const { change, side, otherSide } of all) {
+    let place = places.at(-1);
+    if (!place?.[otherSide].some((other) => isOnePlace(before, change, other))) {
+      place = { start: change.start, end: change.end, one: [], other: [] };
+      places.push(place);
+    }
+    place.end = Math.max(place.end, change.end);
+    place[side].push(change);
   }
   return places;
 }
 
-function withChanges(text: string, from: number, to: number, changes: Change[]): string {
-  let result = "";
-  let position = from;
-  for (const { start, end, insertText } of changes) {
-    result += text.slice(position, start) + insertText;
-    position = end;
-  }
-  return result + text.slice(position, to);
+/** Both have changed the same line, or both have added some at the same point, or even the same one. */
+function isOnePlace(before: readonly string[], one: LineChange, other: LineChange): boolean {
+  if (one.start < other.end && other.start < one.end) return true;
+  if (one.end !== other.start && other.end !== one.start) return false;
+  const isSameAdded = one.lines.some((line) => hasWords(line) && other.lines.includes(line));
+  return isSameAdded || (addsLines(before, one) && addsLines(before, other));
 }
 
-function mergePlace(before: string, one: string, other: string, settle: Settle): string | null {
-  if (one === other || other === before) return one;
-  if (one === before) return other;
+function addsLines(before: readonly string[], change: LineChange): boolean {
+  const { start, end, lines, isSameLine } = change;
+  if (isSameLine) return false;
+  const [older, newer] = [before.slice(start, end).filter(hasWords), lines.filter(hasWords)];
+  const isInPlace = older.length >= newer.length && indentOf(older[0]) === indentOf(newer[0]);
+  return start === end || (newer.length > 0 && !isInPlace);
+}
+
+function mergePlace(
+  before: readonly string[],
+  place: Place,
+  settle: Settle | null,
+): string[] | null {
+  const { start, end } = place;
+  const one = withChanges(before, place.one, start, end);
+  const other = withChanges(before, place.other, start, end);
+  if (place.one.length === 0) return other;
+  if (place.other.length === 0 || textOf(one) === textOf(other)) return one;
   // A paragraph is one line, in which both may have written.
-  const [edit, otherEdit] = [editBetween(before, one), editBetween(before, other)];
-  if (edit.start + edit.removeCount < otherEdit.start) {
-    return applyEdit(applyEdit(before, otherEdit), edit);
-  }
-  if (otherEdit.start + otherEdit.removeCount < edit.start) {
-    return applyEdit(applyEdit(before, edit), otherEdit);
-  }
-  return settle(one, other);
+  const isSameLine = place.one[0]?.isSameLine && place.other[0]?.isSameLine;
+  const line = isSameLine ? mergeLine(before[start] ?? "", one[0] ?? "", other[0] ?? "") : null;
+  if (line !== null) return [line];
+  return settle?.(textOf(one), textOf(other)).split("\n").slice(0, -1) ?? null;
+}
+
+function textOf(lines: readonly string[]): string {
+  return lines.map((line) => `${line}\n`).join("");
 }
 
 /** An item of a list, a row of a table and the like end what stands above them. */
@@ -103,10 +124,14 @@ function keepBoth(one: string, other: string, added = (lines: string) => lines):
   // Joined again with what has come of them, two texts must not grow.
   if (holds(one, other)) return one;
   if (holds(other, one)) return other;
-  const additions = changesOf(one, other).map(({ end, insertText }) => {
-    return { start: end, end, insertText: added(insertText) };
-  });
-  return withChanges(one, 0, one.length, additions);
+  let result = "";
+  let position = 0;
+  for (const { start, removeCount, insertText } of computeEditHunks(one, other)) {
+    const end = start + removeCount;
+    result += one.slice(position, end) + added(insertText);
+    position = end;
+  }
+  return result + one.slice(position);
 }
 
 /** Whether a text has all lines of another, or is that one with more written around it. */

@@ -67,6 +67,7 @@ export class OpenedFile {
     }
     // Also when that was taken back, or it would save what is written later.
     if (content.isSaveDue) await content.save(runtime);
+    else if (this.unsaved?.owesSave) await content.load(runtime);
   }
 
   private get isPlayable(): boolean {

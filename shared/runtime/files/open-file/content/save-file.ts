@@ -1,16 +1,17 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import { hexOf } from "../../../../hex.ts";
+import { editorText } from "../../../../sync/editor-text.ts";
+import { fileTextFrom } from "../../../../sync/line-ends.ts";
 import type { ComputerMethods } from "../../../../types/computer-line.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { errorText, readBody } from "../../../ground/api/responses.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
-import { fileTextFrom } from "./line-ends.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
-import { mergeApart, mergeMarkdown, mergeTexts } from "./merge-texts.ts";
+import { mergeMarkdown, mergeMarkdownApart } from "./merge-markdown.ts";
+import { mergeApart, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
 import { hostOf, knownComputerOf } from "./wake-computer.ts";
@@ -37,7 +38,7 @@ export async function saveFileContent(
     runInAction(() => {
       const saved = editorText(fileText);
       // The user may have typed on meanwhile.
-      if (saved !== text) content.setText(mergeTexts(text, content.text, saved));
+      if (saved !== text) content.setText(mergeAll(content)(text, content.text, saved));
       content.markSaved(fileText, saved);
     });
     cacheFileText(runtime, resolved.location, fileText);
@@ -45,7 +46,7 @@ export async function saveFileContent(
   } catch (error) {
     const computerId = knownComputerOf(content, runtime);
     const reason = fileLoadErrorText(error, hostOf(content, runtime));
-    content.isSaveDue = isRetryableFileError(error);
+    content.setSaveDue(isRetryableFileError(error));
     if (computerId && content.isSaveDue) void runtime.computerSettings.wakeIfAsleep(computerId);
     runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
     return false;
@@ -73,7 +74,7 @@ async function settleWithFile(
       if (await writeText(runtime, resolved, fileText, await hashOf(read))) return fileText;
       continue;
     }
-    const merged = mergeWithFile(expected, fileText, found);
+    const merged = mergeWithFile(content, expected, fileText, found);
     if (merged === null) {
       const isGone = found === null;
       const canShowBoth = expected !== null && !isGone && found !== noText;
@@ -96,13 +97,21 @@ async function settleWithFile(
 
 /** Where both have written, the editor has the lines of both from now on, for the user to choose from. */
 function showBoth(content: FileContent, before: string, found: string) {
-  const merge = content.isMarkdown ? mergeMarkdown : mergeTexts;
-  content.restoreEdit(found, merge(editorText(before), content.text, editorText(found)));
+  const merged = mergeAll(content)(editorText(before), content.text, editorText(found));
+  content.restoreEdit(found, merged);
 }
 
-function mergeWithFile(before: string | null, own: string, found: string | null): string | null {
+const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);
+
+function mergeWithFile(
+  { isMarkdown }: FileContent,
+  before: string | null,
+  own: string,
+  found: string | null,
+): string | null {
   if (before === null || found === null || found === noText) return null;
-  const merged = mergeApart(editorText(before), editorText(own), editorText(found));
+  const merge = isMarkdown ? mergeMarkdownApart : mergeApart;
+  const merged = merge(editorText(before), editorText(own), editorText(found));
   return merged && fileTextFrom(merged, found);
 }
 

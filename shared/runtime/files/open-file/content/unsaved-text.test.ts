@@ -123,6 +123,26 @@ test.for([
   },
 );
 
+test.for([
+  ["is made up for when the file is opened again", "one two three", "one 2 three"],
+  ["waits for the user where others have written since", "one two 3", "one two 3"],
+])("a save that reached nobody %s", async ([, found = "", kept], { browser }) => {
+  const page = browser.openPage();
+  const { content } = await page.open();
+  content.setText("one 2 three");
+  browser.file.isOnline = false;
+  expect(await content.save(page.runtime)).toBe(false);
+  await page.leave();
+  browser.file.isOnline = true;
+  browser.file.text = found;
+
+  const next = await browser.openPage().open();
+  await until(() => !next.content.isReading);
+  await new Promise((resolve) => setTimeout(resolve));
+  await until(() => !next.content.isSaving);
+  expect([browser.file.text, next.content.text]).toEqual([kept, "one 2 three"]);
+});
+
 test("an edit is saved over what others wrote meanwhile only when the user wants that", async ({
   browser,
 }) => {

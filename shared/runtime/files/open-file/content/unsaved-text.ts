@@ -1,12 +1,12 @@
 import { reaction } from "mobx";
 import { parseRecord } from "../../../../json.ts";
+import { editorText } from "../../../../sync/editor-text.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../../ground/unsent/unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState } from "../../../ground/unsent/unsent-state.ts";
 import { longestInStorage } from "../../../ground/unsent/unsent-store.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
-import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
 import { type EditedText, EditedTexts } from "./edited-texts.ts";
@@ -47,6 +47,8 @@ export class UnsavedText {
   private taking: Promise<void> = Promise.resolve();
   /** This page has written over it without knowing it. */
   private overwritten: FoundEdit | null = null;
+  /** In an earlier page the user has pressed "Save", and it has reached nobody. */
+  owesSave = false;
   private answerTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly userId: string | undefined;
 
@@ -64,7 +66,7 @@ export class UnsavedText {
     const disposers = new Disposers();
     disposers.add(
       reaction(
-        () => [content.hasUnsavedText, content.source, content.savedText],
+        () => [content.hasUnsavedText, content.source, content.savedText, this.isSaveDue],
         () => this.storeSoon(),
       ),
       reaction(
@@ -96,8 +98,22 @@ export class UnsavedText {
     const edited = edit && (await this.editedTexts.find(edit));
     if (!edited || signal.aborted) return false;
     this.hold(key, state, edited);
+    this.owesSave = edit.isSaveDue ?? false;
     this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
     return true;
+  }
+
+  /** @param fileText is what the file has now. Where others have written since, the edit waits for the user. */
+  makeUpForSave(fileText: string | null) {
+    const isDue = this.owesSave && fileText === this.content.fileText;
+    this.owesSave = false;
+    // A save would end the load that asks this.
+    if (isDue) setTimeout(() => this.content.save(this.runtime));
+  }
+
+  /** Also while a save goes on: the program may end before it is known that nobody is reached. */
+  private get isSaveDue(): boolean {
+    return this.content.isSaveDue || this.content.isSaving || this.owesSave;
   }
 
   private get currentKey(): string | null {
@@ -143,7 +159,8 @@ export class UnsavedText {
     const edit = editBetween(editorText(fileText ?? ""), text);
     const fingerprint = fileText === null ? null : this.editedTexts.keep(key, fileText);
     this.key = key;
-    this.whileBusy(() => entries.put(key, { fingerprint, ...edit }, this.stored.heldId));
+    const entry = { fingerprint, ...edit, isSaveDue: this.isSaveDue || undefined };
+    this.whileBusy(() => entries.put(key, entry, this.stored.heldId));
     this.stored.write(originOf(entries.stateOf(key)).id, text);
     // Local storage has no room for it.
     if (edit.insertText.length > longestInStorage) void runtime.unsent.flush();
@@ -152,6 +169,7 @@ export class UnsavedText {
   private remove() {
     const { key } = this;
     this.stopTimer();
+    this.owesSave = false;
     if (!key) return;
     this.key = null;
     this.whileBusy(() => this.entries.remove(key, this.stored.heldId));

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { firstFreeName, splitName } from "../../../../sync/free-name.ts";
+import { fileTextFrom } from "../../../../sync/line-ends.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
-import { fileTextFrom } from "../content/line-ends.ts";
 import type { FileContent } from "../file-content.ts";
 
 /** A repository that a member has disconnected while texts of its files were not saved. */

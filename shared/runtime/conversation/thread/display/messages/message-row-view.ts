@@ -136,7 +136,9 @@ export class MessageRowView {
   /** A banner tells of the failure until the conversation has gone on. */
   @computed get hasFailedEarlier(): boolean {
     if (this.message.turn_outcome !== "errored" || this.isCurrentlyStreaming) return false;
-    return this.display.messageViews.last?.id !== this.id;
+    const { last } = this.display.messageViews;
+    // A notice behind it lies in its turn.
+    return last?.id !== this.id && last?.turn_order !== this.message.turn_order;
   }
 
   @computed get isCurrentlyStreaming(): boolean {

@@ -71,11 +71,13 @@ export class ThreadMessageViews {
   }
 
   /** Stays the same while that message grows. */
-  @computedStruct get last(): Pick<ThreadMessage, "id" | "role"> | null {
+  @computedStruct get last(): Pick<ThreadMessage, "id" | "role" | "turn_order"> | null {
     const { live, settled } = this;
     const message =
       live?.index === settled.size ? live.message : this.display.settledMessages.at(-1);
-    return message ? { id: message.id, role: message.role } : null;
+    if (!message) return null;
+    const { id, role, turn_order } = message;
+    return { id, role, turn_order };
   }
 
   get count(): number {

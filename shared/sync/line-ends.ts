@@ -1,5 +1,5 @@
-import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
-import { editorText } from "../editor-text.ts";
+import { computeEditHunks } from "../diff/compute-edit-hunks.ts";
+import { editorText } from "./editor-text.ts";
 
 const byteOrderMark = "\uFEFF";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { editorText } from "../editor-text.ts";
+import { editorText } from "./editor-text.ts";
 import { fileTextFrom } from "./line-ends.ts";
 
 test.each([

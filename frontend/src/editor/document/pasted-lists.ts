@@ -1,0 +1,86 @@
+import { elementOf } from "./pasted-blocks.ts";
+
+/**
+ * Word processors and their mails give each item as a paragraph that begins with its sign. Signs that markdown doesn't
+ * have stay in the text.
+ */
+export function readOfficeLists(content: DocumentFragment) {
+  /** The lists that the last item lies in, from the outermost one on. */
+  let open: { list: Element; level: number }[] = [];
+  for (const line of content.querySelectorAll<HTMLElement>('p[style*="mso-list:"]')) {
+    const [, depth] = /mso-list:[^;]*level(\d)/.exec(line.getAttribute("style") ?? "") ?? [];
+    const sign = line.querySelector('[style*="mso-list:Ignore" i]');
+    if (!depth || !sign) continue;
+    const level = Number(depth);
+    const label = sign.textContent.trim();
+    sign.remove();
+    if (line.previousElementSibling !== open[0]?.list) open = [];
+    open = open.filter((one) => one.level <= level);
+    const [, number] = /^(\d+)[.)]$/.exec(label) ?? [];
+    // Bullets are letters of other fonts, such as "o".
+    const isText = !number && /\d|\p{L}[.)]$/u.test(label);
+    if (isText) {
+      line.prepend(`${label} `);
+      open = open.filter((one) => one.level < level);
+      open.at(-1)?.list.lastElementChild?.append(line);
+      continue;
+    }
+    const type = number ? "ol" : "ul";
+    const last = open.at(-1);
+    if (last?.level !== level || last.list.localName !== type) {
+      if (last?.level === level) open.pop();
+      const list = elementOf(line, type);
+      if (number) list.setAttribute("start", number);
+      const item = open.at(-1)?.list.lastElementChild;
+      if (item) item.append(list);
+      else line.before(list);
+      open.push({ list, level });
+    }
+    open.at(-1)?.list.append(elementOf(line, "li", [line]));
+  }
+}
+
+/** Items with letters or Roman numbers become lines that begin with them. */
+export function writeOutLetters(list: HTMLOListElement) {
+  const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
+  const type =
+    list.getAttribute("type") || list.style.listStyleType || items[0]?.style.listStyleType || "";
+  const isRoman = /^i$|-roman$/i.test(type);
+  if (!isRoman && !/^a$|-(alpha|latin)$/i.test(type)) return;
+  const start = Number(list.getAttribute("start")) || 1;
+  items.forEach((item, index) => {
+    const number = start + index;
+    // Browsers show others by their digits, too.
+    const hasSign = number > 0 && number < 4000;
+    const sign = !hasSign ? `${number}` : isRoman ? romanNumber(number) : lettersOf(number);
+    const first = item.firstElementChild;
+    const isParagraph = first?.localName === "p" && !first.previousSibling?.textContent?.trim();
+    (isParagraph ? first : item).prepend(
+      `${/^(I|A|upper)/.test(type) ? sign.toUpperCase() : sign}. `,
+    );
+    item.replaceWith(elementOf(list, isParagraph ? "div" : "p", [...item.childNodes]));
+  });
+  // Some programs put a list beside the item that it belongs to.
+  const { previousElementSibling: item } = list;
+  if (item instanceof HTMLLIElement) item.append(list);
+  list.replaceWith(...list.childNodes);
+}
+
+/** As columns of a spreadsheet are named: behind "z" comes "aa". */
+function lettersOf(number: number): string {
+  const letter = String.fromCharCode(97 + ((number - 1) % 26));
+  return number > 26 ? lettersOf(Math.floor((number - 1) / 26)) + letter : letter;
+}
+
+const romanSigns = "m 1000 cm 900 d 500 cd 400 c 100 xc 90 l 50 xl 40 x 10 ix 9 v 5 iv 4 i 1";
+
+function romanNumber(number: number): string {
+  let rest = number;
+  return [...romanSigns.matchAll(/(\w+) (\d+)/g)]
+    .map(([, sign = "", value]) => {
+      const count = Math.floor(rest / Number(value));
+      rest %= Number(value);
+      return sign.repeat(count);
+    })
+    .join("");
+}

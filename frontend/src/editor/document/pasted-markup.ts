@@ -1,0 +1,83 @@
+import { blocks, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
+import { readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
+import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
+
+/** It was copied in a document, or in another program that has this editor. */
+export const isFromEditor = (markup: string) => markup.includes("data-pm-slice");
+
+/**
+ * Brings markup of other programs into a form that markdown has as well. Else a file would say something other than
+ * the editor, which shows merged cells and lists by letters. What was copied in a document stays as it is.
+ */
+export function inMarkdownForm(markup: string): string {
+  const template = document.createElement("template");
+  template.innerHTML = markup;
+  const { content } = template;
+  if (isFromEditor(markup) && !hasOtherCells(content)) return markup;
+  for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
+    moveDigits(element);
+  }
+  readOfficeLists(content);
+  for (const heading of content.querySelectorAll<HTMLElement>("h1, h2, h3, h4, h5, h6")) {
+    leaveBoldOut(heading);
+  }
+  // What lies inside comes first.
+  for (const list of [...content.querySelectorAll("ol")].reverse()) writeOutLetters(list);
+  const tables = [...content.querySelectorAll("table")].reverse();
+  const layouts = new Set(tables.filter(isLayout));
+  for (const table of tables) {
+    if (layouts.has(table)) unwrap(table);
+    else simplify(table);
+  }
+  leaveEmptyLinesOut(content);
+  return template.innerHTML;
+}
+
+/** Those of documents hold one paragraph each. */
+function hasOtherCells(content: DocumentFragment): boolean {
+  return [...content.querySelectorAll<HTMLTableCellElement>("td, th")].some(
+    ({ colSpan, rowSpan, children }) =>
+      colSpan !== 1 || rowSpan !== 1 || children.length !== 1 || children[0]?.localName !== "p",
+  );
+}
+
+/** Markdown has none between its paragraphs. */
+function leaveEmptyLinesOut(content: DocumentFragment) {
+  for (const line of content.querySelectorAll("p, div")) {
+    if (!line.textContent.trim() && !line.querySelector("img, hr, input, table")) line.remove();
+  }
+  for (const lineBreak of content.querySelectorAll("br")) {
+    const sides = [
+      wordsBeside(lineBreak, "previousSibling"),
+      wordsBeside(lineBreak, "nextSibling"),
+    ];
+    const isBlock = (node: Node | null) => node instanceof Element && node.matches(blocks);
+    if (sides.some(isBlock) && sides.every((node) => !node || isBlock(node))) lineBreak.remove();
+  }
+}
+
+function wordsBeside(node: Node, side: "previousSibling" | "nextSibling"): Node | null {
+  const next = node[side];
+  const isBlank = next && !(next instanceof Element) && !(next instanceof Text && next.data.trim());
+  return isBlank ? wordsBeside(next, side) : next;
+}
+
+const digits = "0123456789+-−=()";
+const raisedDigits = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾";
+const loweredDigits = "₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎";
+
+function moveDigits(element: HTMLElement) {
+  const place = element.style.verticalAlign || element.localName;
+  const moved = place.startsWith("sup") ? raisedDigits : place === "sub" ? loweredDigits : null;
+  if (!moved || !/^[\s\d+\-−=()]+$/.test(element.textContent)) return;
+  for (const text of wordsIn(element)) {
+    if (!(text instanceof Text)) continue;
+    text.data = text.data.replace(/\S/g, (sign) => moved[digits.indexOf(sign)] ?? sign);
+  }
+}
+
+/** A line that was copied without its markup, but with the raised and lowered digits that this has. */
+export function withMovedDigits(line: string, markup: string): string {
+  const said = (text: string) => text.normalize("NFKC").replace(/[^\p{L}\p{N}]+/gu, "");
+  return /[⁰-₎²³¹]/.test(markup) && said(markup) === said(line) ? markup : line;
+}

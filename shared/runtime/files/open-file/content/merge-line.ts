@@ -1,0 +1,39 @@
+import { applyEdit, editBetween, type TextEdit } from "./text-edit.ts";
+
+/** Makes in a line what two have changed in it; null where both have changed the same words. */
+export function mergeLine(before: string, one: string, other: string): string | null {
+  if (one === before) return other;
+  if (other === before || other === one) return one;
+  // One of them may have words of the other already, which would be there twice.
+  const known = newWords(before, other);
+  if (newWords(before, one).some((word) => known.includes(word))) return null;
+  const [edit, otherEdit] = [editBetween(before, one), editBetween(before, other)];
+  const [reach, otherReach] = [reachOf(before, edit), reachOf(before, otherEdit)];
+  if (reach.end < otherReach.start) return applyEdit(applyEdit(before, otherEdit), edit);
+  if (otherReach.end < reach.start) return applyEdit(applyEdit(before, edit), otherEdit);
+  return null;
+}
+
+function newWords(before: string, line: string): string[] {
+  const words = line.match(/[\p{L}\p{N}]{2,}/gu) ?? [];
+  return words.filter((word) => !before.includes(word));
+}
+
+/** Not a list of whole ones between commas, as a table in plain text has them. */
+const numbers = /\d+(?:\.\d+)*(?:,\d\d(?![\d,]))?/g;
+
+/** Of two changes of one number would come a third, which neither has written. */
+function reachOf(text: string, { start, removeCount, insertText }: TextEdit) {
+  const reach = { start, end: start + removeCount };
+  for (const { index, 0: number } of text.matchAll(numbers)) {
+    const end = index + number.length;
+    const isIn = start < end && start + removeCount > index;
+    const isNextTo =
+      (start === end && /^\d/.test(insertText)) ||
+      (start + removeCount === index && /\d$/.test(insertText));
+    if (!isIn && !isNextTo) continue;
+    reach.start = Math.min(reach.start, index);
+    reach.end = Math.max(reach.end, end);
+  }
+  return reach;
+}
