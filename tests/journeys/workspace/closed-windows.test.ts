@@ -83,9 +83,11 @@ journey(
   "a window that two users have worked in comes back to each, with the tabs of a space out of view",
   async ({ desktop, expect }) => {
     const anna = await desktop.storeAccount({ spaces: ["Home", "Work"] });
+    await emptyThread(await desktop.start()).waitFor();
+    await desktop.quit();
+    const ben = await desktop.storeAccount();
     const first = await desktop.start();
     await emptyThread(first).waitFor();
-    const ben = await desktop.storeAccount();
     await first.evaluate(() => window.tovane?.windowOps?.newWindow());
     const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
     await emptyThread(second).waitFor();

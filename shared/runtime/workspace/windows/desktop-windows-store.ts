@@ -28,7 +28,7 @@ export class DesktopWindowsStore extends WindowsStore {
   override init() {
     const { bridge } = this;
     if (!bridge) return;
-    const { recentlyClosed, space } = this.runtime;
+    const { panes, recentlyClosed, space } = this.runtime;
     const { initialSpaceId } = bridge;
     // The tabs are those of that space.
     if (initialSpaceId) void quietly(() => space.setCurrentSpace(initialSpaceId));
@@ -38,9 +38,9 @@ export class DesktopWindowsStore extends WindowsStore {
         () => space.currentSpaceId,
         (spaceId) => bridge.setCurrentSpace(spaceId),
       ),
-      // The user is entered after the stores have started, and may change.
+      // The user is entered after the stores have started, and may change. Panes without a space clear the list.
       follow(
-        () => this.userId,
+        () => panes.openScope !== null && this.userId,
         () => this.loadClosedWindows(bridge),
       ),
       bridge.onClosed((entry) => this.record(entry)),
