@@ -69,7 +69,7 @@ const rules: Rule[] = [
   {
     from: "platform/browser-engine/",
     may: [
-      "shared/(types|url)/",
+      "shared/((types|url)/|sync/find-occurrences.ts)",
       "platform/browser-engine/",
       "platform/(desktop|extension-runtime)/contract.ts",
     ],

@@ -1,15 +1,22 @@
-/** Letters that Unicode does not take apart, though people type them without their stroke. */
-const plainLetters: Record<string, string> = { ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ" };
+/**
+ * What Unicode leaves as it is, though people type it otherwise: letters with a stroke, and the quotes and hyphens that
+ * text programs put in. A soft hyphen shows only where a line ends.
+ */
+const plainSigns: Record<string, string> = {
+  ...{ ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ" },
+  ...{ "‘": "'", "’": "'", "‚": "'", ʼ: "'", "“": '"', "”": '"', "„": '"', "‐": "-", "\u00ad": "" },
+};
+const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
 
 /**
  * Lower case without accents, in which "Café" and "cafe" are the same. So are "i", "İ", "ı" and "I", which are two
- * letters in Turkish, "ß" and "ss", and the wide forms of East Asian keyboards and the usual ones. "й" and "ї" stay
- * letters of their own.
+ * letters in Turkish, "ß" and "ss", the wide forms of East Asian keyboards and the usual ones, and all kinds of quotes
+ * and blanks. "й" and "ї" stay letters of their own. This alone says what is alike, wherever something is searched.
  */
 export function foldLetters(text: string): string {
   if (!/[\u0080-\uffff]/.test(text)) return text.toLowerCase();
   const bare = text.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
-  const small = bare.toLowerCase().replace(/[ıßđłøς]/g, (letter) => plainLetters[letter] ?? letter);
+  const small = bare.toLowerCase().replace(typedOtherwise, (sign) => plainSigns[sign] ?? sign);
   // Composed again: the syllables of Korean fall apart too.
   return small.normalize("NFC");
 }
@@ -26,35 +33,35 @@ export function keepFolded<Row extends object>(textOf: (row: Row) => string) {
   };
 }
 
-/** The letters and digits with accents, capitals or wide forms: Latin, Greek and Cyrillic, and Katakana. */
-const letterRanges = [
-  [0x30, 0x52f],
-  [0x1e00, 0x1fff],
-  [0x30a1, 0x30fa],
-  [0xff10, 0xff9f],
+/**
+ * Latin, Greek, Cyrillic and Kana, blanks and quotes, and with "ﬁ" and "㈱" what one sign holds of several: all that
+ * has other forms in common texts.
+ */
+const signRanges = [
+  [0x20, 0x52f],
+  [0x1e00, 0x206f],
+  [0x3000, 0x3000],
+  [0x3099, 0x30fa],
+  [0x3220, 0x3243],
+  [0xfb00, 0xfb06],
+  [0xff01, 0xff9f],
 ] as const;
 
 let variants: Map<string, string> | null = null;
 
-/** All letters that are folded to the same one as this, as "eéÈ…". */
-export function letterVariants(letter: string): string {
+/** By what they are folded to, which may be several letters: "e" has "eéÈ…", and "ss" has "ß". */
+export function signVariants(): ReadonlyMap<string, string> {
   variants ??= collectVariants();
-  const folded = foldLetters(letter);
-  const known = variants.get(folded);
-  if (known) return known;
-  // A sign for two letters, as "ﬁ", has no others.
-  const others = [folded, letter.toUpperCase()].filter((one) => [...one].length === 1);
-  return [...new Set([letter, ...others])].join("");
+  return variants;
 }
 
 function collectVariants(): Map<string, string> {
   const found = new Map<string, string>();
-  for (const [first, last] of letterRanges) {
+  for (const [first, last] of signRanges) {
     for (let code = first; code <= last; code++) {
-      const letter = String.fromCharCode(code);
-      if (!/[\p{L}\p{N}]/u.test(letter)) continue;
-      const folded = foldLetters(letter);
-      if (folded) found.set(folded, (found.get(folded) ?? "") + letter);
+      const sign = String.fromCharCode(code);
+      const folded = foldLetters(sign);
+      if (folded) found.set(folded, (found.get(folded) ?? "") + sign);
     }
   }
   return found;

@@ -1,4 +1,5 @@
 import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
+import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import type { FindResult } from "#shared/types/browser-engine.ts";
 import { type MarkedText, markText, showMatch } from "./beside/find-text.ts";
 import { scriptOf } from "./beside/script-of.ts";
@@ -73,7 +74,7 @@ class Search {
 
 async function markAll(page: WebContents, query: string): Promise<SearchedFrame[]> {
   const none = { total: 0, first: -1 };
-  const script = scriptOf(markText, query);
+  const script = scriptOf(markText, shownPattern(query));
   const frames = await page.frames();
   return Promise.all(
     frames.map(async (frame) => {
@@ -82,4 +83,10 @@ async function markAll(page: WebContents, query: string): Promise<SearchedFrame[
       return { frame, ...none, ...(marked as MarkedText | null) };
     }),
   );
+}
+
+/** The source of an expression, empty for a blank query. A page shows blanks and breaks between words as one blank. */
+function shownPattern(query: string): string {
+  const words = query.match(/\S+/g) ?? [];
+  return words.map((word) => searchPattern(word).source).join("\\s+");
 }

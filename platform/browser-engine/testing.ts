@@ -139,7 +139,7 @@ export function chromiumStage(
   };
 }
 
-function makeCertificate(folder: string) {
+export function makeCertificate(folder: string) {
   const [keyout, out] = [`${folder}/key.pem`, `${folder}/certificate.pem`];
   const kind = ["-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"];
   const subject = ["-subj", "/CN=one.localhost/O=One"];

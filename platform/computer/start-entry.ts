@@ -10,6 +10,7 @@ import {
 } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { ownStreams } from "#shared/device/kept-files.ts";
 import { runProcess } from "#shared/device/run-process.ts";
 import { deviceEnvironment } from "./shells/environment.ts";
@@ -57,7 +58,7 @@ export class StartEntry {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
     // First, since the one that runs ends with the new script, by what the system knows of its unit then.
     const hasUnit = await this.writeUnit();
-    writeFileSync(this.script, scriptFor(program), { mode: 0o700 });
+    replaceFile(this.script, scriptFor(program), { mode: 0o700 });
     if (hasUnit && (await this.startService())) return "service";
     await this.removeService();
     return (await this.changeCron((lines) => [...lines, this.cronLine])) ? "cron" : null;
@@ -129,7 +130,7 @@ WantedBy=default.target
 
   private writeUnit(): Promise<boolean> {
     mkdirSync(unitFolder(), { recursive: true });
-    writeFileSync(this.unitFile, this.unitText);
+    replaceFile(this.unitFile, this.unitText);
     return succeeds("systemctl", "--user", "daemon-reload");
   }
 

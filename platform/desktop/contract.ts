@@ -620,6 +620,8 @@ export interface Download extends Emitter<DownloadEvents> {
 }
 
 export interface SavedFiles {
+  /** The names of those that have not arrived. They end with the program. */
+  readonly unfinished: string[];
   /** Of downloads of earlier runs, by id: where the program has put them. It tells so until it ends again. */
   takePlaces(ids: readonly string[]): Promise<Record<string, string>>;
 }

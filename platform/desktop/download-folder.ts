@@ -1,7 +1,7 @@
 import { readdirSync, readlinkSync, renameSync, writeFileSync } from "node:fs";
 import { copyFile, link, mkdir, readdir, rename, rm, symlink } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import type { App, SavedFiles } from "./contract.ts";
+import type { App, Download, SavedFiles } from "./contract.ts";
 
 /** Who looks for a file that was moved finds a link of this name. */
 const movedEnding = "-moved";
@@ -20,11 +20,21 @@ export class DownloadFolder implements SavedFiles {
   private handedOver = Promise.resolve();
   /** Files on their way to the user, by id. */
   private readonly moves = new Map<string, Promise<string>>();
+  private readonly awaited = new Set<Download>();
 
   constructor(private readonly app: Pick<App, "getPath">) {}
 
   get path(): string {
     return join(this.app.getPath("userData"), "Downloads");
+  }
+
+  get unfinished(): string[] {
+    return Array.from(this.awaited, ({ fileName }) => fileName);
+  }
+
+  await(file: Download) {
+    this.awaited.add(file);
+    void file.ended.then(() => this.awaited.delete(file));
   }
 
   /** Answers where the file lies from now on. */

@@ -37,6 +37,7 @@ export class DownloadedFile implements Download {
     this.ended = new Promise((resolve) => {
       this.settle = resolve;
     });
+    folder.await(this);
   }
 
   on<Name extends keyof DownloadEvents>(name: Name, listener: () => void) {

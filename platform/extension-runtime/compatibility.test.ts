@@ -12,6 +12,10 @@ let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
 const site = createServer(({ url, headers }, response) => {
   if (url === "/origin") return void response.end(headers.origin);
+  if (url === "/led") {
+    return void response.writeHead(307, { Location: `${address("three")}words-of?host` }).end();
+  }
+  if (url === "/words-of?host") return void response.end(`${headers.host} ${headers.sign}`);
   // It never ends.
   if (url === "/words") return void response.write("First");
   response.writeHead(200, { "Content-Type": "text/html" });
@@ -169,6 +173,10 @@ test("an extension's server knows it, and is heard while it still writes", async
   await until(async () =>
     expect(await ask("origin", "answer.text()")).toBe(`chrome-extension://${id}`),
   );
+  const led = `fetch("${address()}led", { method: "POST", body: "x", headers: { Sign: "Own" } })`;
+  expect(await page.executeJavaScript(`${led}.then((answer) => answer.text())`)).toBe(
+    `${new URL(address("three")).host} Own`,
+  );
   const first = `answer.body.pipeThrough(new TextDecoderStream()).getReader().read()`;
   expect(await ask("words", first)).toEqual({ done: false, value: "First" });
 });
@@ -294,4 +302,40 @@ test("an early script finds the root of its page, and comes before the site's fi
     "Could not load file: '../../../../../../etc/passwd'.",
     "Could not load file: '../none'.",
   ]);
+});
+
+test("a script that throws, or is none, keeps no other from its work", async () => {
+  const matches = ["http://*/*"];
+  const files = {
+    "thrower.js": `const lent = 1; function lend() {} throw new Error("Wrong")`,
+    "none.js": "} none {",
+    "twice.js": "const lent = 2;",
+    "page.html": "",
+    "press.js": "const pressed = 5; pressed",
+  };
+  const entries = ["MAIN start", "MAIN end", "ISOLATED start", "ISOLATED end"].map((name) => {
+    const [world, time] = name.split(" ");
+    const file = `${world}-${time}.js`;
+    const code = `document.documentElement.setAttribute("${file}", typeof lend)`;
+    Object.assign(files, { [file]: code });
+    const js = ["thrower.js", "none.js", "twice.js", file];
+    return { matches, world, run_at: `document_${time}`, js };
+  });
+  const permissions = ["scripting", "tabs"];
+  const manifest = { permissions, host_permissions: matches, content_scripts: entries };
+  const [folder, id] = stage.write("throwing", manifest, files);
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, address());
+  const marks = `Array.from(document.documentElement.attributes, ({ name, value }) => name + value).sort().join(" ")`;
+  await until(async () =>
+    expect(await page.executeJavaScript(marks)).toBe(
+      "isolated-end.jsfunction isolated-start.jsfunction main-end.jsfunction main-start.jsfunction",
+    ),
+  );
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const press = `chrome.tabs.query({ title: "Site" }).then(([{ id: tabId }]) =>
+    chrome.scripting.executeScript({ target: { tabId }, files: ["thrower.js", "press.js"] }))
+    .then(([{ result }]) => result)`;
+  await until(async () => expect(await own.executeJavaScript(press)).toBe(5));
+  expect(await own.executeJavaScript(press)).toBeNull();
 });

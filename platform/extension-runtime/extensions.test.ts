@@ -157,6 +157,12 @@ test("an extension's pages call what the runtime, the engine and the client's pa
   );
 
   expect(await run("chrome.i18n.getMessage('greet', 'you')")).toBe("Hello you");
+  expect(
+    await run("chrome.i18n.detectLanguage('Heute scheint die Sonne über der Stadt.')"),
+  ).toEqual({
+    isReliable: true,
+    languages: [{ language: "de", percentage: 100 }],
+  });
   const reason = { reason: "install" };
   await vi.waitFor(
     async () => expect(await run("chrome.storage.local.get('reason')")).toEqual(reason),
@@ -541,6 +547,7 @@ test("where the user calls an extension it acts, until the tab goes to another s
         { ...everywhere, js: ["early.js"], run_at: "document_start", world: "MAIN" },
         { ...everywhere, js: ["page.js"], all_frames: true, match_about_blank: true },
       ],
+      web_accessible_resources: [{ ...everywhere, resources: ["page.html"] }],
     },
     {
       "early.js": `var ofExtension = typeof callProgram;
@@ -576,6 +583,8 @@ test("where the user calls an extension it acts, until the tab goes to another s
   await page.loadURL(addressOf("/c", "two"));
   await page.loadURL(addressOf("/d"));
   expect(await textOf(page)).toBe("One two three");
+  const card = schemeUrl("chrome-extension", id, "page.html");
+  expect(await page.executeJavaScript(`fetch("${card}").then(({ ok }) => ok)`)).toBe(true);
 
   extensions.setSiteAccess(partition, folder, { mode: "all-sites", sites: [] });
   await page.loadURL(addressOf("/empty"));

@@ -64,6 +64,7 @@ import { fullDiskText, isDiskFull } from "./full-disk.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
+import { correctPlaces } from "./git/correct-places.ts";
 import { hourly } from "./hourly.ts";
 import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
@@ -127,9 +128,10 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new RowPushes(parts);
   notifyOnReturn(parts);
   parts.appCatalog.start();
-  // From here on the order matters. First all files lie in their places. Then all computers count as offline, and those
+  // From here on the order matters. First all files lie in their places, and rows know these. Then all computers count as offline, and those
   // that the service runs as online again. Turns, clones and apps go on last, as they need both: `LeftFiles` hears what
   // they delete, and `checkouts` has removed the locks that a killed git has left.
+  correctPlaces(parts);
   parts.containers.addMissing();
   parts.bookmarkRoots.addMissing();
   moveOldFiles(parts);
@@ -289,7 +291,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();
-      parts.historyImports.close();
+      parts.turns.close();
       automationRuns.close();
       parts.hostedComputers.close();
       sockets.close();

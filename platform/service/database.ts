@@ -1,6 +1,8 @@
 import { dirname } from "node:path";
 import sqlite from "node-sqlite3-wasm";
 import { contentHash } from "#shared/device/content-hash.ts";
+import type { SqlValue } from "#shared/sync/engine.ts";
+import { sqlFunctions } from "#shared/sync/sql-functions.ts";
 import { withDiskCode } from "./full-disk.ts";
 import { schemaSteps } from "./schema.ts";
 import { upgradeSyncedTables } from "./sync/synced-tables.ts";
@@ -24,6 +26,9 @@ export class Database extends sqlite.Database {
     this.exec("PRAGMA cache_size = -65536");
     this.exec("PRAGMA foreign_keys = ON");
     this.function("content_hash", (content) => contentHash(content as Uint8Array | null));
+    for (const [name, run] of Object.entries(sqlFunctions)) {
+      this.function(name, (value) => run(value as SqlValue), { deterministic: true });
+    }
     // One transaction waits for the disk once.
     this.transaction(() => {
       this.upgradeSchema();

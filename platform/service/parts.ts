@@ -75,6 +75,7 @@ import { SupportConversations } from "./support/support-conversations.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
+import { Turns } from "./turns.ts";
 import { UserRequests } from "./user-requests.ts";
 import { AgentSecrets } from "./vault/agent-secrets.ts";
 import { Vault } from "./vault/vault.ts";
@@ -173,6 +174,7 @@ export interface ServiceParts extends ServiceBasis {
   /** Of files and folders between containers. */
   transfers: EntryTransfers;
   trash: EntryTrash;
+  turns: Turns;
   userRequests: UserRequests;
   users: Users;
   vault: Vault;
@@ -276,6 +278,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);
   const tokens = new Tokens(database, clock, settings.tokenSeconds);
+  const turns = new Turns();
   const tools = new ToolChannel(spaces, devices, clock);
   const terminals = new Terminals({
     ...basis,
@@ -305,7 +308,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     appRuns,
     bookmarkRoots,
     broadcasts,
-    browserHistory: new BrowserHistory({ database, rows }),
+    browserHistory: new BrowserHistory({ database, rows, turns }),
     browsers,
     callers,
     checkouts,
@@ -337,7 +340,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     fileHosts: new FileHosts(database, spaces),
     files,
     folderWatches,
-    historyImports: new HistoryImports({ clock, database, rows }),
+    historyImports: new HistoryImports({ clock, database, rows, turns }),
     hostedComputers,
     installations: new Installations({ clock, database, rows, spaces, users, vault }),
     liveDesktops: new LiveDesktops({
@@ -402,6 +405,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     transfers: new EntryTransfers(entries, deviceFolders, deviceCopies, deviceTrash),
     transcripts: new Transcripts(),
     trash,
+    turns,
     userRequests: new UserRequests(tokens),
     users,
     vault,

@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { keptFolder } from "./disk-paths.ts";
-import { searchFolder } from "./search-folder.ts";
+import { FolderSearch } from "./search-folder.ts";
 
 let folder: string;
 
@@ -39,7 +39,7 @@ test.each<[string, string | Buffer, [number, string][]]>([
   ["what has two bytes a letter", Buffer.from("\uFEFFäb", "utf16le"), [[1, "äb"]]],
 ])("finds %s", async (_, text, lines) => {
   writeFileSync(join(folder, "a.txt"), text);
-  const found = await searchFolder(folder, { query: "äb", limit: 2, signal });
+  const found = await new FolderSearch(folder, { query: "äb", signal }).find(2);
   expect(found.map(({ line, snippet }) => [line, snippet])).toEqual(lines);
 });
 
@@ -53,10 +53,35 @@ test("looks into many files by name, but follows no link, and ends when it is to
   symlinkSync("../outside", join(folder, "b/link"));
   symlinkSync("../outside/c", join(folder, "b/0"));
   const search = async (place: string, until = signal) => {
-    const search = { query: "word", limit: 100, signal: until };
-    return (await searchFolder(join(folder, place), search)).map(({ path }) => path);
+    const search = new FolderSearch(join(folder, place), { query: "word", signal: until });
+    return (await search.find(100)).map(({ path }) => path);
   };
   expect(await search("b")).toEqual(names.map((name) => name.slice(2)));
   expect(await search("")).toEqual(["a", ...names, "outside/c", "outside/in/d"]);
   expect(await search("", AbortSignal.abort())).toEqual([]);
+});
+
+test("comes last to what a project ignores, and passes over what is no text by its name", async () => {
+  const names = [
+    "a.log",
+    "build/b",
+    "build/in/c",
+    "logs/d",
+    "node_modules/e",
+    "photo.jpg",
+    `src/${"a".repeat(200)}`,
+  ];
+  for (const name of names) {
+    mkdirSync(dirname(join(folder, name)), { recursive: true });
+    writeFileSync(join(folder, name), "word");
+  }
+  writeFileSync(join(folder, ".gitignore"), `*.log\n**/logs/**\n${"*a".repeat(20)}b\n`);
+  const find = async (limit: number) => {
+    const search = new FolderSearch(folder, { query: "word", signal });
+    return [(await search.find(limit)).map(({ path }) => path), search.isWhole];
+  };
+  const own = names.at(-1);
+  expect(await find(9)).toEqual([[own, "a.log", "build/b", "build/in/c", "logs/d"], true]);
+  expect(await find(1)).toEqual([[own], false]);
+  expect(await find(2)).toEqual([[own, "a.log"], false]);
 });

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { decodeText } from "../sync/decode-text.ts";
 import { searchPattern } from "../sync/find-occurrences.ts";
 import type { FoundLine } from "../types/content-search.ts";
-import { keptFolder } from "./disk-paths.ts";
+import { isTextFilePath } from "../types/file-types.ts";
+import { type TurnOf, turnsIn } from "./own-files.ts";
 
 const maxSnippetLength = 500;
 
@@ -12,63 +13,104 @@ const maxSearchedBytes = 1_000_000;
 /** One by one they would take several times as long. */
 const filesAtOnce = 32;
 
-/** They hold what was deleted, or what programs have made, and far more of it than there is of the user's own. */
-const unsearchedFolders = new Set([".git", "node_modules", keptFolder]);
-
-interface FolderSearch {
+interface TextSearch {
   query: string;
-  /** So many lines are enough. */
-  limit: number;
   /** Ends the search, which answers what it has found by then. */
   signal: AbortSignal;
 }
 
 /**
- * The lines of the text files below a folder that hold the query, whatever its letters' case and accents. Links are not
+ * Finds the lines of the text files below a folder that hold the query, by the rule of `foldLetters`. Links are not
  * followed: they may lead anywhere.
  */
-export async function searchFolder(
-  folder: string,
-  { query, limit, signal }: FolderSearch,
-): Promise<FoundLine[]> {
-  const wanted = searchPattern(query);
-  const found: FoundLine[] = [];
-  for await (const { path, text } of readTexts(folder)) {
-    if (signal.aborted) break;
-    if (text.search(wanted) < 0) continue;
-    for (const [index, line] of text.split(/\r?\n/).entries()) {
-      const at = line.search(wanted);
-      if (at < 0) continue;
-      const snippet = snippetAround(line, at, query.length);
-      if (found.push({ path, line: index + 1, snippet }) === limit) return found;
+export class FolderSearch {
+  private readonly wanted: RegExp;
+  private turnOf: TurnOf | undefined;
+  /** What comes last: the files, and the folders, which end with a slash. */
+  private readonly others: string[] = [];
+  /** False once there were enough lines before the last file. */
+  isWhole = true;
+
+  constructor(
+    private readonly folder: string,
+    private readonly search: TextSearch,
+  ) {
+    this.wanted = searchPattern(search.query);
+  }
+
+  /** The user's own files come first, and then all others. So many lines are enough. */
+  async find(limit: number): Promise<FoundLine[]> {
+    const own = await this.findOwn(limit);
+    return [...own, ...(await this.findInOthers(limit - own.length))];
+  }
+
+  async findOwn(limit: number): Promise<FoundLine[]> {
+    this.turnOf = await turnsIn(this.folder);
+    return this.linesOf(this.listFiles("", this.others), limit);
+  }
+
+  /** In what `findOwn` has left. */
+  async findInOthers(limit: number): Promise<FoundLine[]> {
+    return this.others.length > 0 ? this.linesOf(this.listOthers(), limit) : [];
+  }
+
+  private async linesOf(paths: AsyncIterable<string>, limit: number): Promise<FoundLine[]> {
+    const found: FoundLine[] = [];
+    this.isWhole &&= limit > 0;
+    if (limit === 0) return found;
+    for await (const { path, text } of this.readTexts(paths)) {
+      if (this.search.signal.aborted) break;
+      if (text.search(this.wanted) < 0) continue;
+      for (const [index, line] of text.split(/\r?\n/).entries()) {
+        const at = line.search(this.wanted);
+        if (at < 0) continue;
+        const snippet = snippetAround(line, at, this.search.query.length);
+        if (found.push({ path, line: index + 1, snippet }) < limit) continue;
+        this.isWhole = false;
+        return found;
+      }
+    }
+    return found;
+  }
+
+  private async *readTexts(
+    listed: AsyncIterable<string>,
+  ): AsyncGenerator<{ path: string; text: string }> {
+    const paths: string[] = [];
+    const readAll = async () => {
+      const texts = await Promise.all(paths.map((path) => readText(join(this.folder, path))));
+      return paths.splice(0).flatMap((path, index) => {
+        const text = texts[index];
+        return text ? { path, text } : [];
+      });
+    };
+    for await (const path of listed) {
+      if (paths.push(path) === filesAtOnce) yield* await readAll();
+    }
+    yield* await readAll();
+  }
+
+  /** By name. What comes last goes to `others`, if there are any. */
+  private async *listFiles(parentPath: string, others?: string[]): AsyncGenerator<string> {
+    if (this.search.signal.aborted) return;
+    const folder = join(this.folder, parentPath);
+    const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+    for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
+      const isFolder = entry.isDirectory();
+      if (!isFolder && !(entry.isFile() && isTextFilePath(entry.name))) continue;
+      const path = parentPath + entry.name + (isFolder ? "/" : "");
+      const turn = this.turnOf?.(parentPath + entry.name, isFolder);
+      if (turn === "never") continue;
+      if (turn === "last" && others) others.push(path);
+      else if (isFolder) yield* this.listFiles(path, others);
+      else yield path;
     }
   }
-  return found;
-}
 
-async function* readTexts(folder: string): AsyncGenerator<{ path: string; text: string }> {
-  const paths: string[] = [];
-  const readAll = async () => {
-    const texts = await Promise.all(paths.map((path) => readText(join(folder, path))));
-    return paths.splice(0).flatMap((path, index) => {
-      const text = texts[index];
-      return text ? { path, text } : [];
-    });
-  };
-  for await (const path of listFiles(folder)) {
-    if (paths.push(path) === filesAtOnce) yield* await readAll();
-  }
-  yield* await readAll();
-}
-
-/** By name. */
-async function* listFiles(folder: string, parentPath = ""): AsyncGenerator<string> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  for (const entry of entries.sort((a, b) => (a.name < b.name ? -1 : 1))) {
-    const path = parentPath + entry.name;
-    if (entry.isFile()) yield path;
-    if (entry.isDirectory() && !unsearchedFolders.has(entry.name)) {
-      yield* listFiles(join(folder, entry.name), `${path}/`);
+  private async *listOthers(): AsyncGenerator<string> {
+    for (const path of this.others) {
+      if (path.endsWith("/")) yield* this.listFiles(path);
+      else yield path;
     }
   }
 }

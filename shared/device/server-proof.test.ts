@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { createServer, get, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -65,11 +65,14 @@ test("tells when the own server has ended", async () => {
   await untilServerEnds(port, folder);
 });
 
-test("the secret stays the same, and is its owner's alone", () => {
+test("the secret stays the same, is its owner's alone, and is made anew where a loss of power has emptied it", () => {
   const folder = folderWithSecret();
   const address = { localAddress: "::1", localPort: 1 };
   const proof = proofFor(folder, address, "challenge");
   createSecret(folder);
   expect(proofFor(folder, address, "challenge")).toBe(proof);
+  writeFileSync(join(folder, "secret"), "");
+  createSecret(folder);
+  expect(proofFor(folder, address, "challenge")).toMatch(/./);
   expect(statSync(join(folder, "secret")).mode & 0o777).toBe(0o600);
 });

@@ -1,11 +1,12 @@
 import { createHmac, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { Agent, get, type IncomingMessage } from "node:http";
 import type { Socket } from "node:net";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { attempt } from "../attempt.ts";
+import { replaceFile } from "./flushed-files.ts";
 
 // A port belongs to whichever program takes it first, of whatever user. So a server shows that it is the
 // user's own: it can read a secret that lies in the service's data folder. The secret never goes over the port.
@@ -23,15 +24,14 @@ const host = "127.0.0.1";
 
 const secretFile = (dataFolder: string) => join(dataFolder, "secret");
 
-/** Made once, for the folder's owner alone. */
+/** Made once, for the folder's owner alone. Earlier versions could leave it empty at a loss of power. */
 export function createSecret(dataFolder: string) {
-  const secret = randomBytes(32).toString("hex");
-  try {
-    writeFileSync(secretFile(dataFolder), secret, { flag: "wx", mode: 0o600 });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-  }
+  if (readSecret(dataFolder)) return;
+  replaceFile(secretFile(dataFolder), randomBytes(32).toString("hex"), { mode: 0o600 });
 }
+
+const readSecret = (dataFolder: string) =>
+  attempt(() => readFileSync(secretFile(dataFolder), "utf8"));
 
 /** Holds for this end of the connection alone, so that nobody can pass on the proof of another server. */
 export function proofFor(
@@ -39,7 +39,7 @@ export function proofFor(
   { localAddress, localPort }: Pick<Socket, "localAddress" | "localPort">,
   challenge: string,
 ): string | null {
-  const secret = attempt(() => readFileSync(secretFile(dataFolder), "utf8"));
+  const secret = readSecret(dataFolder);
   return secret
     ? createHmac("sha256", secret).update(`${localAddress} ${localPort} ${challenge}`).digest("hex")
     : null;

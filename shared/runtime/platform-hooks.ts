@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
 import type { AppViewsBridge } from "../types/app-view.ts";
-import type { PrintedSite } from "../types/shell-dialogs.ts";
+import { type Losses, noLosses, type PrintedSite } from "../types/shell-dialogs.ts";
 import type { KeyRelay, RelayedPage } from "./ground/overlay/key-relay.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
@@ -73,12 +73,9 @@ export class PlatformHooks extends StoreHolder {
     return null;
   }
 
-  /**
-   * The titles of web pages that would lose what was typed there: those of this window if another account took it over,
-   * or all of a user who logs out.
-   */
-  async listTypedPages(_userId?: string): Promise<string[]> {
-    return [];
+  /** What would end in this window if another account took it over, or in all windows of a user who logs out. */
+  async listLosses(_userId?: string): Promise<Losses> {
+    return { ...noLosses, uploads: this.drive.tree?.uploads.names ?? [] };
   }
 
   /** Runs after a sign-out. */

@@ -1,27 +1,47 @@
-import { foldLetters, letterVariants } from "../fold-letters.ts";
+import { foldLetters, signVariants } from "../fold-letters.ts";
 import type { TextRange } from "./markdown/nodes.ts";
+
+/** One letter or sign, or several that also come as one, as "ss" and "fi". */
+let anyPart: RegExp | null = null;
 
 /**
  * Finds a text by the rule of `foldLetters`, and where it stands: a pattern goes through a large text many times
  * quicker than its letters are folded, which also moves them. `between` are signs that may part the letters.
  */
 export function searchPattern(text: string, between = ""): RegExp {
-  const composed = text.normalize("NFC").replace(/[\u0300-\u036f]+/g, "");
-  const folded = composed.replace(/[\p{L}\p{Nd}]/gu, (letter) => {
-    const plain = foldLetters(letter);
-    return plain === "ss" || [...plain].length === 1 ? plain : letter;
+  const variants = signVariants();
+  anyPart ??= partPattern([...variants.keys()].filter(isSeveral));
+  // What isn't known to stand for several signs, as "㎡" for "m2", is found as it is.
+  const plain = Array.from(text.normalize("NFC"), (sign) => {
+    const folded = foldLetters(sign);
+    return isSeveral(folded) && !variants.has(folded) ? sign : folded;
   });
-  const gap = `[\\u0300-\\u036f${between}]*`;
-  const variant = (letter: string) => `[${letter}${letterVariants(letter)}]${gap}`;
-  const source = folded.replace(/ss|[\p{L}\p{Nd}]|[\\^$.*+?()[\]{}|]/gu, (part) => {
-    if (part === "ss") return `(?:[${letterVariants(part)}]|${variant("s")}${variant("s")})`;
-    if (!/[\p{L}\p{Nd}]/u.test(part)) return `\\${part}`;
-    // Some files and keyboards write a letter and its accent one by one.
-    const apart = [...part.normalize("NFD")];
-    return apart.length > 1 ? `(?:${variant(part)}|${apart.map(variant).join("")})` : variant(part);
-  });
-  return new RegExp(source, "gu");
+  const gap = `[\\u0300-\\u036f\\u00ad${between}]*`;
+  const anyForm = (part: string) => {
+    const capital = part.toUpperCase();
+    const forms = variants.get(part) ?? (isSeveral(capital) ? part : part + capital);
+    return `[${escaped(forms)}]${gap}`;
+  };
+  const source = plain
+    .join("")
+    .normalize("NFC")
+    .replace(anyPart, (part) => {
+      // Some files and keyboards write a letter and its accent one by one.
+      const apart = [...part.normalize("NFD")];
+      const whole = anyForm(part);
+      return apart.length > 1 ? `(?:${whole}|${apart.map(anyForm).join("")})` : whole;
+    });
+  return new RegExp(source || text, "gu");
 }
+
+function partPattern(several: string[]): RegExp {
+  const longestFirst = several.sort((a, b) => b.length - a.length);
+  return new RegExp(`${longestFirst.map(escaped).join("|")}|.`, "gsu");
+}
+
+const isSeveral = (text: string) => [...text].length > 1;
+
+const escaped = (text: string) => text.replace(/[\\^$.*+?()[\]{}|/-]/g, "\\$&");
 
 let last = { term: "", pattern: /(?:)/gu };
 

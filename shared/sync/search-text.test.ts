@@ -44,6 +44,16 @@ test.each([
   ["мой, мои, МОИ\u0306", "мой", "[мой], мои, [МОИ\u0306]"],
   ["ＡＢ１ ガイド ｶﾞｲﾄﾞ", "ガイド", "ＡＢ１ [ガイド] [ｶﾞｲﾄﾞ]"],
   ["ﬁn ½ 1", "½", "ﬁn [½] 1"],
+  ["ﬁnd, 5 ㎡", "fin", "[ﬁn]d, 5 ㎡"],
+  ["ﬁnd, 5 ㎡", "㎡", "ﬁnd, 5 [㎡]"],
+  ["d’identité", "d'identité", "[d’identité]"],
+  ["that's", "that’s", "[that's]"],
+  ["a „b-c“…", '"B‑C"...', "a [„b-c“…]"],
+  ["12\u202f500 12\u00a0500", "12 500", "[12\u202f500] [12\u00a0500]"],
+  ["Bundes\u00adregierung", "bundesregierung", "[Bundes\u00adregierung]"],
+  ["会议：预算 会议:预算", "会议：预算", "[会议：预算] [会议:预算]"],
+  ["㈱山田 (株)山田", "(株)山", "[㈱山]田 [(株)山]田"],
+  ["カ\u3099イト\u3099", "ガイド", "[カ\u3099イト\u3099]"],
 ])("finds in %j the query %j", (text, query, marked) => {
   const found = findOccurrences(text, query).toReversed();
   const withMarks = found.reduce(

@@ -312,7 +312,7 @@ export interface ComputerMethods {
     params: { filePath: string; data: string; replaces?: string | null; isRunnable?: boolean };
     result: { success: boolean };
   };
-  /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
+  /** The lines of the text files below a folder that hold the query, as `FolderSearch` finds them. */
   "fs.search": {
     params: { dirPath: string; query: string; limit: number };
     /** Not whole when the search took too long. */

@@ -4,6 +4,16 @@ export interface Losses {
   endingShells: string[];
   /** The titles of web pages that hold typed text. */
   typedPages: string[];
+  /** The names of files that pages save, and that end with the program. */
+  downloads: string[];
+  /** The names of files on their way into the drive. */
+  uploads: string[];
+}
+
+export const noLosses: Losses = { endingShells: [], typedPages: [], downloads: [], uploads: [] };
+
+export function hasLosses({ endingShells, typedPages, downloads, uploads }: Losses): boolean {
+  return [endingShells, typedPages, downloads, uploads].some(({ length }) => length > 0);
 }
 
 export interface QuitRequest extends Losses {
@@ -12,7 +22,7 @@ export interface QuitRequest extends Losses {
 
 /** The shell asks before the program quits, and waits for one of the three answers. */
 export interface QuitBridge {
-  /** Of the window's pages, which end when another account takes it over; or of all that end when this user logs out. */
+  /** Of the window's page and those in it, which end when another account takes it over; or of all that end when this user logs out. */
   listLosses(userId?: string): Promise<Losses>;
   onShow(listener: (request: QuitRequest) => void): () => void;
   /** Until then nobody has been asked. */

@@ -175,11 +175,13 @@ export class BrowserEngineHost {
     return result;
   }
 
-  /** The titles of pages that would lose what was typed there, though their tabs come back. */
+  /** The titles of pages that would lose what was typed there, though their tabs come back. Somebody waits for it. */
   async listTypedPages(placements: TabPlacement[]): Promise<string[]> {
     const titles = placements.map(async (placement) => {
-      const comesBack = true;
-      const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement), { comesBack });
+      const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement), {
+        comesBack: true,
+        ignoresCalls: true,
+      });
       const { title, url } = this.getTabStatus(placement.browserTabId) ?? {};
       return asks.ok && asks.value ? [title || url || ""] : [];
     });

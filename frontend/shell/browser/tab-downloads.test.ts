@@ -72,7 +72,9 @@ test("a file is read, moved to where the user wants it, and opened there", async
   const folder = host.app.getPath("downloads");
   expect(filePath).toBe(join(folder, "notes.txt"));
   const proposed = argumentsOf(host, "save").map(([, options]) => Object(options).defaultPath);
-  expect(proposed).toEqual([filePath, filePath]);
+  // Where it lies already, it would replace itself.
+  const elsewhere = join(host.app.getPath("home"), "notes.txt");
+  expect(proposed).toEqual([elsewhere, elsewhere]);
 
   const target = join(folder, "papers", "notes.txt");
   host.answers.save = [

@@ -1,4 +1,4 @@
-import type { DownloadNews, TabDownload } from "#shared/types/browser-downloads.ts";
+import type { DownloadNews, DriveUpload, TabDownload } from "#shared/types/browser-downloads.ts";
 import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
@@ -14,8 +14,19 @@ interface OwnedDownload {
 /** Whose the files are that web pages save in this run. They go on when their tab closes, and when its window does. */
 export class TabDownloads {
   private readonly known = new Map<string, OwnedDownload>();
+  /** On their way into the drive of a space. */
+  private readonly uploading = new Set<DriveUpload>();
 
   constructor(private readonly shell: Shell) {}
+
+  get uploads(): string[] {
+    return Array.from(this.uploading, ({ filename }) => filename);
+  }
+
+  async whileUploading<Result>(upload: DriveUpload, sent: Promise<Result>): Promise<Result> {
+    this.uploading.add(upload);
+    return sent.finally(() => this.uploading.delete(upload));
+  }
 
   listFor(shellWindow: ShellWindow): TabDownload[] {
     const all = [...this.known.values()];

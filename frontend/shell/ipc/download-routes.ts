@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { toError } from "#shared/to-error.ts";
 import type { DriveUpload, SavedDownload } from "#shared/types/browser-downloads.ts";
@@ -27,11 +27,14 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
     async ({ window }, _, request): Promise<SavedDownload> => {
       const { files } = browser.engine;
       const id = request?.downloadId ?? "";
+      const path = attempt(() => files.pathOfDownload(id));
       // It may have got a number there. Under its own name lies another file.
-      const own = attempt(() => basename(files.pathOfDownload(id)));
-      const name = own ?? (request?.filename.replace(/[/\\]+/g, "-") || "download");
+      const name = path ? basename(path) : request?.filename.replace(/[/\\]+/g, "-");
+      const downloads = app.getPath("downloads");
+      // Where it lies already, the dialog would ask whether to replace it.
+      const folder = path && dirname(path) === downloads ? app.getPath("home") : downloads;
       const { canceled, filePath } = await dialogs.save(window, {
-        defaultPath: join(app.getPath("downloads"), name),
+        defaultPath: join(folder, name || "download"),
         createDirectory: true,
         confirmOverwrite: true,
       });
@@ -55,7 +58,8 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
   );
   calls.registerWindowIpc<DriveUpload>("browser:saveDownloadToDrive", (_, __, request) => {
     if (!request) throw new Error("An upload needs a file.");
-    return uploadToDrive(request, pathOf, menuLabels.of("couldNotSaveToSpace"));
+    const sent = uploadToDrive(request, pathOf, menuLabels.of("couldNotSaveToSpace"));
+    return browser.downloads.whileUploading(request, sent);
   });
 
   const handleFile = (channel: string, run: (path: string) => unknown) =>

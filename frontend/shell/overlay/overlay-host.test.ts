@@ -115,6 +115,14 @@ test.each([
   },
 );
 
+test("a menu's entry can end the program", async () => {
+  const { host, page, window, open } = await openWindow();
+  await open(menu);
+  page.bridge?.emit({ type: "panel:close", panelId: "menu", reason: "select" });
+  host.app.quit();
+  expect(window.isDestroyed()).toBe(true);
+});
+
 test.each(["nothing follows", "the window loses the keyboard"])(
   "after a choice the client gets the keyboard back when %s",
   async (end) => {

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { UpdateEvents } from "#platform/desktop/contract.ts";
+import { noLosses } from "#shared/types/shell-dialogs.ts";
 import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
 import { safeUpdateErrorMessage } from "./update-errors.ts";
 
@@ -56,7 +57,7 @@ test("relaunches at once, unless that would end a shell: then it asks, and says 
   fire("downloaded", info);
   const transport = host.transportOf(window.page);
   const listLosses = vi.spyOn(shell.quitConfirmation, "listLosses");
-  listLosses.mockResolvedValue({ endingShells: ["vim"], typedPages: [] });
+  listLosses.mockResolvedValue({ ...noLosses, endingShells: ["vim"] });
   await transport.request("update:installNow");
   await settle();
   expect(installs()).toEqual([]);
@@ -65,7 +66,7 @@ test("relaunches at once, unless that would end a shell: then it asks, and says 
   await transport.request("update:installNow");
   transport.message("quit:quit-app");
   expect(installs()).toEqual([[false, true]]);
-  listLosses.mockResolvedValue({ endingShells: [], typedPages: [] });
+  listLosses.mockResolvedValue(noLosses);
   await transport.request("update:installNow");
   expect(installs()).toHaveLength(2);
 });

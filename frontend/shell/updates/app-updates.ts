@@ -2,6 +2,7 @@ import type { UpdateFeed, UpdateInfo } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { textOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
+import { hasLosses } from "#shared/types/shell-dialogs.ts";
 import type { AppUpdateOutcome, AppUpdateState, UpdateStatusEvent } from "#shared/types/updates.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
@@ -130,8 +131,7 @@ export class AppUpdates {
     if (!feed) return;
     const { quitConfirmation } = this.shell;
     const quit = () => feed.quitAndInstall(false, true);
-    const { endingShells, typedPages } = await quitConfirmation.listLosses();
-    if (endingShells.length + typedPages.length === 0) return quit();
+    if (!hasLosses(await quitConfirmation.listLosses())) return quit();
     quitConfirmation.confirmQuit(window, {
       quit,
       onCancel: () =>

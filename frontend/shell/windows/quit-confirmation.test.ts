@@ -1,6 +1,8 @@
 // @vitest-environment happy-dom
+
 import { expect, test, vi } from "vitest";
 import type { WindowOptions } from "#platform/desktop/contract.ts";
+import { noLosses } from "#shared/types/shell-dialogs.ts";
 import { pagesOf } from "../browser/testing.ts";
 import type { Shell } from "../shell.ts";
 import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
@@ -30,7 +32,7 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   const { host, first, second, asked, timesAsked, confirmQuit, onExit } = await start();
   first.tovane.window.close();
   await settle();
-  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, endingShells: [], typedPages: [] }]]);
+  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, ...noLosses }]]);
   host.clock.advance(3000);
   first.tovane.quit.cancel();
   second.window.focus();
@@ -69,7 +71,7 @@ test.each([
   }
   expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
   const typedPages = [expect.stringContaining("form.example")];
-  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
+  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, ...noLosses, typedPages });
 });
 
 test("of windows that close at the same time, the last one asks for what ends with the program", async () => {
@@ -79,6 +81,34 @@ test("of windows that close at the same time, the last one asks for what ends wi
   await settle();
   expect([first, second].map(({ window }) => window.isDestroyed())).toEqual([true, false]);
   expect(timesAsked()).toEqual([0, 1]);
+});
+
+test("a file that a page saves is named with the last window, one that a window uploads with that", async () => {
+  const { host, shell, first, second, asked } = await start();
+  const third = await shell.openWindow();
+  const download = host.download(first.window.page, "https://a.test/film", "film.mkv");
+  const close = async ({ window }: Pick<Opened, "window">) => {
+    void shell.quitConfirmation.closeWindow(window);
+    await settle();
+    return window.isDestroyed();
+  };
+  expect(await close(third)).toBe(true);
+  host.answers.script = (page, script) =>
+    page === second.window.page && script.includes("uploads") ? ["plan.pdf"] : null;
+  expect(await close(second)).toBe(false);
+  const losses = { ...noLosses, downloads: ["film.mkv"] };
+  expect(asked[1]).toHaveBeenCalledWith({
+    ...losses,
+    windowCount: 2,
+    uploads: ["plan.pdf"],
+  });
+
+  second.tovane.quit.closeWindow();
+  expect(await close(first)).toBe(false);
+  expect(asked[0]).toHaveBeenCalledWith({ ...losses, windowCount: 1 });
+  first.tovane.quit.cancel();
+  await download.end(true);
+  expect(await close(first)).toBe(true);
 });
 
 test.each(["has stored what was typed last", "has hung for a second"])(
@@ -135,7 +165,7 @@ test.each([
     false,
     true,
   ]);
-  const losses = { endingShells: ["vim"], typedPages: [] };
+  const losses = { ...noLosses, endingShells: ["vim"] };
   expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 1, ...losses }]]);
 });
 

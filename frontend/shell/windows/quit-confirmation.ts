@@ -1,6 +1,7 @@
 import type { Window } from "#platform/desktop/contract.ts";
+import { listOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
-import type { Losses, QuitRequest } from "#shared/types/shell-dialogs.ts";
+import { hasLosses, type Losses, type QuitRequest } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "./shell-window.ts";
 
@@ -13,10 +14,13 @@ const undrawnMs = 10_000;
 /** Neither the second press of a double one nor a key that is still held answers what has come since the first. */
 const unreadMs = 700;
 
-/** So long its page may take to store what was typed in those of its tabs. */
-const keepingMs = 1000;
+/** So long its page may take to store what was typed in those of its tabs, and to say what it uploads. */
+const answerMs = 1000;
 
+/** What comes back with the tabs would else lack the last words. */
 const keepTypedScript = "window.__TOVANE_RUNTIME__?.tabs.lifecycle?.keepTyped()";
+
+const uploadsScript = "window.__TOVANE_RUNTIME__?.drive.tree?.uploads.names";
 
 interface QuitPurpose {
   /** In place of a plain end. */
@@ -65,30 +69,39 @@ export class QuitConfirmation {
     if (this.closing.has(window) || (window === this.asking && !this.isMeant())) return;
     if (window !== this.asking && !this.cannotAsk(window)) {
       this.closing.add(window);
-      const { endingShells, typedPages } = await this.listLossesWith(window);
+      const losses = await this.listLossesWith(window);
       this.closing.delete(window);
       // Another way may have led to the question meanwhile.
       if (window.isDestroyed() || window === this.asking) return;
-      if (endingShells.length + typedPages.length > 0) return this.confirmQuit(window);
+      if (hasLosses(losses)) return this.confirmQuit(window);
     }
     window.close();
   }
 
   /** What would end with the program, and not come back; or with the pages of these windows alone. */
   async listLosses(windows?: readonly ShellWindow[]): Promise<Losses> {
-    const { browser, daemon, registry } = this.shell;
+    const { browser, daemon, host, registry } = this.shell;
     const ending = windows ?? registry.getAll();
     const titles = ending.flatMap((window) => [
       browser.listTypedPages(browser.placements.in(window)),
       window.appTabs.listTypedPages(),
     ]);
-    const keeping = Promise.all(ending.map((window) => this.keepTyped(window)));
-    const [endingShells, ...typedPages] = await Promise.all([
+    const askAll = (script: string) =>
+      Promise.all(ending.map((window) => this.askPage(window, script)));
+    const [uploads, endingShells, typedPages] = await Promise.all([
+      askAll(uploadsScript),
       windows ? [] : daemon.listEndingShells(),
-      ...titles,
+      Promise.all(titles),
+      askAll(keepTypedScript),
     ]);
-    await keeping;
-    return { endingShells, typedPages: typedPages.flat() };
+    return {
+      endingShells,
+      typedPages: typedPages.flat(),
+      downloads: windows ? [] : host.savedFiles.unfinished,
+      uploads: [...uploads.flatMap(listOf), ...(windows ? [] : browser.downloads.uploads)].map(
+        String,
+      ),
+    };
   }
 
   agree() {
@@ -152,15 +165,16 @@ export class QuitConfirmation {
     });
   }
 
-  /** What comes back with the tabs would else lack the last words. */
-  private keepTyped({ window }: ShellWindow): Promise<void> {
+  private askPage({ window }: ShellWindow, script: string): Promise<unknown> {
     return new Promise((resolve) => {
-      const cancel = this.shell.clock.after(keepingMs, resolve);
-      const kept = window.page.executeJavaScript(keepTypedScript);
-      void kept
+      const cancel = this.shell.clock.after(answerMs, () => resolve(null));
+      void window.page
+        .executeJavaScript(script)
         .catch(() => {})
-        .then(cancel)
-        .then(resolve);
+        .then((answer) => {
+          cancel();
+          resolve(answer);
+        });
     });
   }
 

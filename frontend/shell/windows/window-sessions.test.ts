@@ -119,6 +119,23 @@ test("a maximised window returns maximised, and then goes back to its own size",
   expect(returned?.window.getBounds()).toEqual(own);
 });
 
+test("a maximised window that has moved to another display returns there", () => {
+  const { host, open, shell } = start();
+  const workArea = { x: 3000, y: 50, width: 1000, height: 800 };
+  host.displays.push({ bounds: workArea, workArea });
+  open();
+  const [shellWindow] = shell.registry.getAll();
+  shellWindow?.reveal();
+  const bounds = { x: 300, y: 100, width: 900, height: 700 };
+  shellWindow?.window.setBounds(bounds);
+  host.clock.advance(1000);
+  shellWindow?.window.maximize();
+  shellWindow?.window.setBounds(workArea);
+  expect(shell.windowSessions.collectSessions()).toMatchObject([
+    { isMaximized: true, bounds: { ...bounds, x: 3300, y: 150 } },
+  ]);
+});
+
 test("many moves are written once", () => {
   const { host, shell, file, open } = start();
   open();

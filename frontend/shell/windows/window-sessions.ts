@@ -106,12 +106,11 @@ export class WindowSessions {
       .sort((one, other) => byLastUse.indexOf(other) - byLastUse.indexOf(one))
       .map(({ id, window, isMaximized }) => {
         if (!isMaximized && !window.isFullScreen()) this.noteNormalBounds(window);
-        const { x, y, width, height } = this.normalBounds.get(window) ?? window.getBounds();
         const userId = accounts.getUserForWindow(id) ?? undefined;
         const waitingTabs = initialTabs.storableFor(id);
         return {
           id,
-          bounds: { x, y, width, height },
+          bounds: this.boundsToReturnTo(window),
           ...(isMaximized && { isMaximized }),
           userId,
           ...(waitingTabs.length > 0 && { waitingTabs }),
@@ -155,6 +154,16 @@ export class WindowSessions {
   saveForNextStart() {
     this.saveSessions();
     this.isQuitting = true;
+  }
+
+  /** On the display that the window is on by now, which it may fill. */
+  private boundsToReturnTo(window: Window): Rect {
+    const { screen } = this.shell.host;
+    const now = window.getBounds();
+    const { x, y, width, height } = this.normalBounds.get(window) ?? now;
+    const from = screen.displayMatching({ x, y, width, height }).workArea;
+    const to = screen.displayMatching(now).workArea;
+    return { x: x + to.x - from.x, y: y + to.y - from.y, width, height };
   }
 
   private noteNormalBounds(window: Window) {

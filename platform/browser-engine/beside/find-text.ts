@@ -9,15 +9,15 @@ export interface MarkedText {
   first: number;
 }
 
-/** Marks the text wherever the document shows it. */
-export function markText(query: string): MarkedText {
+/** Marks what a pattern fits wherever the document shows it; an empty one takes the marks away. */
+export function markText(pattern: string): MarkedText {
   const world = globalThis as FindWorld;
   // Others would have to follow each change of the page, thousands of them.
   const matches: StaticRange[] = [];
   world.matches = matches;
   CSS.highlights.delete("program-found");
   CSS.highlights.delete("program-found-now");
-  if (!query.trim() || !document.body) return { total: 0, first: -1 };
+  if (!pattern || !document.body) return { total: 0, first: -1 };
 
   // Text of one paragraph counts as one, however many elements it is made of.
   const paragraphs: Text[][] = [];
@@ -44,9 +44,7 @@ export function markText(query: string): MarkedText {
     lastBlock = block;
   }
 
-  const words = query.trim().split(/\s+/);
-  const escaped = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"));
-  const pattern = new RegExp(escaped.join("\\s+"), "giu");
+  const wanted = new RegExp(pattern, "gu");
   for (const texts of paragraphs) {
     const whole = texts.map(({ data }) => data).join("");
     let at = 0;
@@ -60,7 +58,7 @@ export function markText(query: string): MarkedText {
       }
       return [texts[at] as Text, offset - passed] as const;
     };
-    for (const { index, 0: found } of whole.matchAll(pattern)) {
+    for (const { index, 0: found } of whole.matchAll(wanted)) {
       const [startContainer, startOffset] = locate(index, false);
       const [endContainer, endOffset] = locate(index + found.length, true);
       const place = { startContainer, startOffset, endContainer, endOffset };

@@ -3,7 +3,7 @@ import { stat } from "node:fs/promises";
 import { relative } from "node:path";
 import { z } from "zod";
 import { followPath, isRunnable, namesInPath } from "#shared/device/disk-paths.ts";
-import { searchFolder } from "#shared/device/search-folder.ts";
+import { FolderSearch } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
@@ -61,11 +61,11 @@ export function fileMethods(places: Places): Methods {
       return sendPiece ? {} : { data: pieces.join("") };
     }),
 
-    "fs.search": method(ofSearch, async ({ dirPath, ...search }, context) => {
+    "fs.search": method(ofSearch, async ({ dirPath, query, limit }, context) => {
       const folder = places.resolve(dirPath);
       await listFolder(folder, { limit: 1 });
       const signal = AbortSignal.any([context.signal, AbortSignal.timeout(maxSearchMs)]);
-      const lines = await searchFolder(folder, { ...search, signal });
+      const lines = await new FolderSearch(folder, { query, signal }).find(limit);
       return { lines, isWhole: !signal.aborted };
     }),
 

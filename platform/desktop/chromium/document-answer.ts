@@ -35,11 +35,15 @@ export async function answerWhole(
         ? { name, value: rule.change(request.url, value) }
         : { name, value },
     );
-  browser.tell("Fetch.fulfillRequest", {
+  const answer = {
     requestId,
     responseCode: responseStatusCode,
     responseHeaders: headers,
     body: base64Encoded ? body : Buffer.from(body).toString("base64"),
-  });
-  return true;
+  };
+  // One that is too large goes on as it is.
+  return browser.send("Fetch.fulfillRequest", answer).then(
+    () => true,
+    () => false,
+  );
 }

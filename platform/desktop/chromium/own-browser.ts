@@ -8,6 +8,7 @@ import {
 } from "#shared/device/chromium/browser-process.ts";
 import { isExecutable } from "#shared/device/chromium/find-program.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
+import { noteMachine, removeLeftLock } from "./left-lock.ts";
 
 /**
  * Starts the Chromium that keeps the pages' data in a folder of the program. One that is confined may not write there, as
@@ -24,12 +25,14 @@ export async function startOwnBrowser(
   const noted = existsSync(note) ? readFileSync(note, "utf8") : "";
   // Else one that may not make it would not name it, and take another.
   mkdirSync(folder, { recursive: true });
+  await removeLeftLock(userData, folder);
   let failure: Error | null = null;
   for (const program of candidates(folder, noted)) {
     try {
       const started = await startBrowser(program, folder, args, environment);
       if (isOpen(folder)) {
         if (program !== noted) replaceFile(note, program);
+        noteMachine(userData);
         return started;
       }
       // It has opened the one in which its user browses, and is to write that to the end.

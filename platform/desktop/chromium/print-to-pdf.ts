@@ -95,6 +95,8 @@ async function withPrinter<Result>(
       return await use({ page: devTools.session(attached.sessionId), targetId, profile });
     } finally {
       devTools.browser.tell("Browser.close");
+      // It may hear nothing any more.
+      if (devTools.isClosed) process.kill();
       await ended;
     }
   } finally {

@@ -71,7 +71,8 @@ function readProcess(pid: number, file: string): string {
   return attemptRead(() => readFileSync(`/proc/${pid}/${file}`, "utf8")) ?? "";
 }
 
-function attemptRead<Result>(read: () => Result): Result | null {
+/** Null for what is not there, or no longer. */
+export function attemptRead<Result>(read: () => Result): Result | null {
   try {
     return read();
   } catch {

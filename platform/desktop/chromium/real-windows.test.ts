@@ -543,10 +543,26 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const onCloseRequest = vi.fn();
     const { window } = await openWindow({ onCloseRequest });
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    for (const times of [1, 2]) {
+    const closeByKey = async (times: number) => {
       readDisplay("windowactivate", "--sync", findWindow(), "key", "alt+F4");
       await vi.waitFor(() => expect(onCloseRequest).toHaveBeenCalledTimes(times), busyMs);
-    }
+    };
+    await closeByKey(1);
+    await closeByKey(2);
+    // Chromium would ask about that by itself, if this were its only window.
+    const site = createServer((_, answer) => {
+      answer.writeHead(200, { "Content-Type": "video/x-matroska" }).write("The beginning");
+    }).listen(0);
+    onTestFinished(() => void site.close().closeAllConnections());
+    const { port } = site.address() as AddressInfo;
+    window.page.session.onPermissionRequest(() => true);
+    const file = await window.page.saveURL(`http://127.0.0.1:${port}/film.mkv`);
+    const countWindows = () =>
+      readDisplay("search", "--class", "^display-test$").match(/\d+/g)?.length;
+    await vi.waitFor(() => expect(countWindows()).toBe(2), busyMs);
+    await closeByKey(3);
+    file.cancel();
+    await vi.waitFor(() => expect(countWindows()).toBe(1), busyMs);
     expect(readWindow()).toEqual(bounds);
     window.close();
     await vi.waitFor(() => expect(findWindow).toThrow(), busyMs);

@@ -291,12 +291,15 @@ const toEntries = (headers: HeaderMap): Header[] =>
   );
 
 export async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
-  const body = Buffer.from(await response.arrayBuffer()).toString("base64");
-  browser.tell("Fetch.fulfillRequest", {
+  const answer = {
     requestId,
     responseCode: response.status,
     responsePhrase: response.statusText || undefined,
     responseHeaders: Array.from(response.headers, ([name, value]) => ({ name, value })),
-    body,
-  });
+    body: Buffer.from(await response.arrayBuffer()).toString("base64"),
+  };
+  // One that is too large would leave the page waiting.
+  await browser
+    .send("Fetch.fulfillRequest", answer)
+    .catch(() => browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" }));
 }

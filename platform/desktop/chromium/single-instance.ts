@@ -116,7 +116,8 @@ async function handOver(path: string, start: Start): Promise<boolean> {
   }
 }
 
-async function isAlive(path: string): Promise<boolean> {
+/** Whether somebody listens there. */
+export async function isAlive(path: string): Promise<boolean> {
   const socket = connect(path);
   const isAnswered = await once(socket, "connect").then(
     () => true,

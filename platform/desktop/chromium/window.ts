@@ -544,8 +544,9 @@ export class ChromiumWindow implements Window {
     const pages = [...Array.from(this.views, ({ page }) => page), this.page];
     const farewell = this.page.target.sayFarewell();
     windows.farewells = windows.farewells.then(() => farewell);
-    for (const page of pages) page.end();
+    // Who hears of that may still use the pages.
     if (focus.window === this) focus.giveWindow(null);
+    for (const page of pages) page.end();
     windows.open.delete(this);
     this.isGone = true;
     this.opened

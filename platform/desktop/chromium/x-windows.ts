@@ -410,9 +410,12 @@ class XWindow implements SystemWindow {
   private async readState() {
     try {
       const set = new Set(await this.server.numbers(this.nativeId, this.atoms._NET_WM_STATE));
+      const { _NET_WM_STATE_MAXIMIZED_HORZ: horizontal, _NET_WM_STATE_MAXIMIZED_VERT: vertical } =
+        this.atoms;
       this.tell({
         isMinimized: set.has(this.atoms._NET_WM_STATE_HIDDEN),
-        isMaximized: set.has(this.atoms._NET_WM_STATE_MAXIMIZED_VERT),
+        // One that fills half of the screen has only one of them.
+        isMaximized: set.has(horizontal) && set.has(vertical),
         isFullScreen: set.has(this.atoms._NET_WM_STATE_FULLSCREEN),
       });
     } catch {

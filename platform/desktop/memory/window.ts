@@ -210,8 +210,8 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   #end() {
     const { pages, windows, app } = this.memory;
-    for (const page of [...pages]) if (page.place.window === this) page.fire("destroyed");
     this.#leaveFocus();
+    for (const page of [...pages]) if (page.place.window === this) page.fire("destroyed");
     this.fire("closed");
     if (windows.open.size === 0 && !app.isQuitting) app.fire("window-all-closed");
   }

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import { schemeUrl } from "../../../shared/url/scheme-url.ts";
 import type { DesktopHost, View, WebContents } from "../../desktop/contract.ts";
 import { backgroundPath } from "./extension-files.ts";
@@ -80,6 +81,19 @@ export class BackgroundPage {
     await this.loaded;
     return this.view.page.debugger.send(method, params);
   }
+
+  /** What keeps a text from being a script, as Chromium reads it. Without a page to ask, nothing does. */
+  readonly findFault = async (expression: string): Promise<string | null> => {
+    // All go at once, so that no other question comes between.
+    const answers = Promise.all([
+      this.send("Runtime.enable", {}),
+      this.send("Runtime.compileScript", { expression, sourceURL: "", persistScript: false }),
+      this.send("Runtime.disable", {}),
+    ]);
+    const [, answer] = await answers.catch(() => []);
+    const { exceptionDetails } = (answer ?? {}) as Partial<Protocol.Runtime.CompileScriptResponse>;
+    return exceptionDetails?.exception?.description ?? null;
+  };
 
   close() {
     this.isClosed = true;

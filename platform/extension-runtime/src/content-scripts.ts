@@ -5,7 +5,15 @@ import { type ContentScript, localizeStyle, type ScriptSource } from "./manifest
 import type { OpenDocuments } from "./open-documents.ts";
 import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
-import { isMeant, joinParts, onceRooted, runOnce } from "./start-script.ts";
+import {
+  type FindFault,
+  isMeant,
+  joinParts,
+  type NamedScript,
+  onceRooted,
+  runOnce,
+  scriptsAmong,
+} from "./start-script.ts";
 
 interface Rule {
   script: ContentScript;
@@ -22,6 +30,7 @@ export class ContentScripts {
     private readonly extension: RunningExtension,
     readonly world: World,
     private readonly documents: OpenDocuments,
+    private readonly findFault: FindFault,
     /** Of those that an extension has. */
     private readonly name = "",
   ) {}
@@ -30,7 +39,7 @@ export class ContentScripts {
   async apply(scripts = this.scripts) {
     this.scripts = scripts;
     const { hosts, closed } = this.extension.sites;
-    this.rules = scripts.map((script) => {
+    const rules = scripts.map((script) => {
       const { matches = [], exclude_matches = [], include_globs, exclude_globs = [] } = script;
       const globs = include_globs ? `(?=${anyOf(include_globs.map(matchGlob)).source})` : "";
       const reach = script.needsHost ? `(?=${hosts.source})` : "";
@@ -40,9 +49,13 @@ export class ContentScripts {
         unwanted: anyOf([closed, matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
       };
     });
+    this.rules = rules;
     const start = await this.startScript("ISOLATED");
+    const siteStart = await this.startScript("MAIN");
+    // The user may have chosen other sites meanwhile.
+    if (this.rules !== rules) return;
     this.world.setStartScript(start && runOnce(`${this.extension.id} ${this.name}`, start));
-    this.world.setSiteScript(await this.startScript("MAIN"));
+    this.world.setSiteScript(siteStart);
   }
 
   /** `isMissed` when nothing of the extension waited in the document as it began. */
@@ -85,18 +98,18 @@ export class ContentScripts {
     if (mode === "on-click" || early.length === 0) return null;
     const parts = await Promise.all(
       early.map(async ({ script, wanted, unwanted }) => {
-        const code = await Promise.all(
-          (script.js ?? []).map((file) => this.found(this.read(file))),
-        );
+        const files = await Promise.all((script.js ?? []).map((file) => this.named(file)));
         const { all_frames, match_about_blank, match_origin_as_fallback } = script;
         const isOnPageOnly = !all_frames;
         const isForEmpty = match_about_blank || match_origin_as_fallback || false;
         const open = mode === "all-sites" ? null : JSON.stringify(sites);
         const condition = `(${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})`;
-        return { condition, code: code.join("\n;") };
+        const scripts = await scriptsAmong(files, this.findFault, this.warn);
+        return { condition, files: scripts };
       }),
     );
-    return onceRooted(joinParts(parts));
+    const filled = parts.filter(({ files }) => files.length > 0);
+    return filled.length ? onceRooted(joinParts(filled)) : null;
   }
 
   async runFiles(
@@ -109,11 +122,20 @@ export class ContentScripts {
     for (const file of css)
       if (beside) await addStyle(beside, await this.found(this.readStyle(file)));
     const place = world === "MAIN" ? document : beside;
-    for (const file of js) {
-      // What the script ends with is nobody's answer.
-      const name = typeof file === "string" ? file : (file.file ?? "script");
-      const end = `\n;undefined\n//# sourceURL=${new URL(name, this.extension.baseUrl)}`;
-      await place?.run((await this.found(this.read(file))) + end);
+    for (const file of js) if (place) await this.runIn(place, await this.named(file));
+  }
+
+  /** As in Chrome, one that throws has no result, and keeps no other from its work. Rejects when the document has gone. */
+  async runIn(place: Pick<WorldPlace, "run">, { name, code }: NamedScript, hasResult = false) {
+    // What other scripts end with is nobody's answer.
+    const end = hasResult ? "" : ";undefined\n";
+    const address = URL.parse(name, this.extension.baseUrl)?.href;
+    try {
+      return await place.run(`${code}\n${end}//# sourceURL=${address}`);
+    } catch (error) {
+      if (!(await place.run("true").catch(() => false))) throw error;
+      this.warn(`${name}: ${(error as Error).message}`);
+      return undefined;
     }
   }
 
@@ -124,9 +146,16 @@ export class ContentScripts {
   /** One that is missing keeps no other from its work. */
   private found(text: Promise<string>): Promise<string> {
     return text.catch(({ message }: Error) => {
-      log({ level: "warn", source: this.extension.source.name, message });
+      this.warn(message);
       return "";
     });
+  }
+
+  private readonly warn = (message: string) =>
+    log({ level: "warn", source: this.extension.source.name, message });
+
+  private async named(script: ScriptSource): Promise<NamedScript> {
+    return { name: nameOf(script), code: await this.found(this.read(script)) };
   }
 
   readonly read = async (script: ScriptSource): Promise<string> => {
@@ -135,6 +164,9 @@ export class ContentScripts {
     return String(await readPackaged(this.extension.source.folder, file));
   };
 }
+
+export const nameOf = (script: ScriptSource) =>
+  typeof script === "string" ? script : (script.file ?? script.name ?? "script");
 
 /** Adopted, since a site's policy refuses what is written into the document. */
 export function addStyle(place: WorldPlace, css: string) {

@@ -19,7 +19,7 @@ import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { callPermissions } from "./optional-hosts.ts";
-import { PageCalls } from "./page-calls.ts";
+import { languagesOf, PageCalls } from "./page-calls.ts";
 import { panelBehaviorOf, setPanelBehavior } from "./panel-behavior.ts";
 import { payloadOf } from "./payload.ts";
 import type { ContextKind, PortTarget } from "./protocol.ts";
@@ -146,6 +146,7 @@ export class ExtensionCalls {
         break;
       case "i18n":
         if (method === "getAcceptLanguages") return [extension.source.language];
+        if (method === "detectLanguage") return languagesOf(String(values[0]));
         break;
       case "commands":
         if (method === "getAll") return commandsOf(extension);

@@ -79,7 +79,7 @@ export const hasFilesFor = (extension: RunningExtension, siteUrl: string) =>
 
 function filesFor({ source, sites }: RunningExtension, siteUrl: string): string[] {
   const { web_accessible_resources: entries = [] } = source.manifest;
-  if (entries.length === 0 || !sites.isOpen(siteUrl)) return [];
+  if (entries.length === 0 || sites.isClosed(siteUrl)) return [];
   return entries.flatMap(({ resources, matches = [] }) =>
     matchPatterns(matches).test(withoutFragment(siteUrl)) ? resources : [],
   );

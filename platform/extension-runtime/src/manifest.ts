@@ -27,8 +27,8 @@ export interface Manifest {
   commands?: Record<string, DeclaredCommand>;
 }
 
-/** A file of the extension, or the text itself. */
-export type ScriptSource = string | { file?: string; code?: string };
+/** A file of the extension, or the text itself, for which the log has a name. */
+export type ScriptSource = string | { file?: string; code?: string; name?: string };
 
 export interface ContentScript {
   matches?: string[];

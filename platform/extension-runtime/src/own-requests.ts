@@ -1,17 +1,21 @@
-import { type IncomingMessage, request as requestPlain } from "node:http";
-import { request as requestSecure } from "node:https";
+import type { IncomingMessage } from "node:http";
 import { PassThrough, pipeline, Readable } from "node:stream";
 import { buffer } from "node:stream/consumers";
 import { finished } from "node:stream/promises";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Protocol } from "devtools-protocol";
+import { withoutFragment } from "../../../shared/url/match-pattern.ts";
 import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDebugger, StreamedAnswers } from "../../desktop/contract.ts";
 import { log } from "./logger.ts";
 import type { RunningExtension } from "./running-extension.ts";
+import { askServer } from "./server-request.ts";
 
 const shortMs = 100;
 const largestPiece = 1024 * 1024;
+
+/** Chromium goes on at once, but for what it asks the other host before. */
+const longestWayMs = 60_000;
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
 
@@ -21,6 +25,8 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
  */
 export class OwnRequests {
   private stopListening: (() => void) | null = null;
+  /** Requests that servers have led elsewhere, until Chromium asks there. */
+  private readonly led = new Map<string, { extension: RunningExtension; url: string }>();
 
   constructor(
     private readonly protocol: PageDebugger,
@@ -45,21 +51,23 @@ export class OwnRequests {
     return this.send("Fetch.disable", {});
   }
 
-  private async take({ requestId, request, resourceType }: Paused) {
+  private async take(paused: Paused) {
+    const { requestId, request, resourceType } = paused;
     // The tab may go on to such a page, which is closed to extensions.
     const isAsked = resourceType !== "Document";
     if (isAsked && this.ownServers.test(`${new URL(request.url).origin}/`)) {
       return this.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
-    const extension = this.callerOf(request);
+    const extension = this.callerOf(paused);
     const isOwn = fromPageUrl(request.url) !== request.url;
     if (isOwn || !extension?.sites.mayReach(request.url)) {
       return this.send("Fetch.continueRequest", { requestId });
     }
     try {
-      const origin = new URL(extension.baseUrl).origin;
-      const asked = headerOf(request, "Access-Control-Request-Method");
-      const answer = asked ? preflight(request) : await this.fetch(request, extension);
+      const origin = headerOf(request, "Origin") ?? new URL(extension.baseUrl).origin;
+      const answer = isPreflight(request)
+        ? preflight(request)
+        : await this.fetch(request, extension);
       const headers = {
         ...answer.headers,
         "Access-Control-Allow-Origin": origin,
@@ -75,6 +83,7 @@ export class OwnRequests {
       const responseHeaders = Object.entries(headers).flatMap(([name, value]) =>
         [value].flat().map((one) => ({ name, value: one })),
       );
+      if ("location" in answer) this.noteLed(requestId, extension, `${answer.location}`);
       await this.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...answer.response });
     } catch (error) {
       const message = `${request.url} can't be reached: ${(error as Error).message}`;
@@ -83,8 +92,20 @@ export class OwnRequests {
     }
   }
 
+  /** Not each that is led elsewhere goes there. */
+  private noteLed(requestId: string, extension: RunningExtension, url: string) {
+    this.led.set(requestId, { extension, url: withoutFragment(url) });
+    setTimeout(() => this.led.delete(requestId), longestWayMs).unref();
+  }
+
   /** The browser says so, and a page can't. */
-  private callerOf(request: Protocol.Network.Request): RunningExtension | undefined {
+  private callerOf({ request, redirectedRequestId = "" }: Paused): RunningExtension | undefined {
+    // At another host it has no origin any more, and sandboxed frames have none either.
+    const led = isPreflight(request)
+      ? [...this.led.values()].find(({ url }) => url === request.url)
+      : this.led.get(redirectedRequestId);
+    if (led && !isPreflight(request)) this.led.delete(redirectedRequestId);
+    if (led) return led.extension;
     const url = fromPageUrl(`${headerOf(request, "Origin") ?? headerOf(request, "Referer")}`);
     const { protocol, host } = URL.parse(url) ?? {};
     return protocol === "chrome-extension:" ? this.extensions.get(host ?? "") : undefined;
@@ -106,12 +127,18 @@ export class OwnRequests {
       else if (name.toLowerCase() === "origin") sent[name] = fromPageUrl(value);
     }
     if (cookie) sent.Cookie = cookie;
-    const answer = await ask(url, method, sent, body);
+    const answer = await askServer(url, method, sent, body);
     const { "content-encoding": encoding, ...told } = answer.headers;
     for (const name of ["content-length", "transfer-encoding", "connection"]) delete told[name];
     const kept = Object.entries(told).filter(([name]) => !name.startsWith("access-control-"));
     const all = Object.fromEntries(kept) as Record<string, string | string[]>;
     const status = answer.statusCode ?? 500;
+    const response = { responseCode: status, responsePhrase: answer.statusMessage || undefined };
+    const location = URL.parse(answer.headers.location ?? "", url)?.href;
+    if (location && [301, 302, 303, 307, 308].includes(status)) {
+      answer.destroy();
+      return { headers: all, response, location };
+    }
     const arriving = pipeline(answer, new PassThrough({ highWaterMark: largestPiece }), () => {});
     // What comes by another address brings no cookies.
     if (!all["set-cookie"] && !(await isWholeSoon(answer))) {
@@ -120,11 +147,7 @@ export class OwnRequests {
     }
     return {
       headers: all,
-      response: {
-        responseCode: status,
-        responsePhrase: answer.statusMessage || undefined,
-        body: decode(await buffer(arriving), encoding).toString("base64"),
-      },
+      response: { ...response, body: decode(await buffer(arriving), encoding).toString("base64") },
     };
   }
 
@@ -141,6 +164,9 @@ async function isWholeSoon(answer: IncomingMessage): Promise<boolean> {
   return answer.complete;
 }
 
+const isPreflight = (request: Protocol.Network.Request) =>
+  headerOf(request, "Access-Control-Request-Method") !== undefined;
+
 function preflight(request: Protocol.Network.Request) {
   const headers = {
     "Access-Control-Allow-Methods": headerOf(request, "Access-Control-Request-Method") ?? "",
@@ -152,27 +178,6 @@ function preflight(request: Protocol.Network.Request) {
 function headerOf({ headers }: Protocol.Network.Request, wanted: string): string | undefined {
   const name = Object.keys(headers).find((one) => one.toLowerCase() === wanted.toLowerCase());
   return name && headers[name];
-}
-
-/** Browsers know that names which end in ".localhost" are this machine. The system's own look-up may not. */
-function ask(url: string, method: string, headers: object, body: Buffer): Promise<IncomingMessage> {
-  const { protocol, hostname, port, pathname, search } = new URL(url);
-  const isHere = hostname.endsWith(".localhost");
-  const options = {
-    host: isHere ? "127.0.0.1" : hostname,
-    port,
-    path: pathname + search,
-    method,
-    headers: { ...headers, Host: port ? `${hostname}:${port}` : hostname },
-    servername: hostname,
-    // A connection that is kept open may end just when it is used again.
-    agent: false,
-  };
-  return new Promise((resolve, reject) => {
-    const request = (protocol === "https:" ? requestSecure : requestPlain)(options, resolve);
-    request.on("error", reject);
-    request.end(body);
-  });
 }
 
 function decode(content: Buffer, encoding?: string): Buffer {

@@ -4,6 +4,9 @@ import type { RunningExtension } from "./running-extension.ts";
 
 const usualQuality = 92;
 
+/** Of a text, to tell its language. */
+const longestSample = 5000;
+
 interface PictureOptions {
   format?: string;
   quality?: number;
@@ -37,11 +40,23 @@ export class PageCalls {
     return `data:image/${type};base64,${Buffer.from(bytes).toString("base64")}`;
   }
 
-  /** As the page names it. */
+  /** As the page names it, or else as it is written. */
   async detectLanguage([tabId]: unknown[]): Promise<string> {
     const id = typeof tabId === "number" ? tabId : this.tabs.active()?.id;
     const [own] = id === undefined ? [] : this.documents.of(this.tabs.pageOf(id));
     const language = await own?.run("document.documentElement.lang");
-    return /^[a-z]+/i.exec(String(language ?? ""))?.[0].toLowerCase() ?? "und";
+    const named = /^[a-z]+/i.exec(String(language ?? ""))?.[0].toLowerCase();
+    if (named) return named;
+    const text = await own?.run(`document.body?.innerText.slice(0, ${longestSample})`);
+    const { isReliable, languages } = await languagesOf(String(text ?? ""));
+    return (isReliable && languages[0]?.language) || "und";
   }
+}
+
+/** `chrome.i18n.detectLanguage`. Its tables come with the first question. */
+export async function languagesOf(text: string) {
+  const { eld } = await import("eld/extrasmall");
+  const found = eld.detect(text.slice(0, longestSample));
+  const languages = found.language ? [{ language: found.language, percentage: 100 }] : [];
+  return { isReliable: found.isReliable(), languages };
 }

@@ -161,10 +161,11 @@ class PartitionExtensions implements PartitionRuntime {
         receive: (text, place) => this.take(text, place, extension, kind),
       });
     const { documents } = this;
+    const { findFault } = this.background;
     const world = openWorld("extension", "content", await contextScript(extension, "content"));
     await extension.begin(
-      new ContentScripts(extension, world, documents),
-      new UserScripts(extension, documents, async (worldId, hasMessages) => {
+      new ContentScripts(extension, world, documents, findFault),
+      new UserScripts(extension, documents, findFault, async (worldId, hasMessages) => {
         const script = hasMessages ? await contextScript(extension, "user") : "";
         return openWorld(`user ${worldId}`, "user", script);
       }),

@@ -24,7 +24,7 @@ export function asContentScript(script: RegisteredScript): ContentScript {
     exclude_matches: script.excludeMatches,
     include_globs: script.includeGlobs,
     exclude_globs: script.excludeGlobs,
-    js: script.js,
+    js: script.js?.map((one) => (typeof one === "string" ? one : { ...one, name: script.id })),
     css: script.css,
     run_at: script.runAt,
     all_frames: script.allFrames,

@@ -1,11 +1,15 @@
 import type { PageDocument, World } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
-import { addStyle, removeStyle } from "./content-scripts.ts";
+import { addStyle, nameOf, removeStyle } from "./content-scripts.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
 import type { ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { changeRegistered } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
+import type { NamedScript } from "./start-script.ts";
+
+const readAll = ({ scripts }: RunningExtension, files: ScriptSource[]): Promise<NamedScript[]> =>
+  Promise.all(files.map(async (file) => ({ name: nameOf(file), code: await scripts.read(file) })));
 
 interface Target {
   tabId: number;
@@ -58,29 +62,42 @@ export class Scripting {
   private async execute(extension: RunningExtension, injection: Injection) {
     const { func, args = [], files = [], world, target } = injection;
     const { scripts } = extension;
-    const code = func
-      ? `(${func})(...${JSON.stringify(args)})`
-      : (await Promise.all(files.map((file) => scripts.read(file)))).join("\n;");
-    return this.run(extension, target, code, world === "MAIN" ? null : scripts.world);
+    const code = `(${func})(...${JSON.stringify(args)})`;
+    const named = func ? [{ name: "script", code }] : await readAll(extension, files);
+    return this.run(extension, target, named, world === "MAIN" ? null : scripts.world);
   }
 
   /** `chrome.userScripts.execute`. */
   async executeForUser(extension: RunningExtension, injection: UserInjection) {
     const { js, target, world, worldId } = injection;
-    const files = await Promise.all(js.map((script) => extension.scripts.read(script)));
+    const files = await readAll(extension, js);
     const place = world === "MAIN" ? null : await extension.userScripts.worldFor(worldId);
-    return this.run(extension, target, files.join("\n;"), place);
+    return this.run(extension, target, files, place);
   }
 
-  /** Without a world among the site's own scripts. */
-  private run(extension: RunningExtension, target: Target, code: string, world: World | null) {
-    return Promise.all(
-      this.find(extension, target).map(async (document) => {
-        const place = world ? await world.enter(document) : document;
-        const result = (await place.run(code)) ?? null;
-        return { frameId: frameNumberOf(document), documentId: document.frameId, result };
-      }),
-    );
+  /** Without a world among the site's own scripts. The result is that of the last file. */
+  private async run(
+    extension: RunningExtension,
+    target: Target,
+    files: NamedScript[],
+    world: World | null,
+  ) {
+    const runs = this.find(extension, target).map(async (document) => {
+      const place = world ? await world.enter(document) : document;
+      let result: unknown;
+      for (const file of files) {
+        result = await extension.scripts.runIn(place, file, file === files.at(-1));
+      }
+      return {
+        frameId: frameNumberOf(document),
+        documentId: document.frameId,
+        result: result ?? null,
+      };
+    });
+    // A frame that has gone meanwhile keeps no other from its answer.
+    const ended = await Promise.allSettled(runs);
+    const done = ended.filter((run) => run.status === "fulfilled");
+    return done.length > 0 ? done.map(({ value }) => value) : Promise.all(runs);
   }
 
   private async changeStyle(extension: RunningExtension, injection: Injection, isAdded: boolean) {

@@ -6,6 +6,14 @@ const secret = randomUUID();
 const secretName = (text: string) =>
   `_${createHash("sha256").update(secret).update(text).digest("hex")}`;
 
+export interface NamedScript {
+  name: string;
+  code: string;
+}
+
+/** What keeps a text from being a script, as the browser reads it. */
+export type FindFault = (text: string) => Promise<string | null>;
+
 /**
  * Code that waits in every document, each part behind a condition.
  *
@@ -16,15 +24,12 @@ const secretName = (text: string) =>
  * any more. So a function holds it, and shares it where a condition is met: what one script declares, the next ones use.
  * The conditions stand outside: inside, a script's own `var self` or `var location` would be what they look at.
  */
-export function joinParts(parts: { condition: string; code: string }[]): string {
-  const blockOf = (code: string, first = "") => {
-    const name = secretName(code);
-    return `${name}: {\n${first}${code}\n;break ${name};\n}`;
-  };
+export function joinParts(parts: { condition: string; files: NamedScript[] }[]): string {
   const conditions = parts.map(({ condition }) => condition);
-  const join = (tests: string[], first?: string) =>
-    parts.map(({ code }, index) => `if (${tests[index]}) ${blockOf(code, first)}`).join("\n");
-  const names = namesIn(parts.map(({ code }) => blockOf(code)));
+  const blocks = parts.map(({ files }) => blockOf(files));
+  const join = (tests: string[], first = "") =>
+    blocks.map((block, index) => `if (${tests[index]}) { ${first}${block} }`).join("\n");
+  const names = namesIn(blocks);
   if (names.length === 0) return join(conditions);
   const own = secretName(names.join());
   const met = `${own}_`;
@@ -33,7 +38,51 @@ export function joinParts(parts: { condition: string; code: string }[]): string 
   );
   const tests = parts.map((_, index) => `${met}[${index}]`);
   const open = `(function (${own}, ${met}) { ${own} = ${own}([${members}]);`;
-  return `${open}\n${join(tests, `${own}();\n`)}\n}).call(this, ${shareOnce}, [${conditions}]);`;
+  return `${open}\n${join(tests, `${own}(); `)}\n}).call(this, ${shareOnce}, [${conditions}]);`;
+}
+
+/** The files of a part use what others of it declare. Behind one that throws, the next begins all the same. */
+function blockOf(files: NamedScript[]): string {
+  const name = secretName(files.map(({ code }) => code).join());
+  const next = `${name}_`;
+  const error = `${name}$`;
+  const cases = files.map(
+    ({ code }, index) => `case ${index}: ${next} = ${index + 1};\n${code}\n;`,
+  );
+  const names = JSON.stringify(files.map((file) => file.name));
+  return `${name}: for (let ${next} = 0; ${next} < ${files.length}; ) try {
+    switch (${next}) {\n${cases.join("\n")}\nbreak ${name}; }
+  } catch (${error}) { console.error(${names}[${next} - 1], ${error}); }`;
+}
+
+/** The files that can stand in a part: what is no script, alone or beside those before it, would keep all from running. */
+export async function scriptsAmong(
+  files: NamedScript[],
+  findFault: FindFault,
+  tell: (message: string) => void,
+): Promise<NamedScript[]> {
+  const together = (some: NamedScript[]) => unrun(blockOf(some));
+  const areScripts = files.every(({ code }) => isScript(code));
+  if (files.length === 0 || (areScripts && isScript(together(files)))) return files;
+  const faultIn = async (text: string) => (isScript(text) ? null : findFault(text));
+  const kept: NamedScript[] = [];
+  for (const file of files) {
+    const fault = (await faultIn(file.code)) ?? (await faultIn(together([...kept, file])));
+    if (fault) tell(`${file.name}: ${fault}`);
+    else kept.push(file);
+  }
+  return kept;
+}
+
+const unrun = (block: string) => `if (false) { ${block} }`;
+
+/** Browsers may read more. */
+function isScript(text: string): boolean {
+  try {
+    return !!new Script(text);
+  } catch {
+    return false;
+  }
 }
 
 const readNames = new Script("Object.getOwnPropertyNames(globalThis)");
@@ -45,7 +94,7 @@ function namesIn(blocks: string[]): string[] {
   const usual = new Set(list());
   for (const block of blocks) {
     try {
-      new Script(`if (false) ${block}`).runInContext(scope);
+      new Script(unrun(block)).runInContext(scope);
     } catch {}
   }
   return list().filter((name) => !usual.has(name));

@@ -3,6 +3,7 @@ import { ContentScripts } from "./content-scripts.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { asContentScript, changeRegistered, type RegisteredScript } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
+import type { FindFault } from "./start-script.ts";
 
 interface WorldProperties {
   worldId?: string;
@@ -21,6 +22,7 @@ export class UserScripts {
   constructor(
     private readonly extension: RunningExtension,
     private readonly documents: OpenDocuments,
+    private readonly findFault: FindFault,
     private readonly openWorld: OpenWorld,
   ) {}
 
@@ -92,7 +94,8 @@ export class UserScripts {
   private async open(worldId: string) {
     const hasMessages = this.properties.get(worldId)?.messaging === true;
     const world = await this.openWorld(worldId, hasMessages);
-    const scripts = new ContentScripts(this.extension, world, this.documents, `user ${worldId}`);
+    const { extension, documents, findFault } = this;
+    const scripts = new ContentScripts(extension, world, documents, findFault, `user ${worldId}`);
     this.worlds.set(worldId, scripts);
     return scripts;
   }

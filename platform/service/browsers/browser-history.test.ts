@@ -69,6 +69,19 @@ test("clears the caller's own visits of a time, and pages with none left", async
   expect([pages(anna).length, pages(ben).length]).toEqual([1, 0]);
 });
 
+test("clears a long history, from its newest visit on", async () => {
+  const { anna, clear, countVisits, pages } = await openSpace();
+  const [page, seen] = visit(anna, "https://a.test/", 0);
+  const visits = Array.from({ length: 1000 }, (_, time) => {
+    return { ...seen, id: randomUUID(), data: { ...seen.data, visit_time: time } };
+  });
+  await anna.upload([page, ...visits, ...visit(anna, "https://b.test/", 500)]);
+  await clear(anna, "?from=10");
+  expect([pages(anna), countVisits()]).toEqual([[["https://a.test/", 10, 0, 9]], 10]);
+  await clear(anna);
+  expect([pages(anna), countVisits()]).toEqual([[], 0]);
+});
+
 test("the visits of a page go with it, and what another device still tells of it is no news", async () => {
   const { anna, countVisits, pages } = await openSpace();
   const [page, seen] = visit(anna, "https://a.test/", 10);

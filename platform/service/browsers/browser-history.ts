@@ -8,9 +8,12 @@ export interface HistorySpan {
   to?: number;
 }
 
+/** What is removed together, which takes some milliseconds. */
+const pieceRows = 300;
+
 /** The web pages that users have visited, each with their visits. Their devices tell of them, in any order. */
 export class BrowserHistory implements UploadRules {
-  constructor(private readonly parts: Pick<ServiceParts, "database" | "rows">) {}
+  constructor(private readonly parts: Pick<ServiceParts, "database" | "rows" | "turns">) {}
 
   /** Devices count from what they know of a page, and none knows all. */
   amend({ table, before, values, previous }: RowUpload, after: SqlRow): SqlRow | "ignore" {
@@ -41,27 +44,55 @@ export class BrowserHistory implements UploadRules {
     }
   }
 
-  /** Without a span all of it goes. Of a page that was also visited at other times, those visits stay. */
-  clear(userId: string, spaceId: string, { from, to }: HistorySpan) {
-    const { database } = this.parts;
-    const isAll = from === undefined && to === undefined;
+  /**
+   * Without a span all of it goes. Of a page that was also visited at other times, those visits stay. Goes back from the
+   * newest visit, so that what is visited meanwhile stays too.
+   */
+  async clear(userId: string, spaceId: string, { from, to }: HistorySpan): Promise<void> {
+    const { database, turns } = this.parts;
     const owner = [spaceId, userId];
-    database.transaction(() => {
+    const visitedOtherwise = new Set<string>();
+    let last = to ?? Number.MAX_SAFE_INTEGER;
+    const removeNext = () => {
       const visits = database.all(
-        `SELECT id, history_url_id FROM browser_history_visits
-         WHERE space_id = ? AND user_id = ? AND visit_time BETWEEN ? AND ?`,
-        [...owner, from ?? 0, to ?? Number.MAX_SAFE_INTEGER],
+        `SELECT id, history_url_id, visit_time FROM browser_history_visits
+         WHERE space_id = ? AND user_id = ? AND visit_time BETWEEN ? AND ?
+         ORDER BY visit_time DESC LIMIT ?`,
+        [...owner, from ?? 0, last, pieceRows],
       );
       this.removeVisits(visits);
-      const pages = isAll
-        ? database
-            .all("SELECT id FROM browser_history_urls WHERE space_id = ? AND user_id = ?", owner)
-            .map(({ id }) => id)
-        : visits.map(({ history_url_id }) => history_url_id);
-      for (const id of new Set(pages)) this.countVisits(String(id));
-    });
+      for (const id of new Set(visits.map(({ history_url_id }) => String(history_url_id)))) {
+        // To count the visits of a page takes long where there are many, so that is done once.
+        if (this.isVisited(id)) visitedOtherwise.add(id);
+        else this.countVisits(id);
+      }
+      last = Number(visits.at(-1)?.visit_time);
+      return visits.length === pieceRows;
+    };
+    for (let isLeft = true; isLeft; ) {
+      isLeft = await turns.take(() => database.transaction(removeNext));
+    }
+    const isAll = from === undefined && to === undefined;
+    const ownPages = "SELECT id FROM browser_history_urls WHERE space_id = ? AND user_id = ?";
+    const pages = isAll
+      ? database.all(ownPages, owner).map(({ id }) => String(id))
+      : [...visitedOtherwise];
+    for (let start = 0; start < pages.length; start += pieceRows) {
+      const piece = pages.slice(start, start + pieceRows);
+      await turns.take(() =>
+        database.transaction(() => {
+          for (const id of piece) this.countVisits(id);
+        }),
+      );
+    }
   }
 
+  private isVisited(pageId: string): boolean {
+    const sql = "SELECT 1 FROM browser_history_visits WHERE history_url_id = ? LIMIT 1";
+    return this.parts.database.all(sql, [pageId]).length > 0;
+  }
+
+  /** A page without any goes. */
   private countVisits(pageId: string) {
     const [counts] = this.parts.database.all(
       `SELECT count(*) AS visit_count, sum(transition = 'typed') AS typed_count,

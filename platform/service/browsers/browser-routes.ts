@@ -74,9 +74,9 @@ export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hon
         proxies.reconnect(profileOf(spaceId, profileId));
         return c.json({});
       })
-      .delete("/history", member, requirePerson(parts), (c) => {
+      .delete("/history", member, requirePerson(parts), async (c) => {
         const span = parseBody(z.object({ from: time, to: time }), c.req.query());
-        parts.browserHistory.clear(c.get("identity"), c.req.param("spaceId"), span);
+        await parts.browserHistory.clear(c.get("identity"), c.req.param("spaceId"), span);
         return c.json({});
       })
       .post("/tabs/:tabId/focus", member, async (c) => {

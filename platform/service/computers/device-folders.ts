@@ -2,6 +2,7 @@ import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { contentHash } from "#shared/device/content-hash.ts";
+import { maxIgnoreBytes, turnsBy } from "#shared/device/own-files.ts";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
@@ -9,7 +10,12 @@ import {
   lacksMethod,
 } from "#shared/types/computer-line.ts";
 import { folderIsGoneText, nameTakenText } from "#shared/types/file-changes.ts";
-import { type ListedPage, maxPageSize, type NamedEntry } from "../files/directory-listing.ts";
+import {
+  type ListedPage,
+  maxPageSize,
+  type NamedEntry,
+  readTree,
+} from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
 import { fileNotFound } from "../files/not-found.ts";
@@ -29,9 +35,6 @@ export interface DeviceFolder {
   /** Where it lies on the device. */
   root: string;
 }
-
-/** Open trees ask for everything below; nobody looks in here first. */
-const unseenFolders = new Set([".git", "node_modules"]);
 
 /** What is read as a whole is also recorded, or goes to a model. */
 export const maxReadBytes = 100 * 2 ** 20;
@@ -74,31 +77,24 @@ export class DeviceFolders {
     return { ...page, entries: page.entries.map(toFsEntry), branch: "" };
   }
 
-  /** `minDepth` levels of directories, and deeper ones until there are `budget` entries. */
   async listTree(
     folder: DeviceFolder,
     path: string,
-    { minDepth, budget }: { minDepth: number; budget: number },
+    size: { minDepth: number; budget: number },
   ): Promise<{ listings: Record<string, ListedPage>; branch: string }> {
-    const { branch, ...first } = await this.list(folder, path);
-    const listings: Record<string, ListedPage> = { [path]: first };
-    let count = first.entries.length;
-    let level = foldersIn(path, first);
-    for (let depth = 1; level.length > 0; depth++) {
-      const next: string[] = [];
-      for (const below of level) {
-        if (depth >= minDepth && count >= budget) return { branch, listings };
-        // It may have gone meanwhile, or be closed to the user.
-        const listed = await this.list(folder, below).catch(() => null);
-        if (!listed) continue;
-        const { branch: _, ...page } = listed;
-        listings[below] = page;
-        count += page.entries.length;
-        next.push(...foldersIn(below, page));
-      }
-      level = next;
-    }
-    return { branch, listings };
+    const turnOf = turnsBy(await this.ignoreText(folder));
+    const listings = await readTree(path, size, turnOf, async (below) => {
+      const { branch: _, ...page } = await this.list(folder, below);
+      return page;
+    });
+    return { branch: "", listings };
+  }
+
+  private async ignoreText(folder: DeviceFolder): Promise<string | null> {
+    const stats = await this.stat(folder, ".gitignore").catch(() => null);
+    if (!stats?.isFile || stats.size > maxIgnoreBytes) return null;
+    const content = await this.read(folder, ".gitignore", stats).catch(() => null);
+    return content && Buffer.from(content).toString();
   }
 
   async open(folder: DeviceFolder, path: string): Promise<OpenFile> {
@@ -245,9 +241,4 @@ function placeIn({ root }: DeviceFolder, path: string): string {
 
 function toFsEntry({ name, isDir, size, mtimeMs }: ComputerEntry): FsEntry {
   return { name, type: isDir ? "dir" : "file", size, modifiedAt: Math.floor(mtimeMs) };
-}
-
-function foldersIn(path: string, { entries }: ListedPage): string[] {
-  const seen = entries.filter(({ name, type }) => type === "dir" && !unseenFolders.has(name));
-  return seen.map(({ name }) => posix.join(path, name));
 }

@@ -1,4 +1,5 @@
 import { posix } from "node:path";
+import { closedFolders } from "#shared/device/own-files.ts";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { FileContentChange, FsChanges } from "#shared/types/realtime.ts";
@@ -14,9 +15,6 @@ const burstMs = 300;
 
 /** Beyond so many changes in one burst, clients had better list again. */
 const maxToldChanges = 500;
-
-/** Nobody opens what lies in here, and it changes a lot. */
-const excludes = [".git", "node_modules"];
 
 /** Tells spaces what changes in the folders of devices that their members look at. */
 export class FolderNews {
@@ -48,7 +46,7 @@ export class FolderNews {
       changed.add(posix.relative(root, path));
     });
     await line
-      .call("fs.watchRoot", { watchId: containerId, rootPath: root, excludes })
+      .call("fs.watchRoot", { watchId: containerId, rootPath: root, excludes: closedFolders })
       .catch(() => this.followed.delete(containerId));
   }
 

@@ -29,6 +29,14 @@ export class DatabaseCredentials {
     return uri;
   }
 
+  /** The address may have been written when the databases had another port. */
+  correctPort(row: SqlRow, port: number): void {
+    const secret = this.secretOf(row);
+    const uri = String((secret && this.parts.vault.read(String(secret.id))?.value) ?? "");
+    const corrected = uri.replace(/(?<=@127\.0\.0\.1:)\d+/, String(port));
+    if (corrected !== uri && uri.endsWith(`/${row.id}`)) this.keep(row, corrected);
+  }
+
   isRight(databaseId: string, password: string): boolean {
     const sql = "SELECT hash FROM database_passwords WHERE database_id = ?";
     const [row] = this.parts.database.all(sql, [databaseId]);

@@ -13,10 +13,14 @@ export class RealtimeSync {
 
   constructor(private readonly parts: Parts) {}
 
-  /** Goes on with what the last service has left undone. */
+  /** Goes on with what the last service has left undone. That may have had another port. */
   start(): void {
     for (const row of this.parts.database.all("SELECT * FROM databases") as SqlRow[]) {
-      this.goOn(String(row.id));
+      const id = String(row.id);
+      const { sync } = readConfig(row);
+      const url = this.urlOf(id);
+      if (sync?.url && sync.url !== url) this.write(id, { ...sync, url });
+      this.goOn(id);
     }
   }
 
@@ -51,7 +55,11 @@ export class RealtimeSync {
     if (name.startsWith(failingName)) {
       return { status: "error", error: "The changes of this database can't be followed." };
     }
-    return { status: "ready", url: `${this.parts.settings.url}/database-changes/${databaseId}` };
+    return { status: "ready", url: this.urlOf(databaseId) };
+  }
+
+  private urlOf(databaseId: string): string {
+    return `${this.parts.settings.url}/database-changes/${databaseId}`;
   }
 
   private statusOf(databaseId: string) {

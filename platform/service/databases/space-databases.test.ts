@@ -105,8 +105,8 @@ test.concurrent(
     await expect(connect(dbUri)).rejects.toMatchObject({ code: "28P01" });
     await restart();
     await call(`PATCH /${id}/restore`);
-    const { dbUri: latest } = (await call(`POST /${id}/credentials/regenerate`)).body;
-    const { rows } = await (await connect(latest)).query("SELECT name FROM goods");
+    // The databases have got another port.
+    const { rows } = await (await connect(await uriOf(id))).query("SELECT name FROM goods");
     expect(rows).toEqual([{ name: "tea" }]);
 
     await call(`DELETE /${id}`);

@@ -58,8 +58,15 @@ export class SpaceDatabases {
 
   start(): void {
     const { database, print } = this.parts;
-    if (database.all("SELECT 1 FROM databases LIMIT 1").length === 0) return;
-    this.server.listen().catch((error: Error) => print(error.message));
+    const known = database.all("SELECT * FROM databases") as SqlRow[];
+    if (known.length === 0) return;
+    const correctPorts = (port: number) => {
+      for (const row of known) this.credentials.correctPort(row, port);
+    };
+    this.server
+      .listen()
+      .then(correctPorts)
+      .catch((error: Error) => print(error.message));
     this.realtimeSync.start();
   }
 

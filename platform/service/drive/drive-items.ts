@@ -81,7 +81,7 @@ export class DriveItems {
     this.trash.putBack(String(item.id), folder);
     this.database.run("INSERT OR REPLACE INTO left_checkouts VALUES (?, ?, ?, ?, ?, ?, ?, ?)", [
       ...[item.id, item.space_id, item.checkout_computer_id, item.repo_url].map(String),
-      folder,
+      String(item.checkout_path),
       this.clock.now(),
       String(item.name),
       userId,

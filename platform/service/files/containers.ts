@@ -229,6 +229,14 @@ export class Containers {
     return names?.length ? followPath(disk, names) : null;
   }
 
+  /** What the row of an item should say of its checkout: the data folder may lie elsewhere than when it was written. */
+  checkoutPathOf({ checkout_computer_id, checkout_path, space_id }: SqlRow): string {
+    const disk = this.diskOf(String(checkout_computer_id), String(space_id));
+    const path = String(checkout_path);
+    const at = path.lastIndexOf(`${disk.slice(this.dataFolder.length)}/`);
+    return at < 0 ? path : this.dataFolder + path.slice(at);
+  }
+
   private ownFolder(containerId: string): string {
     return join(this.dataFolder, "files", folderName(containerId));
   }

@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
+import type { TurnOf } from "#shared/device/own-files.ts";
 import { compareFsEntries, type FsEntry, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import { Refusal } from "../refusal.ts";
 import { followPath } from "./disk-paths.ts";
@@ -53,35 +54,38 @@ export async function readPage(
   };
 }
 
-/** The listings of a directory and of those below it, level by level. Linked directories are left out. */
+/**
+ * The listings of a directory and of those below it, level by level: `minDepth` levels, and deeper ones until there are
+ * `budget` entries. What a project ignores comes behind all else.
+ */
 export async function readTree(
   path: string,
-  folder: string,
   { minDepth, budget }: { minDepth: number; budget: number },
-  read: (path: string, folder: string) => Promise<NamedEntry[]>,
+  turnOf: TurnOf,
+  list: (path: string) => Promise<ListedPage>,
 ): Promise<Record<string, ListedPage>> {
   const listings: Record<string, ListedPage> = {};
-  let level = [{ path, folder }];
+  const ignored: string[] = [];
+  let level = [path];
   let count = 0;
   for (let depth = 0; level.length > 0; depth++) {
-    const next: typeof level = [];
-    for (const { path, folder } of level) {
+    const next: string[] = [];
+    for (const place of level) {
       if (depth >= minDepth && count >= budget) return listings;
-      const entries = await read(path, folder).catch((error) => {
+      const page = await list(place).catch((error) => {
         if (depth === 0) throw error;
       });
-      // It has gone meanwhile.
-      if (!entries) continue;
-      const page = await readPage(folder, entries, maxPageSize);
-      listings[path] = page;
+      // It has gone meanwhile, or is closed to the user.
+      if (!page) continue;
+      listings[place] = page;
       count += page.entries.length;
       for (const { name, type } of page.entries) {
-        const place = join(folder, name);
-        const isOwn = type === "dir" && followPath(folder, [name]) === place;
-        if (isOwn) next.push({ path: posix.join(path, name), folder: place });
+        const below = posix.join(place, name);
+        const turn = type === "dir" ? turnOf(below, true) : "never";
+        if (turn !== "never") (turn === "first" ? next : ignored).push(below);
       }
     }
-    level = next;
+    level = next.length > 0 ? next : ignored.splice(0);
   }
   return listings;
 }

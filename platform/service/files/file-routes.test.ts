@@ -2,6 +2,7 @@ import fs, { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { contentHash } from "#shared/device/content-hash.ts";
+import type { ContentMatch, UnsearchedContainer } from "#shared/types/content-search.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -71,6 +72,12 @@ test("a tree has some levels always, and deeper ones as long as there is room", 
   expect(await listings({ minDepth: "2", budget: "0" })).toEqual(["", "a", "x"]);
   expect(await listings({ minDepth: "1", budget: "5" })).toEqual(["", "a", "x", "a/b"]);
   expect(await listings({ path: "a/b" })).toEqual(["a/b", "a/b/c", "a/b/c/d"]);
+
+  make(".git/objects/", "a/node_modules/b/", ".venv/lib/", "kept/in/");
+  writeFileSync(join(folder, ".gitignore"), "/kept");
+  const own = ["", "a", "x", "a/b", "a/b/c", "a/b/c/d"];
+  expect(await listings({})).toEqual([...own, ".venv", "kept", ".venv/lib", "kept/in"]);
+  expect(await listings({ budget: "12" })).toEqual(own);
 });
 
 test("links and dots never lead out of a container", async () => {
@@ -123,9 +130,32 @@ test("a file is found by its very name, and read in part", async () => {
 test("a search leaves out what programs keep, and what is large", async () => {
   make("a.txt", "in/a.txt", ".git/a.txt", "in/node_modules/a.txt");
   writeFileSync(join(folder, "large.txt"), `a.txt${" ".repeat(1_000_000)}`);
-  const { contentMatches } = (await askFs("fs/search", { mode: "content", query: "a.txt" })).body;
+  const query = { mode: "content", query: "a.txt" };
+  const { contentMatches } = (await askFs("fs/search", query)).body;
   expect(contentMatches).toMatchObject([{ path: "a.txt" }, { path: "in/a.txt" }]);
   expect(contentMatches).toHaveLength(2);
+});
+
+test("a search finds first what members have written, and says where there is more", async () => {
+  make("build/a.txt", "in/a.txt");
+  const other = { type: "storage", space_id: anna.spaceId, name: "Other", path: "Other" };
+  service.writeRow("drive_items", "zz", other);
+  const write = { path: "a.txt", content: "in/a.txt" };
+  await ask(service.url, `POST /spaces/${anna.spaceId}/containers/zz/write`, write, anna.token);
+  const search = async (maxResults: string) => {
+    const query = { mode: "content", query: "a.txt", maxResults };
+    const { contentMatches, unsearched } = (await askFs("fs/search", query)).body;
+    const found = contentMatches.map(({ containerId, path }: ContentMatch) =>
+      containerId === "zz" ? `other ${path}` : path,
+    );
+    return [found, unsearched.map(({ containerId }: UnsearchedContainer) => containerId)];
+  };
+  expect(await search("3")).toEqual([["in/a.txt", "other a.txt", "build/a.txt"], [containerId]]);
+  expect(await search("2")).toEqual([
+    ["in/a.txt", "other a.txt"],
+    [containerId, "zz"],
+  ]);
+  expect(await search("4")).toEqual([["in/a.txt", "other a.txt", "build/a.txt"], []]);
 });
 
 test("containers belong to one space, and one on a device that is away says so", async () => {

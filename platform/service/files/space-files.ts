@@ -1,5 +1,6 @@
 import { readFileSync, rmdirSync } from "node:fs";
-import { basename, dirname, posix } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
+import { type TurnOf, turnsIn } from "#shared/device/own-files.ts";
 import { type SkillRows, skillFile } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
@@ -12,6 +13,7 @@ import {
   readTree,
 } from "./directory-listing.ts";
 import {
+  entryAt,
   followPath,
   isOpenToWriting,
   isRunnable,
@@ -60,7 +62,6 @@ export class SpaceFiles {
     return { ...page, branch: found.container.branch };
   }
 
-  /** `minDepth` levels of directories, and deeper ones until there are `budget` entries. */
   async listTree(
     spaceId: string,
     containerId: string,
@@ -68,9 +69,15 @@ export class SpaceFiles {
     size: { minDepth: number; budget: number },
   ): Promise<{ listings: Record<string, ListedPage> } & Branched> {
     const { container, root, folder } = this.directoryAt(spaceId, containerId, path);
-    const listings = await readTree(path, folder, size, (path, folder) =>
-      this.watches.read(container, path, { root, folder }),
-    );
+    const placeOf = (below: string) => join(folder, posix.relative(path, below));
+    const turnOf = await turnsIn(root);
+    const turnOfOwn: TurnOf = (below, isFolder) =>
+      entryAt(placeOf(below))?.isSymbolicLink() ? "never" : turnOf(below, isFolder);
+    const listings = await readTree(path, size, turnOfOwn, async (below) => {
+      const place = { root, folder: placeOf(below) };
+      const entries = await this.watches.read(container, below, place);
+      return readPage(place.folder, entries, maxPageSize);
+    });
     return { branch: container.branch, listings };
   }
 

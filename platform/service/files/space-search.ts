@@ -1,4 +1,4 @@
-import { searchFolder } from "#shared/device/search-folder.ts";
+import { FolderSearch } from "#shared/device/search-folder.ts";
 import type {
   ContentMatch,
   ContentSearchReply,
@@ -15,6 +15,14 @@ interface SpaceSearch {
   signal: AbortSignal;
 }
 
+/** The last lines that come from a container. */
+interface LastLines {
+  id: string;
+  lines: FoundLine[];
+  isWhole: boolean;
+  isOffline?: boolean;
+}
+
 /** Looks for a text in the files of a space, wherever they lie: on the service's disk, and on devices meanwhile. */
 export async function searchSpace(
   { containers, deviceFolders }: ServiceParts,
@@ -24,9 +32,13 @@ export async function searchSpace(
 ): Promise<ContentSearchReply> {
   const contentMatches: ContentMatch[] = [];
   const unsearched: UnsearchedContainer[] = [];
+  const missing = () => limit - contentMatches.length;
   const add = (containerId: string, lines: FoundLine[]) => {
-    const rest = lines.slice(0, limit - contentMatches.length);
-    contentMatches.push(...rest.map((line) => ({ containerId, ...line })));
+    contentMatches.push(...lines.slice(0, missing()).map((line) => ({ containerId, ...line })));
+  };
+  const addLast = ({ id, lines, isWhole, isOffline = false }: LastLines) => {
+    if (!isWhole || lines.length > missing()) unsearched.push({ containerId: id, isOffline });
+    add(id, lines);
   };
 
   const enough = new AbortController();
@@ -35,31 +47,33 @@ export async function searchSpace(
     const folder = deviceFolders.find(spaceId, containerId);
     if (!folder) throw new Refusal(503, "computer_offline");
     await requireDevice(folder.computerId);
-    return deviceFolders.search(folder, { query, limit }, whileWanted);
+    const { lines, isWhole } = await deviceFolders.search(folder, { query, limit }, whileWanted);
+    return { lines, isWhole: isWhole && lines.length < limit };
   };
   const all = containers.ofSpace(spaceId);
   const onDevices = all
     .filter(({ folder }) => !folder)
-    .map(async ({ id }) => {
+    .map(async ({ id }): Promise<LastLines> => {
       const found = await searchDevice(id).catch((error) => {
         return { lines: [], isWhole: false, isOffline: error.message === "computer_offline" };
       });
-      return { id, isOffline: false, ...found };
+      return { id, ...found };
     });
 
-  for (const { id, folder } of all) {
-    if (!folder) continue;
-    const wanted = limit - contentMatches.length;
-    if (wanted === 0) break;
-    add(id, await searchFolder(folder, { query, limit: wanted, signal }));
+  const here = all.flatMap(({ id, folder }) => {
+    return folder ? { id, search: new FolderSearch(folder, { query, signal }) } : [];
+  });
+  for (const { id, search } of here) add(id, await search.findOwn(missing()));
+  if (missing() === 0) enough.abort();
+  const inOthers: LastLines[] = [];
+  let room = missing();
+  for (const { id, search } of here) {
+    const lines = await search.findInOthers(room);
+    inOthers.push({ id, lines, isWhole: search.isWhole });
+    room -= lines.length;
   }
-  if (contentMatches.length === limit) {
-    enough.abort();
-    return { contentMatches };
-  }
-  for (const { id, lines, isWhole, isOffline } of await Promise.all(onDevices)) {
-    add(id, lines);
-    if (!isWhole) unsearched.push({ containerId: id, isOffline });
-  }
+  // What members have on devices comes before what programs have made here.
+  for (const found of await Promise.all(onDevices)) addLast(found);
+  for (const found of inOthers) addLast(found);
   return { contentMatches, unsearched };
 }

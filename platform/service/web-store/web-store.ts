@@ -1,8 +1,9 @@
 import { createPrivateKey, generateKeyPairSync, type KeyObject } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join, relative } from "node:path";
 import { unzipSync } from "fflate";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 import { extensionIdOf, packExtension } from "./pack-extension.ts";
 
@@ -120,7 +121,7 @@ export class WebStore {
     if (!existsSync(path)) {
       mkdirSync(join(this.folder, "keys"), { recursive: true, mode: 0o700 });
       const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
-      writeFileSync(path, privateKey.export({ type: "pkcs8", format: "pem" }), { mode: 0o600 });
+      replaceFile(path, privateKey.export({ type: "pkcs8", format: "pem" }), { mode: 0o600 });
     }
     return createPrivateKey(readFileSync(path));
   }

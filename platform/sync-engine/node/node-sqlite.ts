@@ -1,5 +1,6 @@
 import sqlite, { type Statement } from "node-sqlite3-wasm";
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
+import { sqlFunctions } from "#shared/sync/sql-functions.ts";
 import type { Sqlite, StatementResult } from "../sqlite.ts";
 
 /** A database file, or one in memory, read by the build of SQLite for Node.js. */
@@ -16,6 +17,9 @@ export class NodeSqlite implements Sqlite {
       PRAGMA locking_mode = EXCLUSIVE;
       PRAGMA journal_mode = WAL;
       PRAGMA synchronous = OFF;`);
+    for (const [name, run] of Object.entries(sqlFunctions)) {
+      this.database.function(name, (value) => run(value as SqlValue), { deterministic: true });
+    }
   }
 
   run(sql: string, params: readonly SqlValue[] = []): StatementResult {

@@ -14,7 +14,7 @@ export const workerLock = (hostId: string) => `sync-engine worker ${hostId}`;
 
 /** Which version of the program a window runs, as far as the file is concerned. */
 export interface Edition {
-  /** The schema as JSON. */
+  /** As JSON, with the names of the functions that statements call. */
   schema: string;
   /** Of two pages that differ, the one that was loaded later has the newer program. */
   loadedAt: number;
@@ -29,7 +29,7 @@ export type BoardMessage =
   | { type: "joined" }
   /** The host has opened the file, so any other one is gone. */
   | { type: "hosted"; hostId: string; edition: Edition }
-  /** A window needs tables that this host does not keep: it is to leave the file to others. */
+  /** A window needs tables or functions that this host does not have: it is to leave the file to others. */
   | { type: "outdated"; hostId: string; windowId: string }
   /** A window asks for a session over the broadcast channel `line`; a first message confirms it. */
   | { type: "open"; windowId: string; line: string };

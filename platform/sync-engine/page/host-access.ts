@@ -1,4 +1,5 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
+import { sqlFunctions } from "#shared/sync/sql-functions.ts";
 import { type EngineAccess, type EngineSession, type EngineWindow, notices } from "../session.ts";
 import { type BoardMessage, type Edition, fileName, isOutdated, windowLock } from "./board.ts";
 import { CallLine, type Line } from "./calls.ts";
@@ -41,7 +42,8 @@ export class HostAccess implements EngineAccess {
 
   constructor(private readonly options: SyncDatabaseOptions) {
     this.name = fileName(options.database.dbFilename);
-    this.edition = { schema: JSON.stringify(options.schema), loadedAt: performance.timeOrigin };
+    const schema = JSON.stringify([options.schema, Object.keys(sqlFunctions)]);
+    this.edition = { schema, loadedAt: performance.timeOrigin };
     this.board = new BroadcastChannel(this.name);
     void this.takeTurns();
     void this.followOthers();

@@ -1,5 +1,6 @@
 import type { Database, Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
+import { sqlFunctions } from "#shared/sync/sql-functions.ts";
 import type { Sqlite, StatementResult } from "../sqlite.ts";
 
 /** Functions of the compiled library as they are: numbers in, a number out, and no conversion. */
@@ -58,6 +59,11 @@ export class WasmSqlite implements Sqlite {
   ) {
     this.library = sqlite3.wasm.exports;
     this.database = connection.pointer as number;
+    for (const [name, run] of Object.entries(sqlFunctions)) {
+      connection.createFunction(name, (_, value) => run(value as SqlValue), {
+        deterministic: true,
+      });
+    }
   }
 
   run(sql: string, params: readonly SqlValue[] = []): StatementResult {

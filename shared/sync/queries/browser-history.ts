@@ -20,6 +20,20 @@ export function selectHistoryUrlsPage(
     ORDER BY last_visit_time DESC LIMIT ${limit} OFFSET ${offset}`;
 }
 
+/** Pages that were last visited between two times. */
+export function selectVisitedUrls(
+  spaceId: Maybe,
+  search: Maybe,
+  from: number,
+  to: number,
+  limit: number,
+): Query {
+  return sqlIfGiven`
+    SELECT * FROM browser_history_urls
+    WHERE space_id = ${spaceId} AND last_visit_time BETWEEN ${from} AND ${to} AND ${isListed(search)}
+    ORDER BY last_visit_time DESC LIMIT ${limit}`;
+}
+
 export function countHistoryUrls(spaceId: Maybe, search?: Maybe): Query {
   return sqlIfGiven`
     SELECT COUNT(*) AS count FROM browser_history_urls

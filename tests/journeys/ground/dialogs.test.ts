@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import type { MemoryDialog } from "#shared/runtime/platforms/bridge/memory-dialog.ts";
 import type { MemoryQuit } from "#shared/runtime/platforms/bridge/memory-quit.ts";
+import { noLosses } from "#shared/types/shell-dialogs.ts";
 import { journey } from "../journey.ts";
 
 const contents = `
@@ -30,9 +31,8 @@ journey("asks before quitting, and answers the shell once each time", async ({ p
     () => dialog.getByRole("button", { name: "Close window" }).click(),
     () => dialog.getByRole("button", { name: "Quit Tovane" }).click(),
   ]) {
-    await shell.evaluate(({ quit }) =>
-      quit.requests.send({ windowCount: 3, endingShells: [], typedPages: [] }),
-    );
+    const request = { windowCount: 3, ...noLosses };
+    await shell.evaluate(({ quit }, request) => quit.requests.send(request), request);
     await dialog.getByText("All 3 windows will close").waitFor();
     await answer();
     await dialog.waitFor({ state: "detached" });

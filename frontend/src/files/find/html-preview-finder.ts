@@ -76,7 +76,7 @@ export function findTextRanges(root: Element, query: string): Range[] {
     while ((pieces[next + 1]?.start ?? Number.POSITIVE_INFINITY) <= place) next++;
     return pieces[next] as TextPiece;
   };
-  const search = new TextSearch(withPlainBlanks(query));
+  const search = new TextSearch(query);
   return search.search(text).map((start) => {
     const end = search.endOf(text, start);
     const range = document.createRange();
@@ -118,11 +118,8 @@ function readVisibleText(root: Element): { text: string; pieces: TextPiece[] } {
     pieces.push({ node, start: text.length });
     text += node.data;
   }
-  return { text: withPlainBlanks(text), pieces };
+  return { text, pieces };
 }
-
-/** A blank that keeps two words in one line looks like any other. */
-const withPlainBlanks = (text: string) => text.replaceAll("\u00a0", " ");
 
 function blockAround(element: Element): Element {
   let block = element;

@@ -1,4 +1,5 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import { noLosses } from "#shared/types/shell-dialogs.ts";
 import type { Announcement } from "../../overlay/dialogs/announcement.tsx";
 import type { ConfirmDialog } from "../../overlay/dialogs/confirm-dialog.tsx";
 import type { CreateDatabase, RenameDatabase } from "../../overlay/dialogs/database-dialogs.tsx";
@@ -112,11 +113,13 @@ export const programPanels = {
   [PanelContentKey.QuitDialog]: panelSample<typeof QuitDialog>(
     { kind: "modal", maxWidth: 400 },
     {
-      "one window": { windowCount: 1, endingShells: [], typedPages: [] },
+      "one window": { windowCount: 1, ...noLosses, downloads: ["film.mkv"] },
       "three windows": {
         windowCount: 3,
         endingShells: ["npm test -- --watch", "bash"],
         typedPages: ["Guest book"],
+        downloads: ["film.mkv"],
+        uploads: ["plan.pdf"],
       },
     },
   ),

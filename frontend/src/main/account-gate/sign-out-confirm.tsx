@@ -4,21 +4,21 @@ import { countDrafts } from "#shared/runtime/session/count-drafts.ts";
 import type { WaitingWork } from "#shared/runtime/session/waiting-work.ts";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { type ModalPanel, PanelContentKey } from "#shared/types/overlay.ts";
+import { hasLosses, type Losses, noLosses } from "#shared/types/shell-dialogs.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
 
 /** Most have nothing to send; a word about it would only flash. */
 const sendingShownAfterMs = 300;
 
-interface LeftWork extends WaitingWork {
+interface LeftWork extends WaitingWork, Losses {
   drafts: number;
-  typedPages: string[];
 }
 
-const nothingLeft: LeftWork = { messages: 0, changes: 0, drafts: 0, typedPages: [] };
+const nothingLeft: LeftWork = { messages: 0, changes: 0, drafts: 0, ...noLosses };
 
-function losesWork({ isUnreadable = false, typedPages, ...left }: LeftWork): boolean {
-  return isUnreadable || left.messages + left.changes + left.drafts + typedPages.length > 0;
+function losesWork({ isUnreadable = false, ...left }: LeftWork): boolean {
+  return isUnreadable || left.messages + left.changes + left.drafts > 0 || hasLosses(left);
 }
 
 interface SignOutConfirmProps {
@@ -65,7 +65,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
       ? {
           ...(await session.sendWaitingWork()),
           drafts: countDrafts(runtime),
-          typedPages: await runtime.listTypedPages(session.user?.id),
+          ...(await runtime.listLosses(session.user?.id)),
         }
       : left;
     clearTimeout(showSending);

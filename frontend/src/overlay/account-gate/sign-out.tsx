@@ -40,6 +40,8 @@ interface SignOutProps {
   drafts?: number;
   /** The titles of web pages that hold typed text. */
   typedPages?: string[];
+  /** The names of files on their way into the drive. */
+  uploads?: string[];
   onAction(action: SignOutAction): void;
 }
 
@@ -51,6 +53,7 @@ export function SignOut({
   isUnreadable = false,
   drafts = 0,
   typedPages = [],
+  uploads = [],
   onAction,
 }: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
@@ -61,6 +64,7 @@ export function SignOut({
     draftsText(drafts),
     typedPages.length > 0 &&
       listBelow(t`What you have typed in these pages would be lost:`, typedPages),
+    uploads.length > 0 && listBelow(t`These files would not arrive in the drive:`, uploads),
   ].filter(Boolean);
   const hasLosses = losses.length > 0;
   const cancel = useRef<HTMLButtonElement>(null);

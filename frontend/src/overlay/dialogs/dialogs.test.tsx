@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+
 import { act, type ReactElement } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { noLosses } from "#shared/types/shell-dialogs.ts";
 import { ConfirmDialog, type ConfirmDialogFields } from "./confirm-dialog.tsx";
 import { PickerDialog } from "./picker-dialog.tsx";
 import { QuitDialog } from "./quit-dialog.tsx";
@@ -126,12 +128,20 @@ test.each([
     'end only with "Quit Tovane"',
   ],
 ])("asks about %d open windows", async (windowCount, focused, message, end) => {
-  await draw(<QuitDialog {...{ windowCount, endingShells: [], typedPages: [] }} {...callbacks} />);
+  await draw(<QuitDialog {...{ windowCount, ...noLosses }} {...callbacks} />);
   expect(document.activeElement?.textContent).toBe(focused);
   expect(container.textContent).toContain(message);
-  expect(container.textContent).not.toMatch(/Terminals|lost/);
-  const losses = { windowCount, endingShells: ["sleep 1000"], typedPages: ["Guest book"] };
+  expect(container.textContent).not.toMatch(/Terminals|lost|ownloads|drive/);
+  const losses = {
+    endingShells: ["sleep 1000"],
+    typedPages: ["Guest book"],
+    downloads: ["film.mkv"],
+    uploads: ["plan.pdf"],
+    windowCount,
+  };
   await draw(<QuitDialog {...losses} {...callbacks} />);
   expect(container.textContent).toContain(`${end}:\nsleep 1000`);
   expect(container.textContent).toContain("lost:\nGuest book");
+  expect(container.textContent).toContain(`${end}:\nfilm.mkv`);
+  expect(container.textContent).toContain("drive:\nplan.pdf");
 });

@@ -25,6 +25,8 @@ export function QuitDialog({
   windowCount,
   endingShells,
   typedPages,
+  downloads,
+  uploads,
   onAction,
 }: PanelContentProps & QuitRequest) {
   const hasOtherWindows = windowCount > 1;
@@ -61,6 +63,19 @@ export function QuitDialog({
         )}
         {typedPages.length > 0 && (
           <Note>{listBelow(t`What you have typed in these pages may be lost:`, typedPages)}</Note>
+        )}
+        {downloads.length > 0 && (
+          <Note>
+            {listBelow(
+              hasOtherWindows
+                ? t`Downloads end only with "Quit Tovane":`
+                : t`These downloads end now:`,
+              downloads,
+            )}
+          </Note>
+        )}
+        {uploads.length > 0 && (
+          <Note>{listBelow(t`These files would not arrive in the drive:`, uploads)}</Note>
         )}
         <DialogButtons>
           {hasOtherWindows && (

@@ -154,14 +154,14 @@ class SegmentSearch {
 }
 
 /**
- * Spares most segments the parsing. Words are shown as they are stored, but for marks within them, and
- * for links and named characters, of which only the parser knows what shows.
+ * Spares most segments the parsing. Words are shown as they are stored, but for marks within them, for
+ * links and named characters, of which only the parser knows what shows, and for words in one sign, as "㈱".
  */
 function quickLookFor(query: string): (content: string) => boolean {
   const words = query.match(/[\p{L}\p{N}]+/gu) ?? [];
   const patterns = words.map((word) => searchPattern(word, "*_~`\\\\"));
   return (content) =>
-    /[\]&]/.test(content) || patterns.every((pattern) => content.search(pattern) >= 0);
+    /[\]&\u3220-\u3243]/.test(content) || patterns.every((pattern) => content.search(pattern) >= 0);
 }
 
 const searches = new WeakMap<SearchParts, SegmentSearch>();

@@ -12,6 +12,9 @@ const apps = "apps";
 
 const ending = ".git";
 
+/** What may be the service's, before the name of a repository. */
+const ownAddress = /http:\/\/127\.0\.0\.1:\d+\/git(?=\/(\w[\w.-]*\/\w[\w.-]*)\.git\b)/g;
+
 export interface HostedRepository {
   /** With its owner, as in "acme/website". */
   name: string;
@@ -68,6 +71,13 @@ export class CodeHost {
     // Some disks take capitals for small letters.
     const isOfApp = name.toLowerCase().startsWith(appRepository(""));
     return { name, folder, isPublic: existsSync(join(folder, publicMark)), isOfApp };
+  }
+
+  /** The text with all addresses of repositories here below this one, whichever port the service had before. */
+  readdress(text: string, codeHostUrl: string): string {
+    return text.replace(ownAddress, (before, name) =>
+      statsAt(this.folderOf(name)) ? codeHostUrl : before,
+    );
   }
 
   /** Without those of apps, whose names are known in their spaces alone. */

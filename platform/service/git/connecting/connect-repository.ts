@@ -60,7 +60,7 @@ export async function connectRepository(
       credential_id: chosenId ?? ownId,
     });
     if (!left) return;
-    rows.write("drive_items", itemId, { checkout_path: left.folder });
+    rows.write("drive_items", itemId, { checkout_path: left.path });
     database.run("DELETE FROM left_checkouts WHERE item_id = ?", [itemId]);
   });
   if (left) void checkouts.status({ spaceId, itemId, userId }).catch(() => {});
@@ -75,7 +75,7 @@ export async function connectRepository(
 function leftCheckout(
   { containers, database, rows }: ServiceParts,
   { spaceId, computerId, url }: { spaceId: string; computerId: string; url: string },
-): { itemId: string; folder: string } | null {
+): { itemId: string; path: string } | null {
   const found = database.all(
     `SELECT item_id, path FROM left_checkouts
      WHERE space_id = ? AND computer_id = ? AND repo_url = ? ORDER BY left_at DESC`,
@@ -86,7 +86,7 @@ function leftCheckout(
     const folder = containers.checkoutOf(item as SqlRow);
     const isFree = rows.read("drive_items", String(item_id)) === null;
     if (folder && isFree && existsSync(join(folder, ".git"))) {
-      return { itemId: String(item_id), folder };
+      return { itemId: String(item_id), path: String(path) };
     }
   }
   return null;

@@ -6,7 +6,9 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { createServer } from "node:http";
@@ -353,4 +355,37 @@ test("a repository that is connected again has its folder, with open work and wh
   const again = await connect(addressOf("acme/website"));
   expect(again.body.id).toBe(body.id);
   expect(await cloned(body.id)).toMatchObject({ checkout_path: checkout, uncommitted_count: 2 });
+});
+
+test("repositories follow the service to another folder and port, with work that nobody has pushed", async () => {
+  const token = { name: "Mine", token: "open-sesame" };
+  const credentialId = (await call("POST git/credentials/pat", token)).body.id;
+  const options = { authMode: "credential", credentialId };
+  const { body: notes } = await connect(addressOf("acme/notes"), options);
+  const { body: left } = await connect(addressOf("acme/empty"));
+  const fileIn = (id: string) => join(String(itemOf(id)?.checkout_path), "draft.txt");
+  for (const { id } of [notes, left]) {
+    await cloned(id);
+    writeFileSync(fileIn(id), "Not pushed");
+    expect((await call(`POST git/${id}/commit`, { message: "Draft" })).status).toBe(200);
+  }
+  await anna.upload([{ table: "drive_items", op: "DELETE", id: left.id }]);
+
+  await service.close();
+  const moved = `${folder}-moved`;
+  renameSync(folder, moved);
+  onTestFinished(() => rmSync(moved, { recursive: true }));
+  folder = `${folder}-link`;
+  symlinkSync(moved, folder);
+  service = await startTestService({ file: join(folder, "service.db") });
+  anna = await signIn(service.url, "anna");
+
+  expect(itemOf(notes.id)).toMatchObject({ repo_url: addressOf("acme/notes"), commits_ahead: 1 });
+  expect((await call(`POST git/${notes.id}/push`, {})).status).toBe(200);
+  expect(itemOf(notes.id)).toMatchObject({ commits_ahead: 0 });
+  for (let time = 1; time <= 2; time++) {
+    expect((await connect(addressOf("acme/empty"))).body.id).toBe(left.id);
+    expect(readFileSync(fileIn(left.id), "utf8")).toBe("Not pushed");
+    await anna.upload([{ table: "drive_items", op: "DELETE", id: left.id }]);
+  }
 });

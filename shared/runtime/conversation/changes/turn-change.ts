@@ -1,3 +1,4 @@
+import { isIgnoredChangePath } from "../../../ignored-names.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type {
   ManifestReply,
@@ -5,7 +6,6 @@ import type {
   TurnChangePathKind,
   TurnChangeType,
 } from "../../../types/changes.ts";
-import { isIgnoredChangePath } from "./ignored-names.ts";
 
 /** The service may set others, which mean nothing here. */
 export type TurnChangeStatus = "accepted" | "restored" | "expired" | (string & {});

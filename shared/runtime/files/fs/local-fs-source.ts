@@ -1,6 +1,6 @@
+import { IgnorePatterns } from "../../../ignore-patterns.ts";
+import { DEFAULT_IGNORES } from "../../../ignored-names.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { IgnorePatterns } from "../../conversation/changes/ignore-patterns.ts";
-import { DEFAULT_IGNORES } from "../../conversation/changes/ignored-names.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
 import type { DeviceFiles } from "./device-files.ts";

@@ -1,4 +1,4 @@
-import type { QuitBridge, QuitRequest } from "../../../types/shell-dialogs.ts";
+import { noLosses, type QuitBridge, type QuitRequest } from "../../../types/shell-dialogs.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `quit`. */
@@ -10,7 +10,7 @@ export class MemoryQuit implements QuitBridge {
   noteDrawn() {}
 
   async listLosses() {
-    return { endingShells: [], typedPages: [] };
+    return noLosses;
   }
 
   cancel() {

@@ -3,7 +3,7 @@ import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
-import type { PrintedSite } from "../../../types/shell-dialogs.ts";
+import type { Losses, PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
 import { tabAwaitingField } from "../../browser/tab/tab-awaiting-field.ts";
@@ -159,9 +159,8 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
-  override async listTypedPages(userId?: string): Promise<string[]> {
-    const losses = await bridge().quit?.listLosses(userId);
-    return losses?.typedPages ?? [];
+  override async listLosses(userId?: string): Promise<Losses> {
+    return (await bridge().quit?.listLosses(userId)) ?? super.listLosses(userId);
   }
 
   override async registerLocalMount(containerId: string, path: string): Promise<void> {

@@ -3,6 +3,7 @@ import { action, computed, observable, observableRef, reaction, runInAction } fr
 import { listBelow } from "../../../list-below.ts";
 import { toError } from "../../../to-error.ts";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
+import { hasLosses } from "../../../types/shell-dialogs.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { takeFirstWords } from "../../ground/page/take-first-words.ts";
@@ -176,15 +177,21 @@ export class AccountGateStore implements RuntimeModule {
     return this.finishSignIn(() => this.runtime.authFlow.signInWithApple());
   }
 
-  /** The window's web pages end when it goes over to another account, or to the device. */
+  /** The window's web pages and uploads end when it goes over to another account, or to the device. */
   async mayEndPages(nextUserId?: string): Promise<boolean> {
     const { runtime } = this;
     if (runtime.session.user?.id === nextUserId) return true;
-    const pages = await runtime.listTypedPages();
-    if (pages.length === 0) return true;
+    const losses = await runtime.listLosses();
+    if (!hasLosses(losses)) return true;
+    const { typedPages, uploads } = losses;
+    const lists = [
+      typedPages.length > 0 &&
+        listBelow(t`What you have typed in these pages may be lost:`, typedPages),
+      uploads.length > 0 && listBelow(t`These files would not arrive in the drive:`, uploads),
+    ];
     return runtime.confirm({
-      title: t`Leave these pages?`,
-      description: listBelow(t`What you have typed in these pages may be lost:`, pages),
+      title: typedPages.length > 0 ? t`Leave these pages?` : t`End these uploads?`,
+      description: lists.filter(Boolean).join("\n"),
       confirmLabel: t`Leave`,
     });
   }

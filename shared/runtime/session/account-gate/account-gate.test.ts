@@ -1,8 +1,10 @@
 // @vitest-environment happy-dom
+
 import { observable, runInAction } from "mobx";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
 import type { MenuEntry } from "../../../types/menu.ts";
+import { noLosses } from "../../../types/shell-dialogs.ts";
 import { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import { catchFirstWords, findFirstWords } from "../../ground/page/first-words.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
@@ -118,7 +120,8 @@ test("holds the cover for a frame after the picker, and through a picker that co
 
 test("no page with typed text ends before the user has agreed", async () => {
   const { gate, runtime, session } = setUp({ activeId: "anna" });
-  vi.spyOn(runtime, "listTypedPages").mockResolvedValue(["Guest book"]);
+  const losses = { ...noLosses, typedPages: ["Guest book"] };
+  vi.spyOn(runtime, "listLosses").mockResolvedValue(losses);
   const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
   const enterComputer = vi.spyOn(session, "enterComputer");
   const change = async () => {

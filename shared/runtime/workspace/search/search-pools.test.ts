@@ -46,6 +46,7 @@ add(
   { name: "Think", description: "Makes a plan" },
   { name: "İzmir'de IŞIK" },
   { name: "Hauptstraße ＡＢ１" },
+  { name: "Oma Ka\u0308the’s 見積書（改）㈱" },
 );
 add(
   "automations",
@@ -79,6 +80,8 @@ test.each<[string, Partial<PoolSearch>, string[]]>([
   ["ıZMİR", {}, ["İzmir'de IŞIK"]],
   ["strasse ab1", {}, ["Hauptstraße ＡＢ１"]],
   ["STRAẞE ａ", {}, ["Hauptstraße ＡＢ１"]],
+  ["käthe's", {}, ["Oma Ka\u0308the’s 見積書（改）㈱"]],
+  ["見積書（改）㈱", {}, ["Oma Ka\u0308the’s 見積書（改）㈱"]],
   ["skill", {}, []],
   ["plan", { spaceId: null }, []],
 ])("finds for %j with %j", async (query, more, labels) => {

@@ -1,6 +1,7 @@
 import { posix } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { keptFolders } from "#shared/device/disk-paths.ts";
+import { closedFolders } from "#shared/device/own-files.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { strictness } from "#shared/types/tool-policy.ts";
 import { decidingRule } from "../../../ai-safety/deciding-rule.ts";
@@ -21,7 +22,7 @@ interface FileSearch {
 /** Rules take their time, and a large folder has more files than others could wait for. */
 const judgedAtOnce = 200;
 
-const unsearched = [".git", "node_modules", keptFolders];
+const unsearched = [...closedFolders, keptFolders];
 
 /** `grep` marks with it where a hit begins, unless the pattern fits nothing at all. */
 const hitMark = "\\033[01;31m";

@@ -26,6 +26,11 @@ test("an extension finds, adds and removes what was visited in its own space", a
     { url: "https://b.test/", title: "", visitCount: 1, lastVisitTime: 3000 },
     { url: "https://a.test/", title: "A", visitCount: 2, lastVisitTime: 2000 },
   ]);
+  const since = { text: "", startTime: 2000.5, endTime: 3000 };
+  expect(await ask("history.search", since)).toMatchObject([{ url: "https://b.test/" }]);
+  expect(await ask("history.search", { endTime: 2999 })).toMatchObject([
+    { url: "https://a.test/" },
+  ]);
   expect(await ask("topSites.get")).toEqual([
     { url: "https://a.test/", title: "A" },
     { url: "https://b.test/", title: "https://b.test/" },

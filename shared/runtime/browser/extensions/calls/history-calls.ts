@@ -1,7 +1,7 @@
 import {
   selectHistoryUrl,
-  selectHistoryUrlsPage,
   selectMostVisitedUrls,
+  selectVisitedUrls,
 } from "../../../../sync/queries/browser-history.ts";
 import type { Query } from "../../../../sync/queries/sql.ts";
 import type { HistoryRow } from "../../history/visited-pages.ts";
@@ -12,10 +12,16 @@ const topSites = 10;
 
 /** Of the space in which the extension runs. */
 export const historyCalls: ChromeCalls = {
-  "history.search": async ({ text, maxResults }, context) => {
+  "history.search": async ({ text, maxResults, startTime, endTime }, context) => {
     const limit = Number(maxResults) || foundPages;
     const rows = await read(context, (spaceId) =>
-      selectHistoryUrlsPage(spaceId, String(text ?? ""), limit),
+      selectVisitedUrls(
+        spaceId,
+        String(text ?? ""),
+        numberOf(startTime) ?? 0,
+        numberOf(endTime) ?? Number.MAX_SAFE_INTEGER,
+        limit,
+      ),
     );
     return rows.map((row) => ({
       url: row.url,

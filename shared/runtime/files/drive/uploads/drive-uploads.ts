@@ -46,7 +46,8 @@ interface UploadOptions extends Omit<DroppedContent, "files"> {
 export class DriveUploads {
   /** The file that is on its way. */
   @observableRef private accessor current: FsPlace | null = null;
-  @observable private accessor waitingCount = 0;
+  /** Until it has been sent, or given up. */
+  private readonly waiting = observable.set<Uploaded>([], { deep: false });
   /** Batches with files that have not been sent. */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
@@ -61,7 +62,12 @@ export class DriveUploads {
   }
 
   get isUploading(): boolean {
-    return this.waitingCount > 0;
+    return this.waiting.size > 0;
+  }
+
+  /** Of the files that would end with the page. */
+  get names(): string[] {
+    return Array.from(this.waiting, ({ path }) => path);
   }
 
   /** Whether the file of this row is on its way, be it from another container, or one that a closed folder hides. */
@@ -97,7 +103,7 @@ export class DriveUploads {
     let failure: unknown = null;
     const batch = new UploadBatch(target);
     this.batches.add(batch);
-    this.addWaiting(all.length);
+    this.awaitAll(all);
     const uploading = this.last.then(async () => {
       for (const uploaded of all) {
         this.failure = null;
@@ -108,7 +114,7 @@ export class DriveUploads {
           left.push(uploaded);
           failure = this.failure;
         }
-        this.addWaiting(-1);
+        this.endWaiting(uploaded);
       }
       this.batches.delete(batch);
     });
@@ -212,8 +218,12 @@ export class DriveUploads {
     this.current = place;
   }
 
-  @action private addWaiting(count: number) {
-    this.waitingCount += count;
+  @action private awaitAll(all: readonly Uploaded[]) {
+    for (const uploaded of all) this.waiting.add(uploaded);
+  }
+
+  @action private endWaiting(uploaded: Uploaded) {
+    this.waiting.delete(uploaded);
   }
 }
 
