@@ -8,7 +8,8 @@ interface Found {
 
 /**
  * Whether the page's own document is connected with another device, as in a call or while it sends a file. No script but
- * the site's own reaches such a connection. It takes a moment in which the page stands still.
+ * the site's own reaches such a connection. So the page's memory is searched, which takes seconds if that is large, and the
+ * page stands still meanwhile.
  */
 export async function isConnected(page: WebContents): Promise<boolean> {
   const ask = (method: string, params: object) =>

@@ -630,7 +630,8 @@ describe.each([
 
   testOfContent("a page that is connected with another device does not go by itself", async () => {
     const id = await openTab(stage.addressOf("/untitled"));
-    const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id), { comesBack: true }));
+    const asks = (leaving = {}) =>
+      valueIn(engine.page.asksBeforeLeaving(contextOf(id), { comesBack: true, ...leaving }));
     const run = (script: string) =>
       valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
     expect(await asks()).toBe(false);
@@ -647,7 +648,7 @@ describe.each([
       await isOpen;
       globalThis.hangUp = () => [caller, called].forEach((end) => end.close());
     })()`);
-    expect(await asks()).toBe(true);
+    expect([await asks(), await asks({ ignoresCalls: true })]).toEqual([true, false]);
     await run("hangUp()");
     await eventually(async () => expect(await asks()).toBe(false));
     await valueIn(engine.lifecycle.destroyTab(contextOf(id)));

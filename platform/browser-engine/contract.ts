@@ -145,11 +145,12 @@ export interface PageOperations {
   exitFullscreen(context: OperationContext): Answer;
   /**
    * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
-   * fields, and loses what it has drawn itself, and its calls. Null for one that has not answered in time, and is not known to hang.
+   * fields, and loses what it has drawn itself, and its calls. To find these may take seconds, unless `ignoresCalls` is set.
+   * Null for one that has not answered in time, and is not known to hang.
    */
   asksBeforeLeaving(
     context: OperationContext,
-    input?: { comesBack?: boolean },
+    input?: { comesBack?: boolean; ignoresCalls?: boolean },
   ): Answer<boolean | null>;
 }
 

@@ -56,10 +56,10 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
       tabs.run(context, async ({ view }) => {
         if (view) await runInPage(view.page, scriptOf(leaveFullscreen));
       }),
-    asksBeforeLeaving: (context, { comesBack = false } = {}) =>
+    asksBeforeLeaving: (context, { comesBack = false, ignoresCalls = !comesBack } = {}) =>
       tabs.run(context, async ({ isHanging, view }) => {
         if (!view || view.page.isCrashed() || isHanging) return false;
-        return asksInTime(view.page, comesBack);
+        return asksInTime(view.page, { comesBack, ignoresCalls });
       }),
   };
 }
@@ -71,7 +71,10 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
 }
 
 /** The first document that would lose something settles it. Null when the page's own one does not answer. */
-async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolean | null> {
+async function asksInTime(
+  page: WebContents,
+  { comesBack, ignoresCalls }: { comesBack: boolean; ignoresCalls: boolean },
+): Promise<boolean | null> {
   const script = scriptOf(wouldLoseText, comesBack);
   const ask = async () => {
     const [own, ...embedded] = await page.frames();
@@ -79,7 +82,7 @@ async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolea
       atMost(embeddedQuestionMs, frame.executeJavaScript(script)),
     );
     if (own) answers.push(own.executeJavaScript(script));
-    if (comesBack) answers.push(isConnected(page));
+    if (!ignoresCalls) answers.push(isConnected(page));
     const agreed = answers.map(async (answer) => {
       if (!(await answer)) throw new Error("Nothing would be lost");
       return true;

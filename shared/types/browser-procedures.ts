@@ -61,7 +61,7 @@ export interface BrowserProcedures {
   "browser.engine.page.toggleDevTools": OnTab;
   "browser.engine.page.exitFullscreen": OnTab;
   "browser.engine.page.asksBeforeLeaving": OnTab<
-    { comesBack?: boolean } | undefined,
+    { comesBack?: boolean; ignoresCalls?: boolean } | undefined,
     boolean | null
   >;
 

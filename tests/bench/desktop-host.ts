@@ -20,6 +20,14 @@ const html = `<!doctype html><title>Page</title><p>Hello
 /** The best of several counts: other programs can only make a start slower. */
 const starts = 5;
 
+/** Of Chromium without the program. */
+export const plainSwitches = [
+  "--headless=new",
+  "--no-first-run",
+  "--disable-background-networking",
+  ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+];
+
 /** What the desktop host costs beside a plain Chromium window, and how much it talks. */
 export async function measureDesktopHost(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), "bench-desktop-"));
@@ -81,9 +89,7 @@ export async function startPlainWindow(
 ): Promise<number> {
   const startedAt = performance.now();
   const painted = pages.painted();
-  const switches = ["--headless=new", "--no-first-run", "--disable-background-networking"];
-  if (process.getuid?.() === 0) switches.push("--no-sandbox");
-  const options = [`--app=${pages.url}`, `--user-data-dir=${profile}`, ...switches];
+  const options = [`--app=${pages.url}`, `--user-data-dir=${profile}`, ...plainSwitches];
   const browser = spawn(findBrowser(), options, { stdio: "ignore" });
   await painted;
   const ms = performance.now() - startedAt;

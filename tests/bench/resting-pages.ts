@@ -1,10 +1,19 @@
-import { readFileSync } from "node:fs";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
+import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import { tabLifecycleConfig } from "#shared/runtime/workspace/tabs/lifecycle/lifecycle-config.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
+import { plainSwitches } from "./desktop-host.ts";
 import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count.ts";
 
 const sites = 40;
@@ -21,6 +30,12 @@ const keepAll = { ...tabLifecycleConfig, warmPoolSize: 100, memoryPressureKB: In
 /** What web pages cost that nobody has looked at for a while. */
 export async function measureRestingPages({ url, data }: ServiceProcess): Promise<Figure[]> {
   const program = new DesktopProgram(url, data);
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "Content-Type": "text/html" }).end(busyPage);
+  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const { port: busyPort } = server.address() as AddressInfo;
+  const busyUrl = (place: number) => `http://busy${place}.localhost:${busyPort}/`;
   try {
     await program.storeAccount();
     const first = await program.start();
@@ -40,17 +55,17 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
     const drawn = await rendersOf(page, () => tick(page));
     await closePages(page, idle);
 
-    const busy = await openPages(page, busyPages, (place) => `${siteAt(place)}/dark`);
-    await runInPages(page, busy, neverStop);
-    await page.waitForTimeout(settleMs);
-    const taken = await processorTime(page, busy);
+    const busy = await openPages(page, busyPages, busyUrl);
+    await wait(settleMs);
+    const taken = await processorTime(await processesOf(page, busy));
     await closePages(page, busy);
+    const takenPlainly = await plainProcessorTime(busyUrl);
 
     await tick(page, keepAll);
     const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`);
     const pids = await processesOf(page, open);
     const full = await memoryOf(page, pids);
-    await tick(page, tabLifecycleConfig);
+    await tick(page, { ...tabLifecycleConfig, recentlyVisibleMs: 0 });
     await page.waitForTimeout(3000);
     return [
       {
@@ -59,9 +74,9 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
         limit: 0.6,
       },
       {
-        name: `Processors that ${busyPages} busy pages take out of sight`,
-        value: taken,
-        limit: 0.25,
+        name: `Processors of ${busyPages} busy pages out of sight, to plain Chromium's`,
+        value: taken / takenPlainly,
+        limit: 1.25,
       },
       {
         name: `Views drawn by a check of ${idleTabs} tabs that changes nothing`,
@@ -70,13 +85,16 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
       },
     ];
   } finally {
+    server.close();
     await program.remove();
   }
 }
 
-const neverStop = `void setInterval(() => {
-  for (const end = performance.now() + 50; performance.now() < end; );
-}, 0)`;
+const busyPage = `<!doctype html><title>Busy</title><script>
+  setInterval(() => {
+    for (const end = performance.now() + 50; performance.now() < end; );
+  }, 0);
+</script>`;
 
 function tick(page: Page, config = {}): Promise<void> {
   return page.evaluate(async (config) => {
@@ -119,10 +137,6 @@ function runInPage(page: Page, id: string, script: string): Promise<unknown> {
   ] as const);
 }
 
-async function runInPages(page: Page, ids: string[], script: string) {
-  for (const id of ids) await runInPage(page, id, script);
-}
-
 async function closePages(page: Page, ids: string[]) {
   for (const id of ids)
     await page.evaluate((id) => window.__TOVANE_RUNTIME__?.browser.closeBrowserTab(id), id);
@@ -152,14 +166,30 @@ async function memoryOf(page: Page, pids: number[]): Promise<number> {
 const ticksPerSecond = 100;
 
 /** How many processors these pages keep busy. */
-async function processorTime(page: Page, ids: string[]): Promise<number> {
-  const pids = await processesOf(page, ids);
+async function processorTime(pids: number[]): Promise<number> {
   const read = () =>
     pids.reduce((sum, pid) => {
       const fields = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1]?.split(" ") ?? [];
       return sum + Number(fields[11]) + Number(fields[12]);
     }, 0);
   const before = read();
-  await page.waitForTimeout(busyMs);
+  await wait(busyMs);
   return (read() - before) / ticksPerSecond / (busyMs / 1000);
+}
+
+/** Of the same pages in a browser without the program, behind its first tab. */
+async function plainProcessorTime(urlOf: (place: number) => string): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), "bench-plain-"));
+  const switches = [...plainSwitches, "--remote-debugging-pipe"];
+  const { devTools, process: browser } = await startBrowser(findBrowser(), folder, switches, {});
+  for (let place = 0; place < busyPages; place++)
+    await devTools.browser.send("Target.createTarget", { url: urlOf(place), background: true });
+  await wait(settleMs);
+  const { processInfo } = await devTools.browser.send("SystemInfo.getProcessInfo");
+  const renderers = processInfo.filter(({ type }) => type === "renderer");
+  const taken = await processorTime(renderers.map(({ id }) => id));
+  browser.kill();
+  await once(browser, "exit");
+  await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  return taken;
 }

@@ -10,10 +10,6 @@ export function selectSuggestedPages(spaceId: Maybe, since: number): Query {
     ORDER BY last_visit_time DESC LIMIT 2000`;
 }
 
-export function selectHistoryUrls(ids: readonly string[]): Statement {
-  return sql`SELECT url FROM browser_history_urls WHERE id IN (${ids})`;
-}
-
 export interface VisitRecord {
   spaceId: string;
   userId: string;

@@ -2,7 +2,6 @@ import {
   deleteHistoryUrl,
   deleteHistoryVisitsForUrl,
   insertHistoryVisit,
-  selectHistoryUrls,
   updateHistoryLooks,
   type VisitRecord,
 } from "../../../sync/queries/browser-visits.ts";
@@ -13,7 +12,6 @@ import { expectOkResponse } from "../../ground/api/responses.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitWhileUploading } from "../../ground/db/while-uploading.ts";
 import type { LatePart } from "../../ground/stores/late-part.ts";
-import type { RecentItem } from "../../workspace/recents/recent-item.ts";
 import type { HistoryMonths } from "./history-months.ts";
 import type { HistorySuggestions } from "./history-suggestions.ts";
 
@@ -66,26 +64,16 @@ export class RecordedHistory {
     });
     const request = { param: { spaceId }, query: { from, to } };
     await expectOkResponse(api.rpc.delete("/spaces/:spaceId/browsers/history", request));
-    const [start, end] = [from ?? 0, to ?? Number.POSITIVE_INFINITY];
-    this.forget(({ timestamp }) => timestamp >= start && timestamp <= end);
+    this.suggestions.current?.renew();
   }
 
   /** With all their visits. */
   async deleteUrls(ids: readonly string[]): Promise<void> {
-    const { db } = this.runtime;
-    const pages = await db.getAll(...selectHistoryUrls(ids));
     await writeAll(
-      db,
+      this.runtime.db,
       ids.flatMap((id) => [deleteHistoryVisitsForUrl(id), deleteHistoryUrl(id)]),
     );
-    const urls = new Set(pages.map(({ url }) => url));
-    this.forget(({ id }) => urls.has(id));
-  }
-
-  /** What else is kept of the same pages. */
-  private forget(isGone: (site: RecentItem) => boolean) {
     this.suggestions.current?.renew();
-    this.runtime.recents.forgetSites(isGone);
   }
 
   private recordOf(visit: Visit): VisitRecord | null {

@@ -15,6 +15,7 @@ async function openPages() {
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   const lifecycle = new TabLifecycleManager(runtime);
   onTestFinished(() => lifecycle.close());
+  lifecycle.setConfig({ ...lifecycle.activeConfig, recentlyVisibleMs: 0 });
   replaceMembers(runtime.tabs, { lifecycle });
   await lifecycle.followWebPages();
   await lifecycle.tick();

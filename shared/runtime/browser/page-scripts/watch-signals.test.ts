@@ -77,6 +77,19 @@ const pressAndType = (element: Element) => {
   element.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
 };
 
+test("tells that a pasted message was sent, which the page had put in itself", () => {
+  document.body.innerHTML = "<div contenteditable></div>";
+  new Function(buildSignalsScript("web"))();
+  const box = document.querySelector("div") as HTMLElement;
+  paste(box);
+  box.textContent = "Hello";
+  vi.advanceTimersByTime(1000);
+  expect(told.at(-1)?.[0]).toBe("typed");
+  box.textContent = "";
+  vi.advanceTimersByTime(10_000);
+  expect(told.at(-1)).toEqual(["formInput", expect.objectContaining({ hasInput: false })]);
+});
+
 test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputElement) => void]>([
   [
     "below what shows it",

@@ -78,9 +78,11 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   const readForms = () => {
     const hasInput = forms.hasInput();
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
+    return hasInput;
   };
   const tellTyped = () => {
-    const hasInput = forms.hasInput();
+    // What a page puts in itself, as many do with what is pasted, would else end without a word.
+    const hasInput = readForms();
     // Whoever has not listened before learns by it that something is there.
     if (hasInput) world.sendTabMessage("typed", { hasInput, document: name });
     return hasInput;

@@ -6,6 +6,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { insertSyncedRow, upsertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Timer } from "../../ground/stores/timer.ts";
 import type { PageView } from "./page-view.ts";
 
 const ownProvider = "tovane";
@@ -13,9 +14,28 @@ const ownProvider = "tovane";
 /** Pages change their titles at any rate. */
 const writeDelayMs = 500;
 
+/** A title may blink day and night. After so many changes at one address, the next ones are told only so often. */
+const promptChanges = 3;
+const restlessDelayMs = 60_000;
+
+interface Told {
+  url: string;
+  text: string;
+  /** At this address. */
+  changes: number;
+  at: number;
+}
+
+interface ShownPage {
+  view: PageView;
+  computerId: string;
+  row: SqlRow & { url: string };
+}
+
 /** Tells the space of this window's pages, but for incognito ones. They need no rows, and a failed write no notice. */
 export class BrowserRows {
-  private readonly written = new Map<string, string>();
+  private readonly told = new Map<string, Told>();
+  private readonly restless = new Timer();
   private readonly parents = new Map<string, Promise<string>>();
 
   constructor(
@@ -25,36 +45,50 @@ export class BrowserRows {
   ) {}
 
   follow(views: () => Iterable<PageView>): Disposer {
-    return reaction(
-      () => {
-        const computerId = this.runtime.computer.deviceComputerId;
-        if (!computerId) return [];
-        return [...views()].flatMap((view) => {
-          const { isLive, incognito, url, title, favicon } = view.page;
-          if (!isLive || incognito) return [];
-          return [{ view, computerId, row: { url, title, favicon_url: favicon } }];
-        });
-      },
-      (pages) => {
-        for (const { view, computerId, row } of pages) void this.write(view, computerId, row);
-      },
-      { delay: writeDelayMs, equals: compareStructural, fireImmediately: true },
-    );
+    const listPages = () => {
+      const computerId = this.runtime.computer.deviceComputerId;
+      if (!computerId) return [];
+      return [...views()].flatMap((view): ShownPage[] => {
+        const { isLive, incognito, url, title, favicon } = view.page;
+        if (!isLive || incognito) return [];
+        return [{ view, computerId, row: { url, title, favicon_url: favicon } }];
+      });
+    };
+    const tell = (pages: ShownPage[]) => {
+      for (const page of pages) {
+        if (this.isRestless(page)) this.restless.start(restlessDelayMs, () => tell(listPages()));
+        else void this.write(page);
+      }
+    };
+    const options = { delay: writeDelayMs, equals: compareStructural, fireImmediately: true };
+    const stop = reaction(listPages, tell, options);
+    return () => {
+      stop();
+      this.restless.stop();
+    };
   }
 
   /** It may be from before this page has loaded anew. */
   async remove(browserTabId: string): Promise<void> {
-    this.written.delete(browserTabId);
+    this.told.delete(browserTabId);
     const { db } = this.runtime;
     await writeAll(db, deleteKeptPages(browserTabId)).catch(() => {});
     await db.delete("browser_tabs", "id = ?", [browserTabId]);
   }
 
-  private async write({ browserTabId, place }: PageView, computerId: string, row: SqlRow) {
+  private isRestless({ view, row }: ShownPage): boolean {
+    const last = this.told.get(view.browserTabId);
+    if (last?.url !== row.url || last.text === JSON.stringify(row)) return false;
+    return last.changes >= promptChanges && Date.now() - last.at < restlessDelayMs;
+  }
+
+  private async write({ view: { browserTabId, place }, computerId, row }: ShownPage) {
+    const { url } = row;
     const text = JSON.stringify(row);
-    if (!place || this.written.get(browserTabId) === text) return;
-    const isNew = !this.written.has(browserTabId);
-    this.written.set(browserTabId, text);
+    const last = this.told.get(browserTabId);
+    if (!place || last?.text === text) return;
+    const earlier = last?.url === url ? last.changes + 1 : 0;
+    this.told.set(browserTabId, { url, text, changes: earlier, at: Date.now() });
     const { sessionId, profileId, spaceId } = place;
     const shared = { computer_id: computerId, space_id: spaceId };
     try {
@@ -71,9 +105,9 @@ export class BrowserRows {
         incognito: 0,
         pinned: 0,
       });
-      if (isNew) await this.removeClosedWindows(sessionId);
+      if (!last) await this.removeClosedWindows(sessionId);
     } catch {
-      this.written.delete(browserTabId);
+      this.told.delete(browserTabId);
       this.parents.clear();
     }
   }

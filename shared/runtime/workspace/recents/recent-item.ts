@@ -46,7 +46,8 @@ export function isRecordedItem(stored: unknown): stored is RecordedItem {
   if (!isRecord(stored)) return false;
   const { kind, id, title, subtitle, userId, spaceId, timestamp, tabIcon, config } = stored;
   return (
-    (kind === "site" || kind === "thread" || kind === "tab") &&
+    // Earlier versions have recorded web pages too.
+    (kind === "thread" || kind === "tab") &&
     [id, title, subtitle, userId, spaceId].every((text) => typeof text === "string") &&
     typeof timestamp === "number" &&
     (tabIcon === undefined || isKnownIcon(tabIcon)) &&

@@ -1,25 +1,15 @@
 import { t } from "@lingui/core/macro";
 import type { TabConfig } from "../../../types/tab-config.ts";
-import { blankPage } from "../../browser/pages/open-blank-page.ts";
 import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
 import { fileLocationFromTarget, fileLocationKey } from "../../files/places/file-location.ts";
-import { isStoredTab } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { subtitleOfType } from "../tabs/pins/pin-subtitle.ts";
 import type { RecentItem } from "./recent-item.ts";
-import { hostLabel } from "./recent-sites.ts";
 
-/** Null for a tab that one cannot go back to, or that is to be forgotten. */
+/** Null for a tab that one cannot go back to. Web pages are in the history, which can be cleared. */
 export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | null {
   const { config, displayTitle, tabSubtitle } = tab;
   const common = { faviconUrl: null, timestamp };
-  if (config.type === "browser") {
-    const id = config.url?.trim();
-    if (!id || id === blankPage || !isStoredTab(tab)) return null;
-    const subtitle = hostLabel(id);
-    const title = displayTitle || config.title || subtitle;
-    return { kind: "site", id, title, subtitle, faviconUrl: config.favicon ?? null, timestamp };
-  }
   if (config.type === "thread") {
     const title = displayTitle || config.title || t`Untitled thread`;
     const subtitle = tabSubtitle || t`just now`;

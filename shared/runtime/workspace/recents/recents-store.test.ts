@@ -41,8 +41,7 @@ test.each<[TabConfig, string | undefined]>([
   [{ ...file, driveItemId: "d" }, "file:drive-item:home:d:docs/a.md"],
   [file, undefined],
   [{ ...file, containerId: "c", spaceId: "other" }, undefined],
-  [{ type: "browser", url: " https://a.test/ " }, "https://a.test/"],
-  [{ type: "browser", url: "https://a.test/", incognito: true }, undefined],
+  [{ type: "browser", url: "https://a.test/" }, undefined],
   [{ type: "thread", threadId: "t" }, "t"],
   [{ type: "terminal", sessionId: "s", computerId: "c", computerLabel: "Mine" }, undefined],
   [{ type: "new" }, undefined],
@@ -79,6 +78,8 @@ test("adds what is stored and sound to what was recorded before the storage was 
     { config: { type: "gone" } },
     { tabIcon: { kind: "static", icon: "?" } },
     { title: 1 },
+    // A page that the history may have lost since.
+    { kind: "site" },
   ];
   const broken = faults.map((fault, id) => ({ ...good, id: String(id), ...fault }));
   storage.set(recents.storageKey, JSON.stringify([null, ...broken, good]));
@@ -115,7 +116,6 @@ test("sorts tabs, sites and threads together", () => {
   ];
   const { runtime, recents, record } = start({ recentRows });
   runtime.thread.list.syncRows([{ id: "t", title: " ", last_message_at: Date.now() - 300_000 }]);
-  record({ type: "browser", url: "https://c.test" });
   record({ type: "vault" });
   expect(recents.items).toMatchObject([
     { id: "https://c.test/" },

@@ -82,10 +82,7 @@ export class RecentsStore extends EmptyModule {
 
   @computed get items(): RecentItem[] {
     const all = [...this.spaceTabItems, ...this.sites, ...this.threads];
-    // A tab is recorded with the address that was asked for, and its page visited at the one that it has.
-    const keyOf = ({ kind, id }: RecentItem) =>
-      `${kind}:${kind === "site" ? normalizeRecentUrl(id) : id}`;
-    return newestDistinct(all, keyOf, maxShown);
+    return newestDistinct(all, ({ kind, id }) => `${kind}:${id}`, maxShown);
   }
 
   @action recordTab(tab: OpenTab) {
@@ -104,14 +101,11 @@ export class RecentsStore extends EmptyModule {
     this.store();
   }
 
-  /** Pages that have gone from the history of the open space. */
-  forgetSites(isGone: (site: RecentItem) => boolean) {
-    const { currentSpaceId } = this.runtime.space;
-    this.drop((item) => item.kind === "site" && item.spaceId === currentSpaceId && isGone(item));
-  }
-
-  forgetThread(threadId: string) {
-    this.drop(({ kind, id }) => kind === "thread" && id === threadId);
+  @action forgetThread(threadId: string) {
+    const isGone = ({ kind, id }: RecordedItem) => kind === "thread" && id === threadId;
+    if (!this.recorded.some(isGone)) return;
+    this.keep(this.recorded.filter((item) => !isGone(item)));
+    this.store();
   }
 
   /** The user has logged out. */
@@ -123,12 +117,6 @@ export class RecentsStore extends EmptyModule {
   async open(item: RecentItem): Promise<void> {
     const code = await fetchCommandCode(this.runtime, () => import("./open-recent.ts"));
     await code?.openRecent(this.runtime, item);
-  }
-
-  @action private drop(isGone: (item: RecordedItem) => boolean) {
-    if (!this.recorded.some(isGone)) return;
-    this.keep(this.recorded.filter((item) => !isGone(item)));
-    this.store();
   }
 
   @action private load() {

@@ -1,13 +1,9 @@
 import type { BrowserTabConfig, TabConfig } from "../../../../types/tab-config.ts";
-import type { OpenTab } from "../open-tab.ts";
 
-/** Incognito pages are forgotten when they close, and an extension's pages belong to its run. */
-export function isStoredTab({ config }: OpenTab): boolean {
-  return !isIncognitoPage(config) && !isExtensionPage(config);
-}
-
+/** One that is forgotten when it closes. */
 export const isIncognitoPage = (config: TabConfig): boolean =>
   config.type === "browser" && config.incognito === true;
 
+/** One that belongs to the extension's run. */
 export const isExtensionPage = (config: TabConfig): config is BrowserTabConfig =>
   config.type === "browser" && (config.url ?? "").startsWith("chrome-extension://");

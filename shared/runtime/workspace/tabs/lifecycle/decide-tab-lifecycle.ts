@@ -1,4 +1,5 @@
 import type { TabLifecycleConfig } from "./lifecycle-config.ts";
+import type { MemoryPressureLevel } from "./memory-pressure-store.ts";
 import type { TabLifecycleSubject } from "./tab-lifecycle-subject.ts";
 import type { TabBlockingSignal, TabLifecycleKind, TabRest } from "./tab-signals.ts";
 
@@ -7,8 +8,8 @@ export interface LifecycleSurroundings {
   now: number;
   config: TabLifecycleConfig;
   enabled: Record<TabLifecycleKind, boolean>;
-  /** The system lacks memory, whoever has taken it. */
-  needsMemory: boolean;
+  /** How much the system lacks memory, whoever has taken it. */
+  memoryLevel: MemoryPressureLevel;
   activeIds: ReadonlySet<string>;
   streamingThreadIds: ReadonlySet<string>;
   /** The agent uses it at this moment. */
@@ -34,12 +35,15 @@ export function lifecycleBlockingReasons(
   rest: TabRest,
   surroundings: LifecycleSurroundings,
 ): TabBlockingSignal[] {
-  const { activeIds, enabled, isAiBusy, isUsedByThread, needsMemory, now, streamingThreadIds } =
-    surroundings;
+  const { activeIds, config, enabled, isAiBusy, isUsedByThread } = surroundings;
+  const { memoryLevel, now, streamingThreadIds } = surroundings;
   const reasons = new Set<TabBlockingSignal>();
   if (!enabled[subject.kind]) reasons.add("kind-disabled");
   if (activeIds.has(subject.id)) reasons.add("visible");
-  const isSpared = subject.hasBeenDiscarded && !needsMemory;
+  const wasJustSeen = now - subject.lastVisibleAt < config.recentlyVisibleMs;
+  if (rest === "discard" && wasJustSeen && memoryLevel !== "critical")
+    reasons.add("recently-visible");
+  const isSpared = subject.hasBeenDiscarded && memoryLevel === "none";
   if (rest === "discard" && isSpared) reasons.add("already-discarded");
   if (isAiBusy(subject)) reasons.add("ai-using");
   for (const reason of subject.blockingReasons(rest, now)) reasons.add(reason);
@@ -53,7 +57,7 @@ export function decideTabLifecycle(
   subjects: readonly TabLifecycleSubject[],
   surroundings: LifecycleSurroundings,
 ): LifecycleDecision {
-  const { config, needsMemory, now } = surroundings;
+  const { config, memoryLevel, now } = surroundings;
   const live = subjects.filter(({ state }) => state === "live");
   const loaded = subjects.filter(({ state }) => state === "live" || state === "frozen");
   const reasonsFor = (rest: TabRest, of: readonly TabLifecycleSubject[]) =>
@@ -92,7 +96,7 @@ export function decideTabLifecycle(
   for (const subject of inOrder.filter((each) => !chosen.has(each)).slice(0, excess))
     chosen.add(subject);
   for (const subject of discardable.filter(isUnseenFor(config.discardIdleMs))) chosen.add(subject);
-  if (needsMemory) {
+  if (memoryLevel !== "none") {
     const left = free.filter((each) => !chosen.has(each));
     const [longestUnseen, ...others] = left.toSorted((a, b) => a.lastVisibleAt - b.lastVisibleAt);
     // One stays, as people go back and forth between two tabs.

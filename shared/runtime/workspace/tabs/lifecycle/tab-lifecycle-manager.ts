@@ -187,7 +187,9 @@ export class TabLifecycleManager {
     const { panes } = this.runtime;
     return reaction(
       () => [...panes.activeSubjectIds],
-      (ids) => {
+      (ids, leftIds = []) => {
+        // The last check may be long ago, as after a night's sleep.
+        for (const id of leftIds) this.subjects.get(id)?.markVisible();
         for (const id of ids) {
           this.subjects.get(id)?.markVisible();
           void this.maybeRestore(id);
@@ -203,10 +205,9 @@ export class TabLifecycleManager {
     const { memoryPressure, panes } = this.runtime;
     const { activeSubjectIds: activeIds, streamingThreadIds } = panes;
     // An ordinary browser tells nothing of it.
-    const { level = "none" } = memoryPressure;
-    const needsMemory = level !== "none";
+    const { level: memoryLevel = "none" } = memoryPressure;
     return {
-      ...{ now: Date.now(), config, enabled, activeIds, needsMemory, streamingThreadIds },
+      ...{ now: Date.now(), config, enabled, activeIds, memoryLevel, streamingThreadIds },
       isAiBusy: ({ names }) => names.some((name) => aiUse.isAiBusy(name)),
       isUsedByThread: ({ names }) => names.some((name) => aiUse.isUsedBy(name, streamingThreadIds)),
     };

@@ -62,6 +62,25 @@ test("while the system lacks memory, the tab unseen for longest goes each time, 
   }
 });
 
+test("a tab that was just left stays loaded, unless memory runs out", async () => {
+  const started = startStrip("AB");
+  const { runtime, tabs, id } = started;
+  const { lifecycle, subjects, idsOf } = startLifecycle(started, 3);
+  lifecycle.setConfig({ ...tabLifecycleConfig, warmPoolSize: 1 });
+  const left = new TestSubject(runtime, id("B"));
+  lifecycle.registerSubject(left);
+  // The machine has slept with it in view.
+  vi.setSystemTime(Date.now() + 60 * minuteMs);
+  for (const subject of subjects) subject.markVisible();
+  tabs.setActiveTab(id("A"));
+  replaceMembers(runtime, { memoryPressure: { level: "moderate" } });
+  await lifecycle.tick();
+  expect([idsOf("suspended"), left.state]).toEqual([[], "live"]);
+  replaceMembers(runtime, { memoryPressure: { level: "critical" } });
+  await lifecycle.tick();
+  expect([idsOf("suspended"), left.state]).toEqual([["s0", "s1", "s2"], "live"]);
+});
+
 test("a tab stands still after a while, goes later, and comes back once for all", async () => {
   const { lifecycle, subjects } = startLifecycle(startPanes(), 1);
   const [subject] = subjects as [TestSubject];

@@ -5,6 +5,7 @@ export type TabRest = "freeze" | "discard";
 
 export type TabBlockingSignal =
   | "visible"
+  | "recently-visible"
   | "audible"
   | "capturing-media"
   | "being-captured"

@@ -41,10 +41,11 @@ export class TestSubject extends TabLifecycleSubject {
   }
 }
 
-/** With so many tabs out of sight, the first one unseen for the longest. */
+/** With so many tabs out of sight, the first one unseen for the longest. None is spared because it has just been left. */
 export function startLifecycle({ runtime }: Started, count: number) {
   const lifecycle = new TabLifecycleManager(runtime);
   onTestFinished(() => lifecycle.close());
+  lifecycle.setConfig({ ...lifecycle.activeConfig, recentlyVisibleMs: 0 });
   const subjects = Array.from({ length: count }, (_, place) => {
     const subject = new TestSubject(runtime, `s${place}`);
     subject.lastVisibleAt += place - count;
