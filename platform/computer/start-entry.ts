@@ -71,10 +71,10 @@ export class StartEntry {
     rmSync(this.script, { force: true });
   }
 
-  /** Whether it starts this very program. Its variables may be those of another shell. */
+  /** Whether it starts this very program, and did when this build was installed. Its variables may be those of another shell. */
   isFor({ command }: Program): boolean {
     const script = existsSync(this.script) ? readFileSync(this.script, "utf8") : "";
-    return script.endsWith(lastLine(command));
+    return script.includes(buildNote) && script.endsWith(lastLine(command));
   }
 
   /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
@@ -166,6 +166,9 @@ WantedBy=default.target
   }
 }
 
+/** By which the next build at the same place sees that an older one may run. */
+const buildNote = `# Written by build ${import.meta.env.BUILD_NUMBER}.\n`;
+
 function scriptFor({ command, variables = {} }: Program): string {
   const own = deviceEnvironment();
   const values = { ...Object.fromEntries(passedOn.map((name) => [name, own[name]])), ...variables };
@@ -174,7 +177,7 @@ function scriptFor({ command, variables = {} }: Program): string {
   );
   const [program, script] = command.map(quoted);
   return `#!/bin/sh
-# Without its files the program was removed, and it is no failure.
+${buildNote}# Without its files the program was removed, and it is no failure.
 [ -e ${program} ] && [ -e ${script} ] || exit 0
 ${exports.join("\n")}
 # The input that cron gives has ended already, and the program would end with it.
