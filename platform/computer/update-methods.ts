@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { z } from "zod";
 import { type Methods, method } from "./calls.ts";
 import type { Shells } from "./shells/shells.ts";
@@ -20,6 +21,10 @@ export function updateMethods(
       return reason ? { ok: false, reason } : { ok: true };
     }),
     "daemon.updateApply": method(none, () => {
+      // Its checkout was moved, and the next program would not come.
+      if (!existsSync(process.argv[1] as string)) {
+        throw new Error("Its program is not there any more. Add this computer anew.");
+      }
       // After the answer.
       setTimeout(restart, 100);
       return { success: true };
