@@ -26,7 +26,7 @@ function openPage() {
     runInAction(() => Object.assign(syncStatus, { serviceBuild: build }));
     await vi.advanceTimersByTimeAsync(0);
   };
-  const write = () => window.dispatchEvent(new Event("input"));
+  const write = (sign = "input") => window.dispatchEvent(new Event(sign));
   return { reload, answer, unsent, write };
 }
 
@@ -57,7 +57,8 @@ test("it waits for who writes, and for words that would be lost", async () => {
   const { reload, answer, unsent, write } = openPage();
   write();
   await answer(6, 9000);
-  write();
+  // As in a terminal.
+  write("keydown");
   await vi.advanceTimersByTimeAsync(9000);
   unsent.isAtRisk = true;
   await vi.advanceTimersByTimeAsync(9000);
@@ -65,4 +66,17 @@ test("it waits for who writes, and for words that would be lost", async () => {
   unsent.isAtRisk = false;
   await vi.advanceTimersByTimeAsync(1000);
   expect(reload).toHaveBeenCalledOnce();
+});
+
+test("it goes on once the user has been in the page of an app, also after a look elsewhere", async () => {
+  const { reload, answer, write } = openPage();
+  write();
+  const focus = vi.spyOn(document, "activeElement", "get");
+  focus.mockReturnValue(document.createElement("iframe"));
+  const look = vi.spyOn(document, "hasFocus").mockReturnValue(false);
+  onTestFinished(() => [focus, look].forEach((spy) => void spy.mockRestore()));
+  await answer(6, 0);
+  focus.mockReturnValue(document.body);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(reload).not.toHaveBeenCalled();
 });

@@ -13,6 +13,9 @@ const restMs = 10_000;
 
 const lookMs = 1000;
 
+/** What is typed into a terminal or another computer's screen is no input of the page. */
+const signsOfUse = ["input", "keydown", "pointerdown"] as const;
+
 /** Whether something would go with the page that is nowhere else. */
 export function wouldLose({ drive, unsent }: AppRuntime): boolean {
   return unsent.isAtRisk || drive.tree?.uploads.isUploading === true;
@@ -26,25 +29,22 @@ export function wouldLose({ drive, unsent }: AppRuntime): boolean {
 export function renewOldPage(runtime: AppRuntime): Disposer {
   const { syncStatus, unsent } = runtime;
   // The user may have begun before anybody listened.
-  let writtenAt = navigator.userActivation?.hasBeenActive === false ? -restMs : performance.now();
-  const noteWriting = () => {
-    writtenAt = performance.now();
+  let usedAt = isUntouched() ? -restMs : performance.now();
+  const noteUse = () => {
+    usedAt = performance.now();
   };
-  const isInUse = () => {
-    // Nobody hears what is written in the page of an app.
-    const isInFrame = document.hasFocus() && document.activeElement?.localName === "iframe";
-    const isWriting = isInFrame || performance.now() - writtenAt < restMs;
-    return (
-      isWriting ||
-      hasInteractivePanel() ||
-      runtime.audio.isRecordingSessionVisible ||
-      wouldLose(runtime)
-    );
-  };
+  const isInUse = () =>
+    performance.now() - usedAt < restMs ||
+    hasInteractivePanel() ||
+    runtime.audio.isRecordingSessionVisible ||
+    runtime.audio.isTranscribing ||
+    wouldLose(runtime);
 
   let timer: ReturnType<typeof setTimeout> | undefined;
   const renewAtRest = async (build: number) => {
     if (!isInUse()) await unsent.flush();
+    // Nobody knows what is written in the page of an app, nor whether that was sent. So this page goes on.
+    if (document.activeElement?.localName === "iframe" && !isUntouched()) return;
     if (isInUse()) {
       timer = setTimeout(renewAtRest, lookMs, build);
       return;
@@ -61,10 +61,15 @@ export function renewOldPage(runtime: AppRuntime): Disposer {
       if (pageBuild() && known < serviceBuild) void renewAtRest(serviceBuild);
     },
   );
-  window.addEventListener("input", noteWriting, { capture: true });
+  for (const sign of signsOfUse) window.addEventListener(sign, noteUse, { capture: true });
   return () => {
-    window.removeEventListener("input", noteWriting, { capture: true });
+    for (const sign of signsOfUse) window.removeEventListener(sign, noteUse, { capture: true });
     stopWaiting();
     clearTimeout(timer);
   };
+}
+
+/** Also the pages in its frames. Some browsers don't tell. */
+function isUntouched(): boolean {
+  return navigator.userActivation?.hasBeenActive === false;
 }
