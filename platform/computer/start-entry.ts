@@ -80,7 +80,11 @@ export class StartEntry {
   /** For the program that this entry has started, before `follow`: an older version may have written the script. */
   renew(program: Program) {
     if (!existsSync(this.script) || this.isFor(program)) return;
-    replaceFile(this.script, scriptFor(program), { mode: 0o700 });
+    try {
+      replaceFile(this.script, scriptFor(program), { mode: 0o700 });
+    } catch {
+      // The disk may be full. The next start tries again.
+    }
   }
 
   /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
