@@ -133,7 +133,7 @@ test("waits longer after each refusal, and begins anew once it is accepted", asy
 });
 
 test("takes the place of a socket that was silent since the network was lost, and of no other", async () => {
-  const { mux } = await connected();
+  const { api, mux } = await connected();
   const onDisconnect = vi.fn();
   mux.registerChannel("a", { onDisconnect });
   const first = socket();
@@ -142,6 +142,9 @@ test("takes the place of a socket that was silent since the network was lost, an
   const lostAt = Date.now();
   vi.advanceTimersByTime(25_000);
   mux.retryNow();
+  // After a sleep of the machine on which the service runs too.
+  vi.spyOn(api, "isOnThisMachine", "get").mockReturnValueOnce(true);
+  mux.retryNow(lostAt);
   expect(socket()).toBe(first);
   mux.retryNow(lostAt);
   expect(onDisconnect).toHaveBeenCalledOnce();

@@ -85,11 +85,12 @@ export class MuxClient extends EmptyModule {
 
   /**
    * Ends the pause before the next try, and a socket that has said nothing since the network was lost: it may cling to a line
-   * that is no more for a quarter of an hour.
+   * that is no more for a quarter of an hour. Those within this machine outlast its sleep, and the agent's calls stay with
+   * the page that has them.
    */
   retryNow(lostAt = 0) {
-    const { ws } = this;
-    if (ws && this.heardAt < lostAt) {
+    const { ws, runtime } = this;
+    if (ws && this.heardAt < lostAt && !runtime.api.isOnThisMachine) {
       this.noteClosed();
       ws.close();
     }
