@@ -6,6 +6,7 @@ import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
 
@@ -97,7 +98,7 @@ async function startService() {
 /** By the end of the channel a child learns that this process was killed outright. */
 function run(args: string[], env: NodeJS.ProcessEnv, output: "inherit" | "pipe" = "inherit") {
   if (isStopped) throw new Error("The start was stopped.");
-  const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit", "ipc"] });
+  const child = spawn(nodeProgram(), args, { env, stdio: ["ignore", output, "inherit", "ipc"] });
   children.add(child);
   child.once("exit", () => children.delete(child));
   return child;

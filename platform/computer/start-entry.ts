@@ -35,8 +35,8 @@ const passedOn = ["PATH", "HOME", "LANG", "SHELL", "USER"];
 const lookMs = 2000;
 
 export interface Program {
-  /** Two files, and what the first is told beside the second. */
-  command: readonly [program: string, script: string, ...args: string[]];
+  /** Node.js, what it runs, and what that is told. */
+  command: readonly [node: string, script: string, ...args: string[]];
   variables?: Record<string, string>;
 }
 
@@ -74,7 +74,13 @@ export class StartEntry {
   /** Whether it starts this very program. Its variables may be those of another shell. */
   isFor({ command }: Program): boolean {
     const script = existsSync(this.script) ? readFileSync(this.script, "utf8") : "";
-    return script.endsWith(lastLine(command));
+    return script.endsWith(startOf(command));
+  }
+
+  /** For the program that this entry has started, before `follow`: an older version may have written the script. */
+  renew(program: Program) {
+    if (!existsSync(this.script) || this.isFor(program)) return;
+    replaceFile(this.script, scriptFor(program), { mode: 0o700 });
   }
 
   /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
@@ -172,17 +178,21 @@ function scriptFor({ command, variables = {} }: Program): string {
   const exports = Object.entries(values).flatMap(([name, value]) =>
     value ? [`export ${name}=${quoted(value)}`] : [],
   );
-  const [program, script] = command.map(quoted);
   return `#!/bin/sh
-# Without its files the program was removed, and it is no failure.
-[ -e ${program} ] && [ -e ${script} ] || exit 0
 ${exports.join("\n")}
-# The input that cron gives has ended already, and the program would end with it.
-${lastLine(command)}`;
+${startOf(command)}`;
 }
 
-function lastLine(command: Program["command"]): string {
-  return `exec ${command.map(quoted).join(" ")} </dev/null\n`;
+function startOf([node, ...script]: Program["command"]): string {
+  const [file, ...args] = script.map(quoted);
+  return `node=${quoted(node)}
+# An update of Node.js may have removed the version before.
+[ -e "$node" ] || node=$(command -v node)
+# Without its files the program was removed, and it is no failure.
+[ -e "$node" ] && [ -e ${file} ] || exit 0
+# The input that cron gives has ended already, and the program would end with it.
+exec "$node" ${[file, ...args].join(" ")} </dev/null
+`;
 }
 
 function unitFolder(): string {

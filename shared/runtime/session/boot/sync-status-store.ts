@@ -35,6 +35,8 @@ export class SyncStatusStore implements RuntimeModule {
   /** The head of the upload queue when `fetchPendingChanges` last read it. */
   @observableRef accessor pendingChanges: PendingChange[] = [];
 
+  /** When the last line broke. */
+  private lostAt = 0;
   /** Set while an engine is followed. */
   private stopListening: Disposer | null = null;
   private pollGeneration = 0;
@@ -142,7 +144,8 @@ export class SyncStatusStore implements RuntimeModule {
   }
 
   private takeStatus(status: SyncEngineStatus) {
-    if (status.connected && !this.connected) this.runtime.mux.retryNow();
+    if (this.connected && !status.connected) this.lostAt = Date.now();
+    if (status.connected && !this.connected) this.runtime.mux.retryNow(this.lostAt);
     this.connected = status.connected;
     this.connecting = status.connecting;
     this.hasSynced = status.hasSynced;
