@@ -125,6 +125,21 @@ test("where the network swallows https, what was given loads after a moment, and
   vi.useRealTimers();
 });
 
+test("who goes on in the page while an address is awaited is not led there later", async () => {
+  const { addresses, answers, browser, pageTab, refusals } = startBrowser();
+  await browser.openUrl({ url: "https://one.example/" });
+  const { browserTabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  vi.useFakeTimers();
+  // The page loads what was pressed there.
+  refusals.add("navigation.navigate");
+  answers.set("lifecycle.status", { loading: true });
+  await browser.navigateView(browserTabId, "http://slow.test/");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([page.isLoading, addresses]).toEqual([true, []]);
+  vi.useRealTimers();
+});
+
 test("what has failed loads by itself when the network is back, unless a form led there", async () => {
   const { answers, browser, calls, pageTab, tell } = startBrowser();
   await browser.openUrl({ url: "https://a.test/" });

@@ -96,7 +96,10 @@ export class PageView {
     const arrival: Promise<boolean> = this.run("navigation.navigate", input).then(
       () => true,
       async () => {
-        if (this.arrival === arrival) await this.askWhetherLoading("lifecycle.status");
+        if (this.arrival !== arrival) return false;
+        // The user may have gone on in the page that still shows.
+        clearTimeout(this.httpsTimer);
+        await this.askWhetherLoading("lifecycle.status");
         return false;
       },
     );
