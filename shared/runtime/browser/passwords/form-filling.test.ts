@@ -14,6 +14,7 @@ import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
 import { PasswordFillStore } from "./password-fill-store.ts";
 import { autofillOverlayProps } from "./save-prompt.ts";
+import { type Site, siteOf } from "./site-of.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
 
@@ -142,6 +143,15 @@ test("an offer replaces a password by itself only where that one no longer signs
     expect([what, prompts.active?.candidateId]).toEqual([what, id]);
     prompts.dismissUi();
   }
+
+  // An import has brought another one of hers.
+  await keep({ url: shop, username: "ada", password: "four" });
+  const site = siteOf(shop) as Site;
+  const login = { site, origin: shop, kind: "login", isChange: false, identifier: "ada" } as const;
+  for (const password of ["one", "four"]) {
+    await prompts.offer("a", { ...login, values: { username: "ada", password } });
+    expect(prompts.active).toBeNull();
+  }
 });
 
 test("a name that was given first counts until its password has worked", async () => {
@@ -188,6 +198,15 @@ test("a suggested password is offered until somebody answers", async () => {
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(list.shown).toBeNull();
   filling.close();
+});
+
+test("a suggested password outlasts a window that closes at once", async () => {
+  const { prompts, runtime, sendForm, show } = await startFilling();
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  runInAction(() => runtime.browser.viewTabs.delete("a"));
+  show("b");
+  await until(() => prompts.active !== null);
+  expect(prompts.active?.tabId).toBeNull();
 });
 
 test("an offer that can't be kept says why, and waits in its own tab", async () => {

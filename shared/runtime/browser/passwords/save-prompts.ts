@@ -251,9 +251,12 @@ function candidateIn(
   const near = isLogin ? known.filter(({ host }) => isSameHost(host, site.host)) : known;
   const onlyOne = near.length === 1 ? near[0] : undefined;
   if (!isLogin) return onlyOne;
+  const own = near.filter((login) => identifier && login.identifier === identifier);
   return (
     near.find(({ isOutdated }) => isOutdated) ??
-    near.find((login) => identifier && login.identifier === identifier) ??
+    // An import may have brought an older one of the same user.
+    own.find(({ isCurrent }) => isCurrent) ??
+    own[0] ??
     known.find(({ isOutdated }) => isOutdated) ??
     // Who has forgotten a password is asked for a new one alone.
     (isChange && !oldPassword ? onlyOne : undefined)
