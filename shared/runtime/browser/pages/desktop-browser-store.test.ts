@@ -105,12 +105,16 @@ test("a site without https opens as it was given, but none that was asked for by
 });
 
 test("where the network swallows https, what was given loads after a moment, and https again if that fails", async () => {
-  const { browser, pageTab, tell, addresses } = startBrowser();
+  const { answers, browser, pageTab, tell, addresses } = startBrowser();
   await browser.openUrl({ url: "https://one.example/" });
   const { browserTabId: tabId, page } = pageTab(0);
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   vi.useFakeTimers();
+  answers.set("host.question", { type: "sign-in", text: "The proxy asks you to sign in." });
   await browser.navigateView(tabId, "http://hotel.test/");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(addresses).toEqual(["https://hotel.test/"]);
+  answers.set("host.question", null);
   const fail = (url: string) => {
     tell("onNavigated", { tabId, url, navigationGeneration: page.navigationGeneration + 1 });
     tell("onLoadFailed", { tabId, url, errorCode: -118, message: "ERR_CONNECTION_TIMED_OUT" });
