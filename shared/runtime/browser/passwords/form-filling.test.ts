@@ -297,6 +297,14 @@ test("an offer is there again after a reload of the client, for its user alone",
   next.dismissUi();
   expect(kept).toMatchObject({ offers: [] });
 
+  // Its tab has closed, and it is for the vault of another space.
+  const site = siteOf(place.url);
+  const entry = { site, origin: place.url, kind: "login", values: {}, spaceId: "other" };
+  kept = { userId: `${runtime.session.user?.id}`, offers: [{ tabId: null, entry }] };
+  const third = openPage();
+  await until(() => third.has(null));
+  expect(third.active).toBeNull();
+
   kept = { userId: "another", offers: [{ tabId: "a", entry: {} }] };
   const last = openPage();
   await until(() => kept?.userId === runtime.session.user?.id);

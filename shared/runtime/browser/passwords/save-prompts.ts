@@ -32,8 +32,6 @@ class SavePrompt implements PasswordSavePrompt {
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
   readonly saveTargets: readonly SaveTarget[];
-  /** Each space has a vault of its own. */
-  readonly spaceId: string | null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -43,7 +41,6 @@ class SavePrompt implements PasswordSavePrompt {
     readonly known: readonly KnownSecret[] | null,
   ) {
     this.tabId = tabId;
-    this.spaceId = runtime.space.currentSpaceId;
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
     const targets = (known ?? []).map(({ id, name, identifier }) => ({
       id,
@@ -96,11 +93,11 @@ export class SavePrompts {
     const offers = this.waiting.filter(({ tabId }) => tabId && tabInView(this.runtime, tabId));
     const ofFocused = offers.find(({ tabId }) => tabId === focusedBrowserTabId);
     const { currentSpaceId } = this.runtime.space;
-    const isLeft = ({ spaceId, tabId }: SavePrompt) => !tabId && spaceId === currentSpaceId;
+    const isLeft = ({ entry, tabId }: SavePrompt) => !tabId && entry.spaceId === currentSpaceId;
     return ofFocused ?? offers[0] ?? this.waiting.find(isLeft) ?? null;
   }
 
-  has(tabId: string): boolean {
+  has(tabId: string | null): boolean {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
@@ -114,8 +111,11 @@ export class SavePrompts {
   }
 
   /** Unless the vault has it already. */
-  async offer(tabId: string | null, entry: SentEntry): Promise<void> {
-    const found = await this.compare(entry).catch(() => null);
+  async offer(tabId: string | null, sent: SentEntry): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    const entry = { spaceId: currentSpaceId, ...sent };
+    const isHere = entry.spaceId === currentSpaceId;
+    const found = isHere ? await this.compare(entry).catch(() => null) : null;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
     if (found?.isKept || isRefused) return;
     const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
