@@ -98,6 +98,7 @@ export class Database extends sqlite.Database {
    * machine loses its power, the last ones may never have been.
    */
   derivedTransaction<Result>(work: () => Result): Result {
+    if (this.inTransaction) return work();
     this.exec("PRAGMA synchronous = NORMAL");
     try {
       return this.transaction(work);

@@ -1,6 +1,7 @@
 import type { Context } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
+import { takeTurns } from "#shared/device/take-turns.ts";
 
 /** Thrown anywhere below a route, it becomes the answer. Its message is a sentence for people. */
 export class Refusal extends Error {
@@ -25,7 +26,9 @@ export async function refusedAmong<Name extends string>(
   change: (name: Name) => unknown,
 ): Promise<[Name, string][]> {
   const refused: [Name, string][] = [];
+  const letOthers = takeTurns();
   for (const name of names) {
+    await letOthers();
     try {
       await change(name);
     } catch (error) {

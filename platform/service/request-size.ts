@@ -1,12 +1,10 @@
 import type { MiddlewareHandler } from "hono";
+import { largestAttachmentMb } from "#shared/types/chat.ts";
 import { bearerOf, identify } from "./auth/require-identity.ts";
 import type { Tokens } from "./auth/tokens.ts";
 import type { ServiceEnv } from "./env.ts";
 import { Refusal } from "./refusal.ts";
 import type { ServiceSettings } from "./settings.ts";
-
-/** Requests are read into memory whole, with the files that they bring. */
-const largestRequest = 256 * 2 ** 20;
 
 /** These go to the disk as they come in. */
 const uploadPath = /^\/spaces\/[^/]+\/drive\/upload$/;
@@ -16,6 +14,9 @@ const gitPath = /^\/git\/[^/]+\/[^/]+\.git\//;
 
 /** What a form has around its file. */
 const formSize = 2 ** 16;
+
+/** Requests are read into memory whole, with the files that they bring. */
+const largestRequest = largestAttachmentMb * 2 ** 20 + formSize;
 
 /** Without a valid token there is only signing in. */
 const largestAnonymousRequest = 2 ** 20;

@@ -15,11 +15,12 @@ import {
   writeFileSync,
 } from "node:fs";
 import { type FileHandle, open } from "node:fs/promises";
-import { basename, join, relative } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { basename, dirname, join, relative } from "node:path";
+import { firstFreeName, splitName } from "../sync/free-name.ts";
 import { pieceBytes } from "../types/computer-line.ts";
 import { changedMeanwhile } from "../types/file-changes.ts";
 import { entryAt, keptFolder, namesInPath } from "./disk-paths.ts";
+import { takeTurns } from "./take-turns.ts";
 
 /** An entry of a packed tree. Its path begins at the top of that, which has the empty path. */
 interface PackedEntry {
@@ -41,6 +42,11 @@ interface FoundEntry extends Omit<PackedEntry, "type"> {
   content?: Buffer;
 }
 
+interface MadeFolder {
+  entry: PackedEntry;
+  place: string;
+}
+
 /** A file that comes in several pieces. */
 interface OpenFile {
   handle: FileHandle;
@@ -53,16 +59,15 @@ export interface CopyStates {
   source: string;
   /** Dates and permissions may differ a little. Older programs of computers don't tell. */
   copy?: string;
+  /** Of the copy: so many have another name than in the source. Older programs change none. */
+  renamedCount?: number;
 }
 
 /** Something keeps a tree from being packed as a whole. Its message is a sentence for people. */
 export class PackRefusal extends Error {}
 
-/** Larger ones go piece by piece. */
+/** Larger ones go piece by piece. Small files are read and written without waiting, which is many times as fast. */
 const smallBytes = 65_536;
-
-/** Small files are read and written without waiting, which is many times as fast. Others get their turn in between. */
-const turnMs = 8;
 
 const maxHeaderBytes = 65_536;
 
@@ -99,11 +104,19 @@ export async function stateOfTree(place: string): Promise<string> {
   return hash.digest("hex");
 }
 
-/** Makes a packed tree anew where nothing lies yet, with its dates and run bits. Trusts nothing in it. */
+/** Most USB disks, and the disks of Windows, have none of these in a name. */
+const refusedSigns = /[\p{Cc}<>:"|?*\\]/gu;
+
+/**
+ * Makes a packed tree anew where nothing lies yet, with its dates and run bits. Trusts nothing in it. What its disk can't
+ * have under its name gets one near that.
+ */
 export class TreeWriter {
   private readonly hash = createHash("sha256");
   /** In the order in which they came. */
-  private readonly folders = new Map<string, PackedEntry>();
+  private readonly folders = new Map<string, MadeFolder>();
+  /** Of files and folders that have another name here. */
+  renamedCount = 0;
   private header = Buffer.alloc(0);
   private file: OpenFile | null = null;
   private isWhole = false;
@@ -132,7 +145,8 @@ export class TreeWriter {
       const entry = readHeader(text);
       addTo(this.hash, entry);
       if (entry.type === "file" && entry.size <= rest.length) {
-        this.write(entry, rest.subarray(0, entry.size));
+        const content = rest.subarray(0, entry.size);
+        await this.make(entry, (place) => write(place, entry, content));
         rest = rest.subarray(entry.size);
       } else {
         await this.begin(entry);
@@ -145,11 +159,11 @@ export class TreeWriter {
     if (!this.isWhole) throw damaged();
     // What comes into a folder changes its date, and a closed one takes nothing.
     const letOthers = takeTurns();
-    for (const { path, mode, modifiedAt } of [...this.folders.values()].reverse()) {
-      const folder = join(this.place, path);
+    for (const { entry, place } of [...this.folders.values()].reverse()) {
+      const { path, mode, modifiedAt } = entry;
       // The whole has yet to be renamed into its place, which a closed folder can't be.
-      chmodSync(folder, path ? mode : mode | 0o200);
-      utimesSync(folder, new Date(), modifiedAt / 1000);
+      chmodSync(place, path ? mode : mode | 0o200);
+      utimesSync(place, new Date(), modifiedAt / 1000);
       await letOthers();
     }
     return this.hash.digest("hex");
@@ -162,16 +176,17 @@ export class TreeWriter {
   }
 
   private async begin(entry: PackedEntry) {
-    const place = this.placeOf(entry);
     if (entry.type === "dir") {
-      mkdirSync(place, { mode: 0o700 });
-      this.folders.set(entry.path, entry);
+      const place = await this.make(entry, (place) => mkdirSync(place, { mode: 0o700 }));
+      this.folders.set(entry.path, { entry, place });
     } else if (entry.type === "link") {
-      symlinkSync(entry.to ?? "", place);
+      const place = await this.make(entry, (place) => symlinkSync(entry.to ?? "", place));
       lutimesSync(place, new Date(), entry.modifiedAt / 1000);
     } else {
-      const handle = await open(place, "wx", entry.mode);
-      this.file = { handle, left: entry.size, entry };
+      await this.make(entry, async (place) => {
+        const handle = await open(place, "wx", entry.mode);
+        this.file = { handle, left: entry.size, entry };
+      });
     }
   }
 
@@ -187,22 +202,54 @@ export class TreeWriter {
     return bytes.subarray(part.length);
   }
 
-  private write(entry: PackedEntry, content: Buffer) {
-    const file = openSync(this.placeOf(entry), "wx", entry.mode);
-    try {
-      writeFileSync(file, content);
-      futimesSync(file, new Date(), entry.modifiedAt / 1000);
-    } finally {
-      closeSync(file);
+  /** Answers where it lies, also when its disk refuses its name. */
+  private async make(entry: PackedEntry, create: (place: string) => unknown): Promise<string> {
+    const wished = this.placeOf(entry);
+    for (let place = wished; ; ) {
+      try {
+        await create(place);
+        if (place !== wished) this.renamedCount++;
+        return place;
+      } catch (error) {
+        const other = otherPlace(place, entry, error as NodeJS.ErrnoException);
+        if (other === place || !entry.path) throw error;
+        place = other;
+      }
     }
   }
 
   /** Only in folders that it has made itself, so that no link leads out of them. */
-  private placeOf(entry: PackedEntry): string {
-    const names = namesInPath(entry.path);
-    const isInFolder = names && this.folders.has(names.slice(0, -1).join("/"));
-    if (!names || (names.length > 0 && !isInFolder)) throw damaged();
-    return join(this.place, entry.path);
+  private placeOf({ path }: PackedEntry): string {
+    if (path === "") return this.place;
+    const names = namesInPath(path);
+    const folder = names && this.folders.get(names.slice(0, -1).join("/"));
+    if (!folder) throw damaged();
+    return join(folder.place, names.at(-1) ?? "");
+  }
+}
+
+/**
+ * The same one where that would not help. Nothing else lies in the folder, so a name that is taken differs from the other
+ * one in its capitals, or in how "ä" is written.
+ */
+function otherPlace(place: string, { type }: PackedEntry, error: NodeJS.ErrnoException): string {
+  const [folder, name] = [dirname(place), basename(place)];
+  if (error.code === "EEXIST") {
+    const [stem, ending] = type === "dir" ? [name] : splitName(name);
+    const isTaken = (other: string) => other === name || entryAt(join(folder, other)) !== null;
+    return join(folder, firstFreeName(stem, isTaken, ending));
+  }
+  const isRefused = error.code === "EINVAL" || error.code === "ENOENT";
+  return isRefused ? join(folder, name.replace(refusedSigns, "-")) : place;
+}
+
+function write(place: string, entry: PackedEntry, content: Buffer) {
+  const file = openSync(place, "wx", entry.mode);
+  try {
+    writeFileSync(file, content);
+    futimesSync(file, new Date(), entry.modifiedAt / 1000);
+  } finally {
+    closeSync(file);
   }
 }
 
@@ -328,16 +375,6 @@ async function* inPieces(parts: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
     length += part.length;
   }
   yield Buffer.concat(waiting);
-}
-
-/** To be awaited between two steps. */
-function takeTurns(): () => Promise<void> {
-  let since = performance.now();
-  return async () => {
-    if (performance.now() - since < turnMs) return;
-    await setImmediate();
-    since = performance.now();
-  };
 }
 
 function damaged(): Error {

@@ -5,7 +5,16 @@ export interface FsEntry {
   name: string;
   type: FsEntryType;
   size?: number;
+  /** As `newsTimeOf` says. */
   modifiedAt?: number;
+}
+
+/**
+ * When a file came to its place, or got what is in it. A photo that has come today has the date on which it was taken, and
+ * whoever looks for the newest files means it too. Older programs of computers tell no `ctimeMs`.
+ */
+export function newsTimeOf({ mtimeMs, ctimeMs = 0 }: { mtimeMs: number; ctimeMs?: number }) {
+  return Math.floor(Math.max(mtimeMs, ctimeMs));
 }
 
 type NamedEntry = Pick<FsEntry, "name" | "type">;

@@ -25,6 +25,9 @@ export type SendStatus = "uploading" | "ready" | "failed";
 
 export type JsonRecord = Record<string, unknown>;
 
+/** Of a file that comes with a message. */
+export const largestAttachmentMb = 256;
+
 /** The title of a thread that has none yet. */
 export const DEFAULT_THREAD_TITLE = "New Thread";
 

@@ -236,6 +236,8 @@ export interface ComputerEntry {
   isDir: boolean;
   size: number;
   mtimeMs: number;
+  /** Older programs don't tell. */
+  ctimeMs?: number;
 }
 
 /** A file or folder that a computer keeps for the service, out of the folders of its user. */
@@ -294,7 +296,8 @@ export interface ComputerMethods {
       isFile: boolean;
       isDirectory: boolean;
       mtimeMs: number;
-      /** Older programs don't tell. */
+      /** Older programs tell neither of these. */
+      ctimeMs?: number;
       isRunnable?: boolean;
     };
   };
@@ -306,10 +309,16 @@ export interface ComputerMethods {
   /**
    * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
    * caller knows, it leaves a file alone that has another content by now. Permissions stay; `isRunnable` is for a file
-   * that is made anew.
+   * that is made anew, and `modifiedAt` for one that has a date of its own.
    */
   "fs.write": {
-    params: { filePath: string; data: string; replaces?: string | null; isRunnable?: boolean };
+    params: {
+      filePath: string;
+      data: string;
+      replaces?: string | null;
+      isRunnable?: boolean;
+      modifiedAt?: number;
+    };
     result: { success: boolean };
   };
   /** The lines of the text files below a folder that hold the query, as `FolderSearch` finds them. */
@@ -342,16 +351,16 @@ export interface ComputerMethods {
   "fs.pack": { params: CopiedPath; result: Record<string, never> };
   /**
    * Takes the next piece of a packed tree, in base64, and makes it anew under its id. `number` counts the pieces; the
-   * answer to the last one has the state that the tree had.
+   * answer to the last one has the state that the tree had, and how many names the disk could not have.
    */
   "fs.unpack": {
     params: { id: string; to: PathInFolder; number: number; data: string; isLast: boolean };
-    result: { state: string | null };
+    result: { state: string | null; renamedCount?: number };
   };
   /** Copies a file, or a folder with all below it, to where the copy is kept under its id. */
   "fs.copy": {
     params: { id: string; from: CopiedPath; to: PathInFolder };
-    result: { state: string };
+    result: { state: string; renamedCount?: number };
   };
   /**
    * Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. Answers the

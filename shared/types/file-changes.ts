@@ -41,6 +41,12 @@ export interface RefusalsReply {
   refused: [name: string, reason: string][];
 }
 
+/** The answer of `POST /spaces/:spaceId/drive/ops/…` for several paths. */
+export interface TransfersReply extends RefusalsReply {
+  /** So many files and folders have another name at the target, whose disk could not have theirs. */
+  renamedCount: number;
+}
+
 /** The answer of `POST /spaces/:spaceId/fs/restore` for several ids. */
 export interface RestorationsReply extends RefusalsReply {
   /** Where each lies now: its name may have been taken. */

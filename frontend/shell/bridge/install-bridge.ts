@@ -28,12 +28,13 @@ export interface ShellFacts {
  */
 export function installBridge({ transport, expose, pathForFile }: BridgeScope, facts: ShellFacts) {
   // This holds up the page for some milliseconds; whatever can wait is a request.
-  const [windowId, appearance, spaceId] = transport.requestSync([
+  const [windowId, appearance, spaceId, tabsFrom] = transport.requestSync([
     "window:getIdSync",
     "window:getAppearanceSync",
     "window:getInitialSpaceSync",
+    "window:getTabsFromSync",
   ]);
-  const initial = { windowId, appearance, spaceId } as InitialValues;
+  const initial = { windowId, appearance, spaceId, tabsFrom } as InitialValues;
   const onOpenFromOS = createOpenFromOSSubscription(transport);
   const { quit, close } = createQuitApi(transport);
 

@@ -123,9 +123,12 @@ test("the newest 25 windows with content are known, until their user logs out or
   (await openWindow()).window.close();
   await close("new");
   await close("new", { paneState: undefined });
+  await close("file", { isEmpty: true });
   expect(await closed()).toEqual([]);
 
-  await close("new", { paneState: { ...panesWith("new"), chat: { threadId: "t" } } });
+  // Its tabs are those of another space.
+  await close("new", { isEmpty: false });
+  expect(await closed()).toHaveLength(1);
   const users = ["ben", "cleo", ...Array(23).fill("anna")];
   for (const userId of users) await close("file", { userId });
   const known = async () => (await closed()).map(({ windowSnapshot }) => windowSnapshot.userId);
@@ -133,4 +136,40 @@ test("the newest 25 windows with content are known, until their user logs out or
   await first.tovane.accounts.remove("anna");
   await first.tovane.window.forgetClosed("cleo");
   expect(await known()).toEqual(["ben"]);
+});
+
+test("each user who has worked in a window gets it back, also while another has it open", async () => {
+  const before = await start();
+  const { id, snapshot, tovane, window } = await before.open("file", { userId: "anna" });
+  tovane.window.notifySnapshot({ ...snapshot, userId: "cleo", isEmpty: true });
+  tovane.window.notifySnapshot({ ...snapshot, userId: "ben" });
+  before.host.app.quit();
+  expect(window.isDestroyed()).toBe(true);
+
+  const { shell, first, closed, bridgeOf } = await start(before.machine);
+  shell.registry.windows.get(id)?.window.close();
+  const [bens, annas, ...more] = await closed();
+  expect([bens, annas].map((entry) => entry?.windowSnapshot.userId)).toEqual(["ben", "anna"]);
+  expect(more).toEqual([]);
+
+  await first.tovane.window.restoreClosed(bens?.sessionId);
+  await first.tovane.window.restoreClosed(annas?.sessionId);
+  expect(await closed()).toEqual([]);
+  await settle();
+  const [, bensWindow, annasWindow] = shell.registry.getAll();
+  const initial = [bensWindow, annasWindow].map((opened) => {
+    const { tabsFrom } = bridgeOf(opened?.window.page as never).tovane.window;
+    return { isSame: opened?.id === id, tabsFrom };
+  });
+  const tabsFrom = { windowId: id, userId: "anna" };
+  expect(initial).toEqual([
+    { isSame: true, tabsFrom: null },
+    { isSame: false, tabsFrom },
+  ]);
+
+  bensWindow?.window.close();
+  annasWindow?.window.close();
+  await first.tovane.window.forgetClosed("ben");
+  const left = (await closed()).map(({ windowSnapshot }) => windowSnapshot);
+  expect(left).toMatchObject([{ userId: "anna", windowId: annasWindow?.id }]);
 });

@@ -9,6 +9,18 @@ const more = `${LOAD_MORE_KEY_PREFIX}files::`;
 const keyPress = (key: string) => ({ key, shiftKey: false, ctrlKey: false, metaKey: false });
 const rowsOf = (...keys: string[]) => keys.map((key) => ({ key }) as DriveFlatRow);
 
+test("a double click leaves a folder open", () => {
+  const [row] = rowsOf("docs") as [DriveFlatRow];
+  Object.assign(row, { flags: { isContainer: true }, hasChildren: true, node: {} });
+  const opened: DriveFlatRow[] = [];
+  const selection = new DriveSelection(() => ["docs"]);
+  const list = new DriveList({ rows: [row], selection } as unknown as RowsOfDrive, {
+    open: (one) => opened.push(one),
+  });
+  for (const detail of [1, 2]) list.click(row, { ...keyPress(""), detail });
+  expect(opened).toEqual([row]);
+});
+
 test.each([
   ["the last", ["a", "b", "c", "d"]],
   ["one of several", ["a", "b", "c", "d", more]],

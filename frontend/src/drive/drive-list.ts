@@ -26,7 +26,7 @@ export type RowsOfDrive = Pick<
 export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 
 export type KeyPress = Pick<KeyboardEvent, "key" | "shiftKey" | "ctrlKey" | "metaKey">;
-type Click = Pick<MouseEvent, "shiftKey" | "ctrlKey" | "metaKey">;
+type Click = Pick<MouseEvent, "detail" | "shiftKey" | "ctrlKey" | "metaKey">;
 
 /** A page that was loaded comes to the rows by way of the cache; one that failed never does. */
 const pageArrivalMs = 5000;
@@ -66,6 +66,8 @@ export class DriveList {
     void nameField?.finish({ isLeaving: true });
     if (click.shiftKey) return this.selection.handleClick(row.key, click);
     this.selection.select(row.key);
+    // The second click of two would close the folder again.
+    if (click.detail > 1 && canExpand(row)) return;
     this.open(row, { activate: !click.ctrlKey && !click.metaKey });
   }
 

@@ -47,7 +47,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const icon = rowIcon(row);
   const toggle = (event: MouseEvent) => {
     event.stopPropagation();
-    list.toggle(row);
+    if (event.detail < 2) list.toggle(row);
   };
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
   const state = node.fsStatus === "cloning" && t`Cloning`;

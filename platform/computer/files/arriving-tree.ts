@@ -19,10 +19,10 @@ export class ArrivingTree {
   }
 
   /** Answers the state that the tree had. */
-  end(): Promise<string> {
+  end(): Promise<{ state: string; renamedCount: number }> {
     return this.inTurn(async () => {
       if (!this.writer) throw new Error("Nothing has come of the copy.");
-      return this.writer.end();
+      return { state: await this.writer.end(), renamedCount: this.writer.renamedCount };
     });
   }
 

@@ -22,6 +22,7 @@ const ofNewContent = ofFile.extend({
   data: z.base64(),
   replaces: z.string().nullish(),
   isRunnable: z.boolean().optional(),
+  modifiedAt: z.number().optional(),
 });
 const ofPart = ofFile.extend({
   offset: z.int().min(0).optional(),
@@ -78,9 +79,9 @@ export function fileMethods(places: Places): Methods {
 
     "fs.stat": method(ofFile, async ({ filePath }) => {
       const stats = await orExplain("file_not_found", stat(places.resolve(filePath)));
-      const { size, mtimeMs } = stats;
+      const { size, mtimeMs, ctimeMs } = stats;
       const kind = { isFile: stats.isFile(), isDirectory: stats.isDirectory() };
-      return { size, mtimeMs, ...kind, isRunnable: isRunnable(stats) };
+      return { size, mtimeMs, ctimeMs, ...kind, isRunnable: isRunnable(stats) };
     }),
 
     "fs.write": method(ofNewContent, async ({ filePath, data, ...options }) => {

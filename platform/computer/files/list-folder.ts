@@ -39,7 +39,9 @@ export async function listFolder(
     page.map(async ({ name, type }): Promise<ComputerEntry | null> => {
       const stats = await stat(join(folder, name)).catch(() => null);
       const isDir = type === "dir";
-      return stats && { name, isDir, size: isDir ? 0 : stats.size, mtimeMs: stats.mtimeMs };
+      if (!stats) return null;
+      const { mtimeMs, ctimeMs } = stats;
+      return { name, isDir, size: isDir ? 0 : stats.size, mtimeMs, ctimeMs };
     }),
   );
   // Some may have gone meanwhile.

@@ -84,7 +84,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
       arriving.set(id, tree);
       try {
         await orExplain("directory_not_found", tree.add(number, Buffer.from(data, "base64")));
-        return { state: isLast ? await tree.end() : null };
+        return isLast ? await tree.end() : { state: null };
       } finally {
         if (isLast) {
           arriving.delete(id);
@@ -100,7 +100,7 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
           signal.throwIfAborted();
           await writer.add(bytes);
         }
-        return { state: await writer.end() };
+        return { state: await writer.end(), renamedCount: writer.renamedCount };
       };
       const copying = orExplain("file_not_found", copy()).finally(() => writer.close());
       return keptEntries.whileRunning(copying);

@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { readFileSync, renameSync, rmSync } from "node:fs";
-import { chmod, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdir, realpath, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
@@ -8,7 +8,10 @@ import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import { nameTakenText } from "#shared/types/file-changes.ts";
 import { orExplain } from "./file-errors.ts";
 
-type WriteOptions = Pick<ComputerMethods["fs.write"]["params"], "replaces" | "isRunnable">;
+type WriteOptions = Pick<
+  ComputerMethods["fs.write"]["params"],
+  "replaces" | "isRunnable" | "modifiedAt"
+>;
 
 /**
  * Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. Answers false when it
@@ -22,7 +25,8 @@ export async function writeWhole(
   return orExplain("directory_not_found", replace(path, data, options));
 }
 
-async function replace(path: string, data: Buffer, { replaces, isRunnable }: WriteOptions) {
+async function replace(path: string, data: Buffer, options: WriteOptions) {
+  const { replaces, isRunnable, modifiedAt } = options;
   // A link stays one.
   const target = await realpath(path).catch(() => path);
   const hasChanged = () => replaces !== undefined && contentHash(contentOf(target)) !== replaces;
@@ -38,6 +42,10 @@ async function replace(path: string, data: Buffer, { replaces, isRunnable }: Wri
     const mode = isRunnable ? 0o777 : 0o666;
     await writeFile(draft, data, { flag: "wx", flush: true, mode });
     if (stats) await chmod(draft, stats.mode);
+    if (modifiedAt !== undefined) {
+      // A disk in a network may take none.
+      await utimes(draft, new Date(), modifiedAt / 1000).catch(() => {});
+    }
     // Somebody may have written there meanwhile. From here on nobody gets a turn.
     const isFree = !hasChanged();
     if (isFree) renameSync(draft, target);

@@ -54,7 +54,7 @@ export class DeviceCopies {
         if (sent.length >= maxPiecesAhead) await sent.shift();
       }
       await Promise.all(sent);
-      return String((await send("", true)).state);
+      return send("", true);
     });
   }
 
@@ -70,7 +70,7 @@ export class DeviceCopies {
   copy(from: DeviceEntry, to: DeviceEntry, isMove: boolean): Promise<CopyStates> {
     return this.arrive(to, undefined, async (line, id) => {
       const asked = { id, from: { ...placeOf(from), isMove }, to: placeOf(to) };
-      return (await askComputer(line, "fs.copy", asked, patient)).state;
+      return askComputer(line, "fs.copy", asked, patient);
     });
   }
 
@@ -80,19 +80,19 @@ export class DeviceCopies {
     return (await askComputer(this.folders.reach(to.folder), "fs.move", asked)).isMoved;
   }
 
-  /** `fill` has the device keep the copy under an id, and answers the state that its source had. */
+  /** `fill` has the device keep the copy under an id. It answers as `fs.unpack` does in the end. */
   private arrive(
     { folder, path }: DeviceEntry,
     within: string | undefined,
-    fill: (line: ComputerLine, id: string) => Promise<string>,
+    fill: (line: ComputerLine, id: string) => Promise<ComputerMethods["fs.unpack"]["result"]>,
   ): Promise<CopyStates> {
     const line = this.folders.reach(folder);
     return this.trash.whileKept(folder, path, async (id) => {
-      const source = await fill(line, id);
+      const { state: source, renamedCount } = await fill(line, id);
       const place: ComputerMethods["fs.place"]["params"] = { id, to: placeOf({ folder, path }) };
       // Its disk may take long to have all of it.
       const { state } = await askComputer(line, "fs.place", { ...place, within }, patient);
-      return { source, copy: state };
+      return { source: String(source), copy: state, renamedCount };
     });
   }
 }

@@ -5,6 +5,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -269,6 +270,7 @@ test("members upload into a folder of a device, whose folders may be made for th
     for (const [name, value] of Object.entries({ containerId: "mount", path, folder: within })) {
       form.append(name, value);
     }
+    form.append("lastModified", "920000000000");
     form.append("file", new File(["new"], "new.txt"));
     const route = `POST /spaces/${anna.spaceId}/drive/upload`;
     return (await ask(service.url, route, form, anna.token)).status;
@@ -283,6 +285,7 @@ test("members upload into a folder of a device, whose folders may be made for th
   ]);
   expect(await upload("docs/x/new.txt", "docs")).toBe(200);
   expect(readFileSync(join(folder, "work/docs/x/new.txt"), "utf8")).toBe("new");
+  expect(statSync(join(folder, "work/docs/x/new.txt")).mtimeMs).toBe(920_000_000_000);
   const taken = [await upload("docs/a.txt"), await upload("docs")];
   expect([...taken, await makeFolder("docs/a.txt", "docs")]).toEqual([409, 409, 409]);
   expect([await upload("gone/new.txt", "gone"), await makeFolder("gone/x", "gone")]).toEqual([

@@ -1,9 +1,9 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { contentHash } from "#shared/device/content-hash.ts";
 import { maxIgnoreBytes, turnsBy } from "#shared/device/own-files.ts";
-import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
+import { type FsEntry, type FsEntryType, fsCursorOf, newsTimeOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
   type ComputerMethods,
@@ -194,8 +194,13 @@ export class DeviceFolders {
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
     const above = await this.stat(folder, within);
     if (!above?.isDirectory) throw new Refusal(404, folderIsGoneText);
-    const isPlaced = await this.write(folder, path, await readFile(file), contentHash(null));
-    if (!isPlaced) throw new Refusal(409, nameTakenText);
+    const { success } = await askComputer(this.reach(folder), "fs.write", {
+      filePath: placeIn(folder, path),
+      data: await readFile(file, "base64"),
+      replaces: contentHash(null),
+      modifiedAt: (await stat(file)).mtimeMs,
+    });
+    if (!success) throw new Refusal(409, nameTakenText);
   }
 
   /** Deletes the folders above a path that have nothing in them any more. */
@@ -239,6 +244,6 @@ function placeIn({ root }: DeviceFolder, path: string): string {
   return posix.join(root, ...names);
 }
 
-function toFsEntry({ name, isDir, size, mtimeMs }: ComputerEntry): FsEntry {
-  return { name, type: isDir ? "dir" : "file", size, modifiedAt: Math.floor(mtimeMs) };
+function toFsEntry({ name, isDir, size, ...times }: ComputerEntry): FsEntry {
+  return { name, type: isDir ? "dir" : "file", size, modifiedAt: newsTimeOf(times) };
 }

@@ -1,6 +1,6 @@
 import { posix } from "node:path";
 import { closedFolders } from "#shared/device/own-files.ts";
-import type { FsEntry } from "#shared/sync/fs-entry.ts";
+import { type FsEntry, newsTimeOf } from "#shared/sync/fs-entry.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { FileContentChange, FsChanges } from "#shared/types/realtime.ts";
 import type { TimerClock } from "../contract.ts";
@@ -95,6 +95,6 @@ async function entryAt(
     name: posix.basename(path),
     type: stats.isDirectory ? "dir" : "file",
     size: stats.isDirectory ? 0 : stats.size,
-    modifiedAt: Math.floor(stats.mtimeMs),
+    modifiedAt: newsTimeOf(stats),
   };
 }

@@ -1,7 +1,7 @@
-import { rm } from "node:fs/promises";
+import { rm, utimes } from "node:fs/promises";
 import { Hono } from "hono";
 import { z } from "zod";
-import type { RefusalsReply } from "#shared/types/file-changes.ts";
+import type { TransfersReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -23,6 +23,8 @@ const uploadedFile = z.object({
   keepsOther: z.literal("true").optional(),
   /** It may have been renamed or deleted while the file came in. */
   folder: z.string().optional(),
+  /** The date that the file had where it comes from. */
+  lastModified: z.coerce.number().optional(),
 });
 
 const newSkill = z.object({ name: z.string() });
@@ -48,19 +50,23 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return operation === "move" ? transfers.move(source, target) : transfers.copy(source, target);
     };
     if (!("moves" in asked)) {
-      await carry(asked.sourcePath, asked.targetPath);
-      return c.json({ path: asked.targetPath });
+      const renamedCount = await carry(asked.sourcePath, asked.targetPath);
+      return c.json({ path: asked.targetPath, renamedCount });
     }
     const moves = new Map(asked.moves);
-    const refused = await refusedAmong(moves.keys(), (from) => carry(from, moves.get(from) ?? ""));
-    return c.json({ refused } satisfies RefusalsReply);
+    let renamedCount = 0;
+    const refused = await refusedAmong(moves.keys(), async (from) => {
+      renamedCount += await carry(from, moves.get(from) ?? "");
+    });
+    return c.json({ refused, renamedCount } satisfies TransfersReply);
   });
 
   routes.post("/drive/upload", member, once, async (c) => {
     const received = staged.newPlace();
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
-      const { folder, keepsOther, ...wished } = parseBody(uploadedFile, fields);
+      const { folder, keepsOther, lastModified, ...wished } = parseBody(uploadedFile, fields);
+      if (lastModified !== undefined) await utimes(received, new Date(), lastModified / 1000);
       const { spaceId } = c.req.param();
       const { containerId = containers.main(spaceId).id } = wished;
       const onDevice = deviceFolders.find(spaceId, containerId);

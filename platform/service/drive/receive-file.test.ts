@@ -61,6 +61,17 @@ test("a file without a container goes to the storage of the space, and beside on
   expect(contents).toEqual(names);
 });
 
+test("a file keeps its date, and is listed among the newest", async () => {
+  const began = Date.now();
+  const lastModified = "920000000000";
+  expect(await upload("photo.jpg", "", anna, { containerId, lastModified })).toBe("photo.jpg");
+  expect(statSync(join(folder, "photo.jpg")).mtimeMs).toBe(Number(lastModified));
+  const route = `GET /spaces/${anna.spaceId}/fs?containerId=${containerId}`;
+  const { entries } = (await ask(service.url, route, null, anna.token)).body;
+  const listed = entries.find(({ name }: { name: string }) => name === "photo.jpg");
+  expect(listed.modifiedAt).toBeGreaterThanOrEqual(began - 1000);
+});
+
 test("a file that is too large leaves nothing, whether or not its length was told", async () => {
   const text = /^413 .+ larger than the service takes\.$/;
   expect(await upload("large", new Uint8Array(2 * 2 ** 20 + 1))).toMatch(text);

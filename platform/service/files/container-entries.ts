@@ -169,7 +169,8 @@ export class ContainerEntries {
       const writer = new TreeWriter(place);
       try {
         for await (const bytes of tree) await writer.add(bytes);
-        return { source: await writer.end(), copy: await stateOfTree(place) };
+        const source = await writer.end();
+        return { source, copy: await stateOfTree(place), renamedCount: writer.renamedCount };
       } finally {
         await writer.close();
       }

@@ -1,26 +1,42 @@
-import { copyFile, lstat, mkdir, readdir, readlink, symlink } from "node:fs/promises";
+import {
+  copyFile,
+  lstat,
+  lutimes,
+  mkdir,
+  readdir,
+  readlink,
+  symlink,
+  utimes,
+} from "node:fs/promises";
 import { join } from "node:path";
 
 /** More would keep everybody else from the disk for as long as it takes. */
 const atOnce = 16;
 
-type Copy = [from: string, to: string, kind: Pick<Awaited<ReturnType<typeof lstat>>, Kind>];
-type Kind = "isDirectory" | "isFile" | "isSymbolicLink";
+type Copy = [from: string, to: string];
 
 /**
- * Copies a file, or a folder with all below it, several times as fast as Node.js by itself. Links stay as they are, and
- * what is none of these is left out.
+ * Copies a file, or a folder with all below it, several times as fast as Node.js by itself. Dates stay, and links are as
+ * they were. What is none of these is left out.
  */
 export async function copyTree(from: string, to: string): Promise<void> {
-  const waiting: Copy[] = [[from, to, await lstat(from)]];
-  const copy = async ([source, target, kind]: Copy) => {
-    if (kind.isSymbolicLink()) return symlink(await readlink(source), target);
-    if (kind.isFile()) return copyFile(source, target);
+  const waiting: Copy[] = [[from, to]];
+  const folders: [place: string, modifiedAt: Date][] = [];
+  const copy = async ([source, target]: Copy) => {
+    const found = await lstat(source);
+    if (found.isSymbolicLink()) {
+      await symlink(await readlink(source), target);
+      await lutimes(target, found.atime, found.mtime);
+    } else if (found.isFile()) {
+      await copyFile(source, target);
+      await utimes(target, found.atime, found.mtime);
+    }
     // To open a pipe would wait for whoever writes to it.
-    if (!kind.isDirectory()) return;
+    if (!found.isDirectory()) return;
     await mkdir(target);
-    for (const entry of await readdir(source, { withFileTypes: true })) {
-      waiting.push([join(source, entry.name), join(target, entry.name), entry]);
+    folders.push([target, found.mtime]);
+    for (const name of await readdir(source)) {
+      waiting.push([join(source, name), join(target, name)]);
     }
   };
   let running = 0;
@@ -37,4 +53,6 @@ export async function copyTree(from: string, to: string): Promise<void> {
     };
     goOn();
   });
+  // What comes into a folder changes its date.
+  for (const [place, modifiedAt] of folders) await utimes(place, new Date(), modifiedAt);
 }

@@ -2,7 +2,7 @@ import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { TurnOf } from "#shared/device/own-files.ts";
-import { compareFsEntries, type FsEntry, fsCursorOf } from "#shared/sync/fs-entry.ts";
+import { compareFsEntries, type FsEntry, fsCursorOf, newsTimeOf } from "#shared/sync/fs-entry.ts";
 import { Refusal } from "../refusal.ts";
 import { followPath } from "./disk-paths.ts";
 
@@ -94,7 +94,7 @@ export async function readTree(
 export async function withDetails(folder: string, entry: NamedEntry): Promise<FsEntry | null> {
   const stats = await stat(join(folder, entry.name)).catch(() => null);
   const size = entry.type === "dir" ? 0 : stats?.size;
-  return stats && { ...entry, size: size ?? 0, modifiedAt: Math.floor(stats.mtimeMs) };
+  return stats && { ...entry, size: size ?? 0, modifiedAt: newsTimeOf(stats) };
 }
 
 /** Null for what is neither file nor directory, such as a socket or a link that leads nowhere. */

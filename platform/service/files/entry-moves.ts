@@ -16,14 +16,17 @@ export class EntryMoves {
     private readonly clock: Clock,
   ) {}
 
+  /** A thousand photos may move at once, so none of them waits for the disk. */
   note(from: Place, to: Place): void {
     const now = this.clock.now();
-    this.database.run("DELETE FROM moved_entries WHERE moved_at < ?", [now - rememberedMs]);
-    this.database.run(
-      `INSERT INTO moved_entries (container_id, path, new_container_id, new_path, moved_at)
-       VALUES (?, ?, ?, ?, ?)`,
-      [from.containerId, from.path, to.containerId, to.path, now],
-    );
+    this.database.derivedTransaction(() => {
+      this.database.run("DELETE FROM moved_entries WHERE moved_at < ?", [now - rememberedMs]);
+      this.database.run(
+        `INSERT INTO moved_entries (container_id, path, new_container_id, new_path, moved_at)
+         VALUES (?, ?, ?, ?, ?)`,
+        [from.containerId, from.path, to.containerId, to.path, now],
+      );
+    });
   }
 
   /** Where something may lie by now that lay at this place. Several may have done so; the last one comes first. */

@@ -3,7 +3,9 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -278,6 +280,7 @@ test("a move or copy into another container arrives whole or not at all", async 
     return answer.status === 200 ? "" : `${answer.status} ${answer.body.error}`;
   };
   put("a/b/c.txt", "d.txt");
+  for (const path of ["a/b/c.txt", "a/b"]) utimesSync(join(folder, path), 1, 920_000_000);
   symlinkSync("a", join(folder, "link"));
   expect(await transfer("copy", "a", "a")).toBe("");
   expect(await transfer("copy", "link", "a/copy")).toBe("");
@@ -291,6 +294,9 @@ test("a move or copy into another container arrives whole or not at all", async 
   expect(readdirSync(folder).sort()).toEqual(["a", "link"]);
   expect(readdirSync(join(other, "a")).sort()).toEqual(["b", "copy", "d.txt"]);
   expect(text(join(other, "a/copy/b/c.txt"))).toBe("a/b/c.txt");
+  const datesIn = (place: string) =>
+    ["b", "b/c.txt"].map((path) => statSync(join(place, path)).mtimeMs / 1000);
+  expect(datesIn(join(other, "a"))).toEqual([920_000_000, 920_000_000]);
   expect(text(join(folder, "a/b/c.txt"))).toBe("a/b/c.txt");
   expect(readdirSync(join(dirname(dirname(folder)), "unfinished"))).toEqual([]);
 });

@@ -9,7 +9,8 @@ const leftBehind = "It was copied, but the original could not be removed.";
 
 /**
  * Copies and moves files and folders between containers of a space, or within one, wherever these lie. What arrives
- * appears once it is whole, and a move removes its source after that.
+ * appears once it is whole, and a move removes its source after that. Both answer how many names the disk of the target
+ * could not have: there these are others.
  */
 export class EntryTransfers {
   constructor(
@@ -19,24 +20,30 @@ export class EntryTransfers {
     private readonly trash: DeviceTrash,
   ) {}
 
-  async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
-    const [source, target] = [this.onDevice(from), this.onDevice(to)];
-    if (source || target) await this.carry(from, to, false);
-    else await this.entries.copy(from, to);
+  async copy(from: EntryAddress, to: EntryAddress): Promise<number> {
+    const isOnDevice = this.onDevice(from) || this.onDevice(to);
+    if (isOnDevice) return (await this.carry(from, to, false)).renamedCount ?? 0;
+    await this.entries.copy(from, to);
+    return 0;
   }
 
-  async move(from: EntryAddress, to: EntryAddress): Promise<void> {
+  async move(from: EntryAddress, to: EntryAddress): Promise<number> {
     const [source, target] = [this.onDevice(from), this.onDevice(to)];
-    if (!source && !target) return this.entries.move(from, to);
+    if (!source && !target) {
+      this.entries.move(from, to);
+      return 0;
+    }
     const isOnOneDevice = source && target && isSameDevice(source, target);
     if (isOnOneDevice && (await this.copies.move(source, target))) {
-      return this.entries.noteMove(from, to);
+      this.entries.noteMove(from, to);
+      return 0;
     }
     const states = await this.carry(from, to, true);
     // Who has it open goes along before it is gone.
     this.entries.noteMove(from, to);
     try {
       await this.removeCopied(from, states.source);
+      return states.renamedCount ?? 0;
     } catch (error) {
       // Else the copy may be all that is left, as when a disk was pulled out.
       const isThere = error instanceof Refusal && error.status === 409;

@@ -21,6 +21,9 @@ interface Answer {
   reject(error: Error): void;
 }
 
+/** Shorter messages take no time to read. */
+const largeSize = 0x40000;
+
 /** At a longer one Chromium closes the pipe, and nothing of it answers any more. */
 const longestMessageBytes = 100 * 1024 * 1024;
 
@@ -73,20 +76,21 @@ export class DevTools {
   private read(data: Buffer) {
     let start = 0;
     for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-      const text = Buffer.concat([...this.unfinished, data.subarray(start, end)]).toString();
+      const bytes = Buffer.concat([...this.unfinished, data.subarray(start, end)]);
       this.unfinished = [];
       start = end + 1;
-      const message: Message = JSON.parse(text);
-      const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
+      let message: Message | undefined;
       try {
+        message = parse(bytes);
+        const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
         session?.receive(message);
       } catch (error) {
-        // A fault of the shell's listeners must not cost the messages behind this one.
+        // A fault of the shell's listeners, or too long a text, must not cost the messages behind this one.
         queueMicrotask(() => {
           throw error;
         });
       }
-      if (message.method === "Target.detachedFromTarget") {
+      if (message?.method === "Target.detachedFromTarget") {
         const { sessionId } = message.params as { sessionId: string };
         this.sessions.get(sessionId)?.end();
         this.sessions.delete(sessionId);
@@ -94,6 +98,25 @@ export class DevTools {
     }
     if (start < data.length) this.unfinished.push(data.subarray(start));
   }
+}
+
+/**
+ * With a request that waits Chromium tells all that it sends, twice. That takes long to read, and of a video it is longer
+ * than a text can be. So it is left out, but where the program sends it itself: for documents, and in sessions of pages.
+ */
+function parse(bytes: Buffer): Message {
+  const isLarge = bytes.length > largeSize;
+  const isPaused = isLarge && bytes.subarray(0, 64).includes('"Fetch.requestPaused"');
+  // Within a text each quotation mark has a backslash before it, so only names are found.
+  const entries = isPaused ? bytes.indexOf(',"postDataEntries":[') : -1;
+  if (entries >= 0) {
+    const text = bytes.subarray(0, entries).indexOf('},"postData":"');
+    const before = bytes.subarray(0, text < 0 ? entries : text + 1);
+    const after = bytes.subarray(bytes.indexOf("]", entries) + 1);
+    const message = JSON.parse(`${before}${after}`);
+    if (!message.sessionId && message.params.resourceType !== "Document") return message;
+  }
+  return JSON.parse(bytes.toString());
 }
 
 export class DevToolsSession {

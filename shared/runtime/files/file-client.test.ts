@@ -124,7 +124,10 @@ test("uploads what is not uploaded yet, and notes why a file failed", async () =
     return Response.json({ path: `${form.get("threadId")}/${await file.text()}` });
   });
   files.registerResult("old", { path: "p", fileName: "stored", mimeType: "", containerId: "c" });
-  const picked = ["old", "large", "odd", "new"].map((name) => attachment(name));
+  const film = attachment("film", {
+    file: new Blob(Array(257).fill(new Blob([Buffer.alloc(2 ** 20)]))),
+  });
+  const picked = [film, ...["old", "large", "odd", "new"].map((name) => attachment(name))];
 
   const uploading = files.uploadFiles(
     [attachment("bad", { status: "error" }), ...picked],
@@ -137,6 +140,8 @@ test("uploads what is not uploaded yet, and notes why a file failed", async () =
     { path: "t/text of new", fileName: "new" },
   ]);
   expect(request).toHaveBeenCalledTimes(3);
+  const errorMessage = "A message takes files of up to 256 MB.";
+  expect(files.getUpload("film")).toEqual({ status: "error", errorMessage });
   expect(files.getUpload("large")).toEqual({ status: "error", errorMessage: "Too large" });
   expect(files.getUpload("odd")).toEqual({ status: "error", errorMessage: "Upload failed (502)" });
   expect(files.hasActiveUploads).toBe(false);

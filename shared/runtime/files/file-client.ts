@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, when } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
-import type { ChatFileRef } from "../../types/chat.ts";
+import { type ChatFileRef, largestAttachmentMb } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { failureText } from "../ground/api/failure-text.ts";
@@ -111,6 +111,10 @@ export class FileClient implements RuntimeModule {
     const { server, session } = this.runtime;
     const userId = session.user?.id;
     const file = new File([await this.readLocal(source)], fileName, { type: mimeType });
+    // The service refuses it too, but that answer may be lost while the browser still sends.
+    if (file.size > largestAttachmentMb * 2 ** 20) {
+      throw new Error(t`A message takes files of up to ${largestAttachmentMb} MB.`);
+    }
     for (;;) {
       try {
         return await this.uploadThreadFileForm(spaceId, file, threadId);

@@ -38,8 +38,13 @@ const isAtOrBelow = (containerId: string, path: string) =>
 const newId = fragment`lower(printf('%s-%s-4%s-a%s-%s', hex(randomblob(4)), hex(randomblob(2)),
   substr(hex(randomblob(2)), 2), substr(hex(randomblob(2)), 2), hex(randomblob(6))))`;
 
-export function selectFsEntry(containerId: string, path: string, name: string): Statement {
-  return sql`SELECT is_dir FROM fs_entries WHERE ${isIn(containerId, path)} AND name = ${name}`;
+export function selectFsEntries(
+  containerId: string,
+  path: string,
+  names: readonly string[],
+): Statement {
+  return sql`SELECT name, is_dir FROM fs_entries WHERE ${isIn(containerId, path)}
+    AND name IN (SELECT value FROM json_each(${JSON.stringify(names)}))`;
 }
 
 export function selectDirectoryEntries(containerId: string, path: string): Statement {
@@ -209,6 +214,17 @@ export function deleteDirectories(containerId: string, paths: readonly string[])
     sql`DELETE FROM fs_entries WHERE ${isConcerned}`,
     sql`DELETE FROM fs_dir_meta WHERE ${isConcerned}`,
   ];
+}
+
+/** Those of the paths at or below which something is cached. */
+export function selectKnownDirectories(containerId: string, paths: readonly string[]): Statement {
+  // "0" is the character after the slash. By comparison the index finds them, and by `substr` it can't.
+  const isKnown = fragment`container_drive_item_id = ${containerId}
+    AND (parent_path = value OR (parent_path > value || '/' AND parent_path < value || '0'))`;
+  return sql`
+    SELECT value AS path FROM json_each(${JSON.stringify(paths)})
+    WHERE EXISTS (SELECT 1 FROM fs_dir_meta WHERE ${isKnown})
+      OR EXISTS (SELECT 1 FROM fs_entries WHERE ${isKnown})`;
 }
 
 /** After a rename or a move of a directory. What has been listed at its new place by now is newer, and stays. */

@@ -67,7 +67,6 @@ async function findInStorage(
   const { dirPath, entryName } = splitFsPath(path);
   if (!containerId) return undefined;
   // Without a connection it is what was seen last that counts.
-  await fs.loadDirectory(containerId, dirPath).catch(() => {});
-  const entries = await drive.cache.fs.readCachedEntries(containerId, dirPath);
+  const entries = await fs.readEntries(containerId, dirPath);
   return entries?.some(({ name }) => name === entryName) ? { path, containerId } : undefined;
 }

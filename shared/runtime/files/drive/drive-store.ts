@@ -8,6 +8,7 @@ import type { GitStore } from "../git/git-store.ts";
 import { followMovedFile } from "../places/follow-moved-file.ts";
 import { DriveCache } from "./cache/drive-cache.ts";
 import { DriveData } from "./drive-data.ts";
+import { splitFsPath } from "./node-keys.ts";
 import type { FolderReference } from "./selection/drive-reveal.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
 import type { DriveTree } from "./tree/drive-tree.ts";
@@ -36,7 +37,7 @@ export class DriveStore implements RuntimeModule {
         followMovedFile(this.runtime, move);
         const { from, to } = move;
         if (from.containerId !== to.containerId) return;
-        void this.tree?.changes.showMoves(from.containerId, new Map([[from.path, to.path]]));
+        void this.tree?.changes.showTold(from.containerId, from.path, to.path);
       }),
     );
   }
@@ -92,7 +93,9 @@ export class DriveStore implements RuntimeModule {
     const { frame, panes, space } = this.runtime;
     const { containerId, path, spaceId } = folder;
     if (spaceId !== space.currentSpaceId) return false;
-    if (path && (await this.cache.fs.isKnownFile(containerId, path))) return false;
+    const { dirPath, entryName } = splitFsPath(path);
+    const known = await this.cache.fs.readTypes(containerId, dirPath, [entryName]);
+    if (known.get(entryName) === "file") return false;
     await this.openTree();
     frame.showSidebar();
     panes.sidebarPins.tabs.select("drive");

@@ -1,12 +1,14 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import { connectedFolderText } from "./changes/connected-folder-text.ts";
 import { canReceiveRow, type DropTarget } from "./dragging/drop-target.ts";
 import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
 import { RowMoves } from "./dragging/row-moves.ts";
 import { createMenu } from "./menu/create-menu.ts";
 import type { DriveMenu } from "./menu/menu-entry.ts";
 import { folderMenu, rowMenu } from "./menu/row-menu.ts";
+import { parseFsNodeKey } from "./node-keys.ts";
 import type { DriveFlatRow } from "./tree/drive-row.ts";
 import { openRow } from "./tree/open-row.ts";
 import { hangsOnItem, rowBehavior } from "./tree/row-behavior.ts";
@@ -89,9 +91,11 @@ export class RowCommands {
     if (!this.tree.warning.guard(key)) return;
     const { name } = node;
     const title = flags.isFolder ? t`Delete folder "${name}"?` : t`Delete file "${name}"?`;
+    const { containerId = "" } = parseFsNodeKey(key) ?? {};
+    const inConnected = connectedFolderText(this.runtime, containerId, 1);
     const question = {
       title,
-      description: t`You can undo this right afterwards.`,
+      description: inConnected ?? t`You can undo this right afterwards.`,
       confirmLabel: t`Delete`,
     };
     if (going.length > 1 || (await this.runtime.confirm({ ...question, danger: true }))) {

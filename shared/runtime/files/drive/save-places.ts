@@ -48,7 +48,7 @@ export function fsPlaceOf({ items }: DriveTree, placeId: string): FsPlace | null
 
 /** A folder with a free name. Answers its id among the places; null when nobody can tell which names are free. */
 export async function createFolderIn(
-  { drive, fs, toast }: AppRuntime,
+  { fs, toast }: AppRuntime,
   tree: DriveTree,
   placeId: string,
 ): Promise<string | null> {
@@ -56,8 +56,7 @@ export async function createFolderIn(
   if (!place) return null;
   const { containerId, path } = place;
   tree.expansion.expand(path ? placeId : containerId);
-  await fs.loadDirectory(containerId, path).catch(() => {});
-  const entries = await drive.cache.fs.readCachedEntries(containerId, path);
+  const entries = await fs.readEntries(containerId, path);
   if (!entries) {
     toast.error(t`Couldn't reach storage`);
     return null;

@@ -1,10 +1,5 @@
+import type { ComputerEntry } from "../../../types/computer-line.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-
-export interface DeviceEntry {
-  name: string;
-  isDir: boolean;
-  size: number;
-}
 
 export interface DeviceFileChange {
   /** The id of the watch. */
@@ -21,7 +16,9 @@ export interface DeviceFiles {
   listDirectory(
     path: string,
     options?: { limit?: number; cursor?: string },
-  ): Promise<DeviceEntry[] | { entries: DeviceEntry[]; hasMore: boolean; cursor: string | null }>;
+  ): Promise<
+    ComputerEntry[] | { entries: ComputerEntry[]; hasMore: boolean; cursor: string | null }
+  >;
   readFile(path: string): Promise<Blob>;
   watch(watchId: string, rootPath: string, excludes: readonly string[]): Promise<unknown>;
   unwatch(watchId: string): Promise<unknown>;

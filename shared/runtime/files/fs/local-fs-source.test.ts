@@ -4,14 +4,15 @@ import type { DeviceFileChange, DeviceFiles } from "./device-files.ts";
 import type { FsChangeEvent } from "./fs-source.ts";
 import { LocalFsSource } from "./local-fs-source.ts";
 
-const file = (name: string) => ({ name, isDir: false, size: 1 });
+const times = { mtimeMs: 1, ctimeMs: 2.5 };
+const file = (name: string) => ({ name, isDir: false, size: 1, ...times });
 
 function openMount(ignored = "*.log\n!keep.log\n") {
   const tell: ((change: DeviceFileChange) => void)[] = [];
   const files = {
     listDirectory: vi.fn<DeviceFiles["listDirectory"]>(async () => [
-      { name: "node_modules", isDir: true, size: 0 },
-      { name: "src", isDir: true, size: 0 },
+      { name: "node_modules", isDir: true, size: 0, ...times },
+      { name: "src", isDir: true, size: 0, ...times },
       ...["keep.log", "x.log"].map(file),
     ]),
     readFile: async (path: string) => {
@@ -35,8 +36,8 @@ test("lists what git would not ignore, in pages if the daemon has them", async (
   const { source, files } = openMount();
   expect(await source.listDirectory("m", "")).toEqual({
     entries: [
-      { name: "src", type: "dir", size: 0 },
-      { name: "keep.log", type: "file", size: 1 },
+      { name: "src", type: "dir", size: 0, modifiedAt: 2 },
+      { name: "keep.log", type: "file", size: 1, modifiedAt: 2 },
     ],
     hasMore: false,
     cursor: null,

@@ -1,5 +1,6 @@
 import { IgnorePatterns } from "../../../ignore-patterns.ts";
 import { DEFAULT_IGNORES } from "../../../ignored-names.ts";
+import { newsTimeOf } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
@@ -27,7 +28,9 @@ export class LocalFsSource implements FsSource {
       ...page,
       entries: page.entries
         .filter(({ name, isDir }) => !ignored.ignores(joinFsPath(path, name), isDir))
-        .map(({ name, isDir, size }) => ({ name, type: isDir ? "dir" : "file", size })),
+        .map(({ name, isDir, size, ...times }) => {
+          return { name, type: isDir ? "dir" : "file", size, modifiedAt: newsTimeOf(times) };
+        }),
       branch: "",
     };
   }

@@ -107,6 +107,16 @@ test("two lost requests make the service unreachable, and any answer brings it b
   expect(session.signOutInvalidSession).not.toHaveBeenCalled();
 });
 
+test("the page of a proxy that doesn't reach the service counts as a lost connection", async () => {
+  const status = { now: 502 };
+  const { api, server } = setUp(() => new Response("<html>", { status: status.now }));
+  for (status.now of [502, 503]) await expect(api.fetch("/a")).rejects.toThrow("Failed to fetch");
+  expect(server.reachable).toBe(false);
+  status.now = 504;
+  expect((await api.fetch("/a")).status).toBe(504);
+  expect(server.reachable).toBe(true);
+});
+
 test.each([
   ["https://user:word@api.test:8443/v1?x", "wss://api.test:8443"],
   ["http://api.test", "ws://api.test"],
@@ -121,7 +131,7 @@ const run: Call = (api) => new AppsApi(api.rpc).callProcessAction("a", "run");
 const push: Call = (api) => new GitApi(api.rpc).gitPush("s", "i");
 
 test.each<[string, Call, number, string]>([
-  ["Component start failed", start, 502, "<html>"],
+  ["Component start failed", start, 504, "<html>"],
   ["No port is free", start, 200, '{"ok": false, "error": "No port is free"}'],
   ["Process run failed (200)", run, 200, '{"ok": false}'],
   [
@@ -133,7 +143,9 @@ test.each<[string, Call, number, string]>([
   ["Rejected", push, 409, '{"error": "Rejected"}'],
   ["HTTP 503", push, 503, '{"error": ""}'],
 ])("an operation fails with %j", async (message, call, status, body) => {
-  await expect(call(setUp(() => new Response(body, { status })).api)).rejects.toThrow(message);
+  const headers = { "Content-Type": body.startsWith("{") ? "application/json" : "text/html" };
+  const { api } = setUp(() => new Response(body, { status, headers }));
+  await expect(call(api)).rejects.toThrow(message);
 });
 
 test.each<[string, string, Call]>([

@@ -70,6 +70,7 @@ export class ApiClient extends EmptyModule {
         for (const [name, value] of new Headers(layer)) headers.set(name, value);
       }
       const response = await this.carry(path, { ...init, headers });
+      if (isServiceAway(response)) throw new TypeError("Failed to fetch");
       server.onNetworkRecovery();
       if (response.status === 401) {
         auth.replaceToken(headers.get("Authorization")?.replace("Bearer ", "") ?? "");
@@ -92,4 +93,9 @@ export class ApiClient extends EmptyModule {
     this.socketRequests ??= new SocketRequests(mux);
     return this.socketRequests.fetch(path, init);
   }
+}
+
+/** While the service restarts, a proxy before it answers with a page of its own. All that the service refuses is JSON. */
+function isServiceAway({ status, headers }: Response): boolean {
+  return (status === 502 || status === 503) && !headers.get("Content-Type")?.includes("json");
 }

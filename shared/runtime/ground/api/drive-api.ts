@@ -5,6 +5,7 @@ import type {
   MovedEntryReply,
   RefusalsReply,
   RestorationsReply,
+  TransfersReply,
   TrashedFile,
   TrashedFilesReply,
 } from "../../../types/file-changes.ts";
@@ -147,19 +148,19 @@ export class DriveApi {
     );
   }
 
-  /** By the old paths. Answers those of several that were not taken over, with the reasons. */
+  /** By the old paths. Answers those of several that were not taken over. */
   driveCrossContainerOp(
     spaceId: string,
     operation: "move" | "copy",
     { moves, ...containers }: ContainerTransfer,
-  ): Promise<Map<string, string>> {
+  ): Promise<Partial<TransfersReply>> {
     const [[sourcePath, targetPath] = [], ...others] = moves;
     const asked = others.length > 0 ? { moves } : { sourcePath, targetPath };
     const request = { param: { spaceId, operation }, json: { ...containers, ...asked } };
     const answer = sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request, options),
     );
-    return refusalsIn(answer);
+    return readJsonResponse<Partial<TransfersReply>>(answer);
   }
 
   /** Deletes an item of the trash for good. One that is gone already counts as deleted. */

@@ -66,8 +66,8 @@ export class ToastStore implements RuntimeModule {
     return this.show(message, "info", duration);
   }
 
-  undo(message: string, onUndo: () => void, duration = longMs): string {
-    return this.custom({ message, type: "undo", duration, onUndo });
+  undo(message: string, onUndo: () => void, duration = longMs, description?: string): string {
+    return this.custom({ message, description, type: "undo", duration, onUndo });
   }
 
   custom({ type = "info", duration = shortMs, ...toast }: CustomToast): string {

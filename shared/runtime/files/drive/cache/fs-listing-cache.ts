@@ -1,4 +1,4 @@
-import { type FsEntry, isWithinCursor } from "../../../../sync/fs-entry.ts";
+import { type FsEntry, type FsEntryType, isWithinCursor } from "../../../../sync/fs-entry.ts";
 import * as queries from "../../../../sync/queries/fs-cache.ts";
 import type { Statement } from "../../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
@@ -82,10 +82,14 @@ export class FsListingCache {
     };
   }
 
-  async isKnownFile(containerId: string, path: string): Promise<boolean> {
-    const { dirPath, entryName } = splitFsPath(path);
-    const [entry] = await this.findEntry(containerId, dirPath, entryName);
-    return entry?.is_dir === 0;
+  /** What has one of these names in a directory. Before that keeps anything out, ask `FsStore.findTaken`. */
+  async readTypes(
+    containerId: string,
+    path: string,
+    names: readonly string[],
+  ): Promise<ReadonlyMap<string, FsEntryType>> {
+    const rows = await this.runtime.db.getAll(...queries.selectFsEntries(containerId, path, names));
+    return new Map(rows.map(({ name, is_dir }) => [String(name), is_dir ? "dir" : "file"]));
   }
 
   /** How far the directory is known: its last entry in the order of the pages. Null without any. */
@@ -199,10 +203,6 @@ export class FsListingCache {
     await this.write([queries.invalidateAllDirectories()]);
   }
 
-  async hasEntry(containerId: string, parentPath: string, name: string): Promise<boolean> {
-    return (await this.findEntry(containerId, parentPath, name)).length > 0;
-  }
-
   async addEntries(
     containerId: string,
     parentPath: string,
@@ -222,9 +222,12 @@ export class FsListingCache {
 
   /** After a rename or a move, by the old paths. What lies in a directory stays known. */
   async moveEntries(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
+    const known = queries.selectKnownDirectories(containerId, [...moves.keys()]);
+    const directories = new Set((await this.runtime.db.getAll(...known)).map(({ path }) => path));
     const statements = [...moves].flatMap(([from, to]) => [
       ...queries.moveFsEntry(containerId, splitFsPath(from), splitFsPath(to)),
-      ...queries.rekeyDirectories(containerId, from, to),
+      // That goes through all that is cached of the container, and a thousand files may move at once.
+      ...(directories.has(from) ? queries.rekeyDirectories(containerId, from, to) : []),
     ]);
     await this.write(statements);
   }
@@ -244,10 +247,6 @@ export class FsListingCache {
       all.set(path, { ...page, entries: [...page.entries, ...added.filter(isMissing)] });
     }
     return all;
-  }
-
-  private findEntry(containerId: string, parentPath: string, name: string) {
-    return this.runtime.db.getAll(...queries.selectFsEntry(containerId, parentPath, name));
   }
 
   /**

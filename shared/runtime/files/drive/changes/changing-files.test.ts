@@ -229,6 +229,23 @@ test("changes whose answers are lost are made once, and never read as failed", a
   expect([error.mock.calls, undo.mock.calls.length]).toEqual([[], 1]);
 });
 
+test("who deletes in a connected folder reads that it has only one copy of each file", async () => {
+  const { containerId, folder, keyOf, rowsOf, runtime, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(true);
+  const rows = rowsOf("a.txt");
+  await runtime.db.execute(
+    "UPDATE drive_items SET type = 'mount', mount_path = '/home/anna/work' WHERE id = ?",
+    [containerId],
+  );
+  await vi.waitFor(() => expect(runtime.drive.data.activeRawRows[0]?.type).toBe("mount"));
+  await tree.commands.delete(rows);
+  const text = "is deleted from the folder on the computer too. The trash keeps it for 7 days.";
+  expect(confirm.mock.lastCall?.[0].description).toBe(`It ${text}`);
+  expect(undo.mock.lastCall?.[3]).toBe(`It ${text}`);
+  expect(existsSync(`${folder}/a.txt`) || tree.hasRow(keyOf("a.txt"))).toBe(false);
+});
+
 test("an undo that the service refuses can be tried again", async () => {
   const { folder, request, rowsOf, runtime, tree } = await openDrive();
   const undo = vi.spyOn(runtime.toast, "undo");

@@ -10,7 +10,11 @@ import { followMovedFile } from "../../places/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
+import { connectedFolderText } from "./connected-folder-text.ts";
 import { ContainerQueues } from "./container-queues.ts";
+
+/** Of a toast with two sentences. */
+const readingMs = 10_000;
 
 /** The reasons of the service, by the paths that it has left where they were. */
 export type Refusals = ReadonlyMap<string, string>;
@@ -23,6 +27,13 @@ interface ListedFile {
   entry: FsEntry;
 }
 
+interface ToldMoves {
+  containerId: string;
+  /** From which folder to which other one; null for a new name. */
+  way: string | null;
+  moves: Map<string, string>;
+}
+
 /**
  * Changes files and folders of containers. A change shows at once, and goes when the service refuses it; a
  * toast tells so. Nothing here fails.
@@ -31,6 +42,9 @@ export class FileChanges {
   /** Where what is being moved or copied out of other containers will lie. */
   readonly arriving = observable.set<FsPlace>([], { deep: false });
   private readonly queues = new ContainerQueues();
+  /** Moves that the service has told of, while earlier ones are written. */
+  private readonly told: ToldMoves[] = [];
+  private isShowingTold = false;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -98,7 +112,25 @@ export class FileChanges {
     return refusals;
   }
 
-  /** The same for what somebody else has moved. */
+  /**
+   * For what the service tells of. It names each file by itself, and with each write all open folders are read anew: so
+   * those that have gone from one folder to another meanwhile are written together.
+   */
+  async showTold(containerId: string, from: string, to: string): Promise<void> {
+    const [source, target] = [splitFsPath(from).dirPath, splitFsPath(to).dirPath];
+    const way = source === target ? null : `${fsNodeKey(containerId, source)}\0${target}`;
+    const last = this.told.at(-1);
+    if (way && last?.way === way && !last.moves.has(from)) last.moves.set(from, to);
+    else this.told.push({ containerId, way, moves: new Map([[from, to]]) });
+    if (this.isShowingTold) return;
+    this.isShowingTold = true;
+    for (let next = this.told.shift(); next; next = this.told.shift()) {
+      await this.showMoves(next.containerId, next.moves).catch(() => {});
+    }
+    this.isShowingTold = false;
+  }
+
+  /** In the cache and the rows. */
   async showMoves(containerId: string, moves: ReadonlyMap<string, string>): Promise<void> {
     await this.runtime.drive.cache.fs.moveEntries(containerId, moves);
     const keyOf = (path: string) => fsNodeKey(containerId, path);
@@ -113,17 +145,19 @@ export class FileChanges {
     paths: readonly string[],
     target: FsPlace,
   ): Promise<Refusals> {
-    const { api, drive } = this.runtime;
+    const { api, drive, toast } = this.runtime;
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const endExpecting = await this.expect(containerId, paths, target);
-    const refusals = await this.ask(containerId, paths, () =>
-      new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
+    const refusals = await this.ask(containerId, paths, async () => {
+      const answer = await new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
         targetContainerId: target.containerId,
         moves: paths.map((path) => [path, newPathOf(path)]),
-      }),
-    );
+      });
+      if (answer.renamedCount) toast.info(renamedText(answer.renamedCount), readingMs);
+      return new Map(answer.refused);
+    });
     for (const path of operation === "move" ? paths : []) {
       if (refusals.has(path)) continue;
       const to = { containerId: target.containerId, path: newPathOf(path) };
@@ -178,10 +212,12 @@ export class FileChanges {
     const failed = refusalText(refused.length, files.length);
     const offline = computerOfflineText();
     if (refused.length > 0) toast.error(reasons.has(offline) ? `${failed}: ${offline}` : failed);
-    if (trashed.length === 0) return;
-    toast.undo(deletionText(trashed), () => {
-      void this.undoDeletion(spaceId, trashed).then(openAgain);
-    });
+    const [first] = trashed;
+    if (!first) return;
+    const undo = () => void this.undoDeletion(spaceId, trashed).then(openAgain);
+    const inConnected = connectedFolderText(this.runtime, first.containerId, trashed.length);
+    if (inConnected) toast.undo(deletionText(trashed), undo, readingMs, inConnected);
+    else toast.undo(deletionText(trashed), undo);
   }
 
   /** Out of the trash, to where they lay. Answers the paths of those that are back. */
@@ -295,6 +331,13 @@ function keyOfFolder({ containerId, dirPath }: ListedFile): string {
 function refusalText(count: number, askedCount: number): string {
   if (askedCount === 1) return t`Delete failed`;
   return plural(count, { one: "# delete failed", other: "# deletes failed" });
+}
+
+function renamedText(count: number): string {
+  return plural(count, {
+    one: "# name was changed, since that disk can't have it",
+    other: "# names were changed, since that disk can't have them",
+  });
 }
 
 function deletionText(deleted: readonly TrashedPlace[]): string {

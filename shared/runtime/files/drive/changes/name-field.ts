@@ -166,13 +166,12 @@ export class NameField {
       return this.refuse(computerOfflineText());
     }
     this.checked = entry;
-    const { fs } = this.runtime.drive.cache;
-    const isTaken = await fs.hasEntry(containerId, dirPath, name).finally(() => {
+    const taken = await this.runtime.fs.findTaken(containerId, dirPath, [name]).finally(() => {
       this.checked = null;
     });
     // It may have been given up meanwhile, or finished by another key.
     if (this.entry !== entry || entry === this.taken) return;
-    if (isTaken) return this.refuse(t`Name already exists`);
+    if (taken.size > 0) return this.refuse(t`Name already exists`);
 
     const path = joinFsPath(dirPath, name);
     const key = fsNodeKey(containerId, path);

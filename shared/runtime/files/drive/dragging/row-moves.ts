@@ -84,9 +84,9 @@ export class RowMoves {
 
   /** Paths whose names are free in the folder, with the new ones. */
   private async free(paths: readonly string[], folder: FsPlace): Promise<Map<string, string>> {
-    const { fs } = this.runtime.drive.cache;
-    const entries = (await fs.readCachedEntries(folder.containerId, folder.path)) ?? [];
-    const names = new Set(entries.map(({ name }) => name));
+    const asked = paths.map(lastPathSegment);
+    const known = await this.runtime.fs.findTaken(folder.containerId, folder.path, asked);
+    const names = new Set(known.keys());
     const moves = new Map<string, string>();
     const taken: string[] = [];
     for (const path of paths) {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { autorun } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
@@ -69,6 +69,26 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
 });
 
+test("files arrive where others of their names were deleted while this device slept", async () => {
+  const { containerId, folder, put, runtime } = await openFiles();
+  mkdirSync(`${folder}/scans/may`, { recursive: true });
+  const names = ["1.pdf", "2.pdf", "may/3.pdf", "kept.pdf"];
+  put(...names.map((name) => `scans/${name}`));
+  for (const path of ["scans", "scans/may"]) await runtime.fs.loadDirectory(containerId, path);
+  runtime.broadcast.unsubscribe();
+  for (const name of ["1.pdf", "2.pdf", "may"])
+    rmSync(`${folder}/scans/${name}`, { recursive: true });
+  const error = vi.spyOn(runtime.toast, "error");
+
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const files = names.map((name) => new File(["new"], name));
+  await uploads.upload(files, { containerId, path: "scans" });
+  const texts = names.map((name) => readFileSync(`${folder}/scans/${name}`, "utf8"));
+  expect(texts).toEqual(["new", "new", "new", "scans/kept.pdf"]);
+  const left = "Uploaded 3/4 files. Failed: kept.pdf";
+  expect(error.mock.calls).toEqual([[left, Number.POSITIVE_INFINITY]]);
+});
+
 test("a file on its way shows in a folder that is listed meanwhile", async () => {
   const { containerId, folder, put, request, runtime, shown } = await openFiles();
   mkdirSync(`${folder}/docs`);
@@ -117,7 +137,7 @@ test("files go along with a folder that is renamed or deleted before they arrive
   expect(existsSync(`${folder}/docs`) || existsSync(`${folder}/notes/album`)).toBe(false);
 
   await tree.uploads.upload(files("e.txt", "f.txt"), { containerId, path: "notes" });
-  expect(error).toHaveBeenLastCalledWith("Uploaded 0/2 files. Failed: e.txt, f.txt");
+  expect(error.mock.lastCall?.[0]).toBe("Uploaded 0/2 files. Failed: e.txt, f.txt");
   expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));

@@ -20,6 +20,9 @@ import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
 /** A toast has room for so many names. */
 const maxNames = 10;
 
+/** Who has sent files for hours is seldom there when the last one has arrived. */
+const untilClosed = Number.POSITIVE_INFINITY;
+
 /** A file, or an empty folder. */
 interface Uploaded {
   /** In the folder that all go to. */
@@ -139,10 +142,10 @@ export class DriveUploads {
         type: "error",
         message: text,
         description: failureText(failure),
-        duration: Number.POSITIVE_INFINITY,
+        duration: untilClosed,
         actions: [{ id: "retry", label: t`Retry`, onClick: retry }],
       });
-    } else if (failed.length > 0) this.runtime.toast.error(text);
+    } else if (failed.length > 0) this.runtime.toast.error(text, untilClosed);
     if (failed.length === 0) return "arrived";
     return isNetworkError(failure) ? "unreached" : "refused";
   }
@@ -159,10 +162,8 @@ export class DriveUploads {
     const { containerId } = place;
     const { dirPath, entryName: name } = splitFsPath(place.path);
     if (batch.isGone(path)) return "failed";
-    if (await fs.hasEntry(containerId, dirPath, name)) {
-      const isFolderThere = !file && !(await fs.isKnownFile(containerId, place.path));
-      return isFolderThere ? "arrived" : "taken";
-    }
+    const taken = await this.runtime.fs.findTaken(containerId, dirPath, [name]);
+    if (taken.size > 0) return !file && taken.get(name) === "dir" ? "arrived" : "taken";
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     const endExpecting = await fs.expect(containerId, dirPath, entry);
@@ -201,6 +202,7 @@ export class DriveUploads {
     if (!file) return drive.driveUploadFolder(spaceId, place);
     const form = new FormData();
     for (const [name, value] of Object.entries(place)) form.set(name, value);
+    form.set("lastModified", `${file.lastModified}`);
     form.set("file", file);
     return drive.driveUpload(spaceId, form);
   }

@@ -83,10 +83,13 @@ test("a copy of a text that was not shown since a reload has all of it", async (
   await runtime.unsent.readBack("anna");
   const upload = vi.fn(async (_files: File[]) => "arrived");
   const tree = { items: { items: [{ id: "files", isManaged: true }] }, uploads: { upload } };
-  const cache = { fs: { readCachedEntries: async () => [] } };
-  const drive = { cache, tree, openTree: async () => {} } as unknown as AppRuntime["drive"];
+  const drive = { tree, openTree: async () => {} } as unknown as AppRuntime["drive"];
+  const fs = { readEntries: async () => [] };
   const content = new FileContent({ spaceId: "s", containerId: "c", filePath: "a.txt" }, runtime);
-  const copying = saveCopy(Object.create(runtime, { drive: { value: drive } }), content);
+  const copying = saveCopy(
+    Object.create(runtime, { drive: { value: drive }, fs: { value: fs } }),
+    content,
+  );
   expect(await copying).toBe(true);
   expect(await upload.mock.calls[0]?.[0][0]?.text()).toBe("one 2 three");
 });

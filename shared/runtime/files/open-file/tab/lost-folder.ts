@@ -22,7 +22,7 @@ export function findLostFolder(
 
 /** Puts the text as the user left it into the storage that every space has. Answers whether it is there. */
 export async function saveCopy(runtime: AppRuntime, content: FileContent): Promise<boolean> {
-  const { drive, toast } = runtime;
+  const { drive, fs, toast } = runtime;
   const { fileName } = content;
   // The content of a tab which was not shown since the page began is still to be read.
   if (content.hasKeptEdit) await content.load(runtime);
@@ -32,7 +32,7 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
     toast.error(t`Couldn't save a copy of ${fileName}`);
     return false;
   }
-  const entries = await drive.cache.fs.readCachedEntries(storage.id, "");
+  const entries = await fs.readEntries(storage.id, "");
   const [stem, ending] = splitName(fileName);
   const isTaken = (name: string) => entries?.some((entry) => entry.name === name) ?? false;
   const name = firstFreeName(stem, isTaken, ending);
