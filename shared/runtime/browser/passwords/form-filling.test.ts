@@ -209,6 +209,15 @@ test("a suggested password outlasts a window that closes at once", async () => {
   expect(prompts.active?.tabId).toBeNull();
 });
 
+test("a suggested password that was refused is offered once more when the site has taken it", async () => {
+  const { prompts, sendForm } = await startFilling();
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  await until(() => prompts.active !== null);
+  prompts.dismissUi();
+  expect(prompts.active).toBeNull();
+  await until(() => prompts.active !== null);
+});
+
 test("an offer that can't be kept says why, and waits in its own tab", async () => {
   const { device, keep, payloadOf, prompts, send, show } = await startFilling();
   const kept = { url: "https://shop.test", username: "ada", password: "old", note: "My cat" };

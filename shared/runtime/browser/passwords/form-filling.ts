@@ -108,7 +108,10 @@ export class FormFilling {
     if (await hasFormWorked(this.runtime, id, form, waiting.signal)) {
       this.waiting.delete(id);
       this.users.noteSignedIn(url);
-      if (!isSuggested) await this.prompts.offer(id, entry);
+      // Whoever has refused a suggested one may have done so because the site had not taken the form.
+      const isOpen = isSuggested && this.prompts.has(id);
+      if (!isOpen && passwordFill.preferences.mayKeep(id, url))
+        await this.prompts.offer(id, entry, true);
     }
   }
 

@@ -111,13 +111,13 @@ export class SavePrompts {
   }
 
   /** Unless the vault has it already. */
-  async offer(tabId: string | null, sent: SentEntry): Promise<void> {
+  async offer(tabId: string | null, sent: SentEntry, hasWorked = false): Promise<void> {
     const { currentSpaceId } = this.runtime.space;
     const entry = { spaceId: currentSpaceId, ...sent };
     const isHere = entry.spaceId === currentSpaceId;
     const found = isHere ? await this.compare(entry).catch(() => null) : null;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
-    if (found?.isKept || isRefused) return;
+    if (found?.isKept || (isRefused && !hasWorked)) return;
     const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId && !other.saving && takesPlaceOf(entry, other.entry);
