@@ -77,9 +77,10 @@ async function build(script: string, settings = {}) {
 async function buildShellAlone() {
   if (isPackaged) return;
   const { bundleShell } = await import("./shell.ts");
+  const { readBuildSettings } = await import("./vite/build-settings.ts");
   await Promise.all([
     bundleShell("dist/desktop", { isPackaged }),
-    bundleComputer("dist/computer.js"),
+    bundleComputer("dist/computer.js", readBuildSettings()),
   ]);
 }
 

@@ -71,10 +71,10 @@ export class StartEntry {
     rmSync(this.script, { force: true });
   }
 
-  /** Whether it starts this very program. Its variables may be those of another shell. */
+  /** Whether it starts this very program, and did when this build was installed. Its variables may be those of another shell. */
   isFor({ command }: Program): boolean {
     const script = existsSync(this.script) ? readFileSync(this.script, "utf8") : "";
-    return script.endsWith(startOf(command));
+    return script.includes(buildNote) && script.endsWith(startOf(command));
   }
 
   /** For the program that this entry has started, before `follow`: an older version may have written the script. */
@@ -172,6 +172,9 @@ WantedBy=default.target
   }
 }
 
+/** By which the next build at the same place sees that an older one may run. */
+const buildNote = `# Written by build ${import.meta.env.BUILD_NUMBER}.\n`;
+
 function scriptFor({ command, variables = {} }: Program): string {
   const own = deviceEnvironment();
   const values = { ...Object.fromEntries(passedOn.map((name) => [name, own[name]])), ...variables };
@@ -179,7 +182,7 @@ function scriptFor({ command, variables = {} }: Program): string {
     value ? [`export ${name}=${quoted(value)}`] : [],
   );
   return `#!/bin/sh
-${exports.join("\n")}
+${buildNote}${exports.join("\n")}
 ${startOf(command)}`;
 }
 

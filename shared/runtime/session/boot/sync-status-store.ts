@@ -23,6 +23,7 @@ const pendingChangesLimit = 500;
 export class SyncStatusStore implements RuntimeModule {
   @observable accessor connected = false;
   @observable accessor connecting = false;
+  @observable accessor serviceBuild: number | undefined;
   @observable accessor hasSynced = false;
   @observable accessor priorityOneSynced = false;
   @observable accessor uploading = false;
@@ -133,6 +134,7 @@ export class SyncStatusStore implements RuntimeModule {
     this.close();
     this.connected = false;
     this.connecting = false;
+    this.serviceBuild = undefined;
     this.hasSynced = false;
     this.priorityOneSynced = false;
     this.uploading = false;
@@ -148,6 +150,7 @@ export class SyncStatusStore implements RuntimeModule {
     if (status.connected && !this.connected) this.runtime.mux.retryNow(this.lostAt);
     this.connected = status.connected;
     this.connecting = status.connecting;
+    this.serviceBuild = status.serviceBuild;
     this.hasSynced = status.hasSynced;
     this.priorityOneSynced = status.priorityOneSynced;
     this.uploading = status.dataFlowStatus.uploading;
