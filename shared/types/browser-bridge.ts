@@ -115,7 +115,8 @@ export type AttachedBrowserTab = OfTab<{
 
 export interface WindowOffers {
   userId: string;
-  offers: { tabId: string | null; entry: unknown }[];
+  /** Earlier versions did not tell the space. */
+  offers: { tabId: string | null; entry: unknown; spaceId?: string | null }[];
 }
 
 export interface FindRequest {

@@ -284,6 +284,36 @@ test("an offer is there again after a reload of the client, for its user alone",
   expect(last.active).toBeNull();
 });
 
+test("after a reload, an offer whose tab has closed waits in the space whose vault it is for", async () => {
+  const { runtime, sendForm } = await startFilling();
+  let kept: WindowOffers | null = null;
+  const bridge = {
+    setOffers(offers: WindowOffers) {
+      kept = structuredClone(offers);
+    },
+    getOffers: async () => kept,
+  };
+  vi.stubGlobal("window", { tovane: { browser: bridge } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const openPage = (currentSpaceId: string | null) => {
+    replaceMembers(runtime.space, { currentSpaceId });
+    const filling = new FormFilling(runtime);
+    onTestFinished(() => filling.close());
+    return filling.prompts;
+  };
+  const own = runtime.space.currentSpaceId;
+  const prompts = openPage(own);
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  await until(() => prompts.has("a"));
+  runInAction(() => (runtime.browser as WebPagesStore).viewTabs.delete("a"));
+  await until(() => kept?.offers[0]?.tabId === null);
+  const inTeam = openPage("team");
+  await until(() => inTeam.all.length === 1);
+  expect(inTeam.active).toBeNull();
+  const atHome = openPage(own);
+  await until(() => atHome.active?.identifier === "ada");
+});
+
 test("a site that shall never ask does not, unless that is undone", async () => {
   const { prompts, runtime, send } = await startFilling();
   const login = { username: "ada", password: "one" };

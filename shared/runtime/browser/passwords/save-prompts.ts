@@ -32,18 +32,16 @@ class SavePrompt implements PasswordSavePrompt {
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
   readonly saveTargets: readonly SaveTarget[];
-  /** Each space has a vault of its own. */
-  readonly spaceId: string | null;
-
   constructor(
     private readonly runtime: AppRuntime,
     tabId: string | null,
     readonly entry: SentEntry,
     /** The secrets that it could change, the likely one first. Null while the vault can't be read. */
     readonly known: readonly KnownSecret[] | null,
+    /** Each space has a vault of its own. */
+    readonly spaceId: string | null,
   ) {
     this.tabId = tabId;
-    this.spaceId = runtime.space.currentSpaceId;
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
     const targets = (known ?? []).map(({ id, name, identifier }) => ({
       id,
@@ -104,8 +102,8 @@ export class SavePrompts {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
-  get all(): { tabId: string | null; entry: SentEntry }[] {
-    return this.waiting.map(({ tabId, entry }) => ({ tabId, entry }));
+  get all(): { tabId: string | null; entry: SentEntry; spaceId: string | null }[] {
+    return this.waiting.map(({ tabId, entry, spaceId }) => ({ tabId, entry, spaceId }));
   }
 
   /** For another window to offer. */
@@ -113,12 +111,17 @@ export class SavePrompts {
     return this.waiting.filter((prompt) => prompt.tabId === tabId).map(({ entry }) => entry);
   }
 
-  /** Unless the vault has it already. */
-  async offer(tabId: string | null, entry: SentEntry): Promise<void> {
-    const found = await this.compare(entry).catch(() => null);
+  /** Unless the vault has it already. That of another space can't be asked now. */
+  async offer(
+    tabId: string | null,
+    entry: SentEntry,
+    spaceId = this.runtime.space.currentSpaceId,
+  ): Promise<void> {
+    const isHere = spaceId === this.runtime.space.currentSpaceId;
+    const found = isHere ? await this.compare(entry).catch(() => null) : null;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
     if (found?.isKept || isRefused) return;
-    const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
+    const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null, spaceId);
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId && !other.saving && takesPlaceOf(entry, other.entry);
     runInAction(() => {
