@@ -88,6 +88,8 @@ export interface ServiceBasis {
   settings: ServiceSettings;
   /** Holds the files of the spaces, and the secret by which the service proves whose it is. */
   dataFolder: string;
+  /** The build of the program that this is: the number rises with the code. */
+  build?: number;
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
   /** The program that runs a database. Without it no client gets into one. */
@@ -318,10 +320,9 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     computerLifecycle,
     computerUpdates: new ComputerUpdates({
-      clock,
+      ...basis,
       computers,
       connectedComputers,
-      database,
       hostedComputers,
     }),
     computers,

@@ -115,8 +115,7 @@ export type AttachedBrowserTab = OfTab<{
 
 export interface WindowOffers {
   userId: string;
-  /** Earlier versions did not tell the space. */
-  offers: { tabId: string | null; entry: unknown; spaceId?: string | null }[];
+  offers: { tabId: string | null; entry: unknown }[];
 }
 
 export interface FindRequest {

@@ -16,6 +16,7 @@ import { createWindowApi, type InitialValues } from "./window-api.ts";
 /** What only the shell's process knows. */
 export interface ShellFacts {
   platform: string;
+  build: number;
   daemonLaunched: boolean;
   /** Null unless the program was started under one. */
   profileName: string | null;
@@ -40,6 +41,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
 
   expose("tovane", {
     platform: facts.platform,
+    build: facts.build,
     daemonLaunched: facts.daemonLaunched,
     e2e: {
       profileName: facts.profileName,

@@ -14,9 +14,7 @@ export function keepOffers({ session }: AppRuntime, prompts: SavePrompts): Dispo
   const takeOver = async () => {
     const left = await getOffers();
     const offers = left?.userId === session.user?.id ? (left?.offers ?? []) : [];
-    await Promise.all(
-      offers.map(({ tabId, entry, spaceId }) => prompts.offer(tabId, entry as SentEntry, spaceId)),
-    );
+    await Promise.all(offers.map(({ tabId, entry }) => prompts.offer(tabId, entry as SentEntry)));
     if (!isClosed) disposers.add(reaction(() => prompts.all, keep, { fireImmediately: true }));
   };
   takeOver().catch(() => {});

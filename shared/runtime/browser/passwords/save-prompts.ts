@@ -32,14 +32,13 @@ class SavePrompt implements PasswordSavePrompt {
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
   readonly saveTargets: readonly SaveTarget[];
+
   constructor(
     private readonly runtime: AppRuntime,
     tabId: string | null,
     readonly entry: SentEntry,
     /** The secrets that it could change, the likely one first. Null while the vault can't be read. */
     readonly known: readonly KnownSecret[] | null,
-    /** Each space has a vault of its own. */
-    readonly spaceId: string | null,
   ) {
     this.tabId = tabId;
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
@@ -94,16 +93,16 @@ export class SavePrompts {
     const offers = this.waiting.filter(({ tabId }) => tabId && tabInView(this.runtime, tabId));
     const ofFocused = offers.find(({ tabId }) => tabId === focusedBrowserTabId);
     const { currentSpaceId } = this.runtime.space;
-    const isLeft = ({ spaceId, tabId }: SavePrompt) => !tabId && spaceId === currentSpaceId;
+    const isLeft = ({ entry, tabId }: SavePrompt) => !tabId && entry.spaceId === currentSpaceId;
     return ofFocused ?? offers[0] ?? this.waiting.find(isLeft) ?? null;
   }
 
-  has(tabId: string): boolean {
+  has(tabId: string | null): boolean {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
-  get all(): { tabId: string | null; entry: SentEntry; spaceId: string | null }[] {
-    return this.waiting.map(({ tabId, entry, spaceId }) => ({ tabId, entry, spaceId }));
+  get all(): { tabId: string | null; entry: SentEntry }[] {
+    return this.waiting.map(({ tabId, entry }) => ({ tabId, entry }));
   }
 
   /** For another window to offer. */
@@ -111,17 +110,15 @@ export class SavePrompts {
     return this.waiting.filter((prompt) => prompt.tabId === tabId).map(({ entry }) => entry);
   }
 
-  /** Unless the vault has it already. That of another space can't be asked now. */
-  async offer(
-    tabId: string | null,
-    entry: SentEntry,
-    spaceId = this.runtime.space.currentSpaceId,
-  ): Promise<void> {
-    const isHere = spaceId === this.runtime.space.currentSpaceId;
+  /** Unless the vault has it already. */
+  async offer(tabId: string | null, sent: SentEntry, hasWorked = false): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    const entry = { spaceId: currentSpaceId, ...sent };
+    const isHere = entry.spaceId === currentSpaceId;
     const found = isHere ? await this.compare(entry).catch(() => null) : null;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
-    if (found?.isKept || isRefused) return;
-    const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null, spaceId);
+    if (found?.isKept || (isRefused && !hasWorked)) return;
+    const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId && !other.saving && takesPlaceOf(entry, other.entry);
     runInAction(() => {
@@ -254,9 +251,12 @@ function candidateIn(
   const near = isLogin ? known.filter(({ host }) => isSameHost(host, site.host)) : known;
   const onlyOne = near.length === 1 ? near[0] : undefined;
   if (!isLogin) return onlyOne;
+  const own = near.filter((login) => identifier && login.identifier === identifier);
   return (
     near.find(({ isOutdated }) => isOutdated) ??
-    near.find((login) => identifier && login.identifier === identifier) ??
+    // An import may have brought an older one of the same user.
+    own.find(({ isCurrent }) => isCurrent) ??
+    own[0] ??
     known.find(({ isOutdated }) => isOutdated) ??
     // Who has forgotten a password is asked for a new one alone.
     (isChange && !oldPassword ? onlyOne : undefined)

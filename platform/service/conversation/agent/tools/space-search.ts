@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { recordOf } from "#shared/json.ts";
 import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
+import type { JsonRecord } from "#shared/types/chat.ts";
 import { failureForModel } from "../../../apps/releases/process-failures.ts";
 import type { Database } from "../../../database.ts";
 import { parseJson } from "../../../parse-json.ts";
@@ -73,8 +73,8 @@ export const spaceSearch: Tool = {
         const texts = found.slice(Math.max(place - 1, 0), place + 2).map((row) => {
           const rest = `Read this message by its id: ${row.id}.`;
           const isAsked = row.id === messageId;
-          const said =
-            failureForModel(recordOf(parseJson(String(row.context)))) ?? String(row.text);
+          const context = parseJson(String(row.context)) as JsonRecord | null;
+          const said = failureForModel(context ?? {}) ?? String(row.text);
           const text = beginningOf(said, isAsked ? Infinity : maxBesideChars, rest);
           return `${row.role}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
         });
