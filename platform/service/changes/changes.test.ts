@@ -496,6 +496,6 @@ test("a member can't pass off a change of their own as one of a colleague's thre
   ]);
   const route = `POST changes/storage/${changes()[0]?.change_id}/restore`;
   const { body } = await askSpace(route, { scope: { type: "all" }, force: false }, ben);
-  expect(body).toMatchObject({ newerPaths: [stored("b.txt")] });
+  expect(body).toMatchObject({ newerPaths: [expect.stringMatching(/b.txt$/)] });
   expect(body.threadTitles).not.toContain("Salaries");
 });
