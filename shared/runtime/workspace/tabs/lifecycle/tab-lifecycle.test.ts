@@ -138,14 +138,12 @@ test("what the agent uses stays loaded, also between its calls", async () => {
   expect(reasons()).toEqual([]);
 });
 
-test("a pinned tab and the one in view are never unloaded, and never stand still", async () => {
+test("a pinned tab and the one in view are never unloaded", async () => {
   const started = startStrip("AB");
   const { runtime, tabs, id } = started;
   const { lifecycle } = startLifecycle(started, 0);
   for (const letter of "AB") lifecycle.registerSubject(new TestSubject(runtime, id(letter)));
   tabs.pinTab(id("A"));
-  for (const rest of ["freeze", "discard"] as const) {
-    const reasons = (letter: string) => lifecycle.blockingReasons(id(letter), rest);
-    expect([reasons("A"), reasons("B")]).toEqual([["pinned"], ["visible"]]);
-  }
+  const reasons = (letter: string) => lifecycle.blockingReasons(id(letter), "discard");
+  expect([reasons("A"), reasons("B")]).toEqual([["pinned"], ["visible"]]);
 });

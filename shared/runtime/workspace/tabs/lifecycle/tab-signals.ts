@@ -54,13 +54,12 @@ export function signalBlockingReasons(
     "picture-in-picture": signals.isPictureInPicture,
     "devtools-open": signals.devToolsOpen,
     "streaming-thread": signals.isStreaming,
-    // Such as a chat in which others expect an answer.
-    pinned: signals.isPinned,
   };
   const forDiscard: typeof always = {
     "has-form-input": signals.hasFormInput,
     "unsaved-changes": signals.hasUnsavedChanges,
     "invalid-url": signals.hasValidCommittedUrl === false,
+    pinned: signals.isPinned,
   };
   const reasons = rest === "discard" ? { ...always, ...forDiscard } : always;
   return Object.entries(reasons).flatMap(([reason, holds]) =>
