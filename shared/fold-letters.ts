@@ -15,7 +15,9 @@ const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
  */
 export function foldLetters(text: string): string {
   if (!/[\u0080-\uffff]/.test(text)) return text.toLowerCase();
-  const bare = text.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
+  // Anybody may have written it, and to sort very many accents of one letter takes hours.
+  const short = text.replace(/(\p{M}{20})\p{M}+/gu, "$1");
+  const bare = short.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
   const small = bare.toLowerCase().replace(typedOtherwise, (sign) => plainSigns[sign] ?? sign);
   // Composed again: the syllables of Korean fall apart too.
   return small.normalize("NFC");

@@ -105,6 +105,15 @@ test("the next start knows the closed windows, and keeps what they have stored",
   }
 });
 
+test("a window that opens with the program is not closed for its user, though its page has told nothing", async () => {
+  const { shell, close, closed } = await start();
+  const { id } = await close("file", { userId: "anna" });
+  shell.openWindow({ id, userId: "ben" });
+  expect(await closed()).toHaveLength(1);
+  shell.getAccountsRegistry().attachUserToWindow(id, "anna");
+  expect(await closed()).toEqual([]);
+});
+
 test("a window that can't be opened stays in the list, in front", async () => {
   const { shell, first, close, closed } = await start();
   for (const type of ["file", "vault"]) await close(type);

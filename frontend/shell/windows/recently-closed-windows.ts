@@ -57,10 +57,12 @@ export class RecentlyClosedWindows {
     this.listed ??= listOf(parseJson(attempt(() => readFileSync(this.file, "utf8")))).filter(
       isEntry,
     );
-    return this.listed.filter(
-      ({ windowSnapshot: { userId, windowId } }) =>
-        !this.currentByWindowId.get(windowId)?.has(userId),
-    );
+    const accounts = this.shell.getAccountsRegistry();
+    return this.listed.filter(({ windowSnapshot: { userId, windowId } }) => {
+      // At a start its page has not told anything yet.
+      const isOpening = userId && accounts.getUserForWindow(windowId) === userId;
+      return !isOpening && !this.currentByWindowId.get(windowId)?.has(userId);
+    });
   }
 
   get ids(): string[] {
