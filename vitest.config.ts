@@ -6,7 +6,8 @@ import { messageCatalogs, messageMacros } from "./scripts/vite/messages.ts";
 import { TestOrder } from "./tests/helpers/test-order.ts";
 
 export default defineConfig({
-  define: defineBuildSettings(),
+  // The number of a build would make the modules of the last run useless with each commit.
+  define: { ...defineBuildSettings(), "import.meta.env.BUILD_NUMBER": '"1"' },
   plugins: [messageMacros(), messageCatalogs(), decorators()],
   test: {
     // The files of a worker share their modules: loading all stores anew for each file would cost

@@ -6,10 +6,11 @@ import { readBuildSettings } from "./vite/build-settings.ts";
 
 const folder = process.argv[2] ?? "dist";
 
+const settings = readBuildSettings();
 console.info("Building the program, which takes about a minute.");
 await Promise.all([
   buildPages(`${folder}/pages`),
-  bundleService(`${folder}/service.js`, readBuildSettings()),
-  bundleComputer(`${folder}/computer.js`),
+  bundleService(`${folder}/service.js`, settings),
+  bundleComputer(`${folder}/computer.js`, settings),
   bundleShell(`${folder}/desktop`, { isPackaged: false }),
 ]);

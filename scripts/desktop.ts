@@ -6,6 +6,7 @@ import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
 
@@ -76,9 +77,10 @@ async function build(script: string, settings = {}) {
 async function buildShellAlone() {
   if (isPackaged) return;
   const { bundleShell } = await import("./shell.ts");
+  const { readBuildSettings } = await import("./vite/build-settings.ts");
   await Promise.all([
     bundleShell("dist/desktop", { isPackaged }),
-    bundleComputer("dist/computer.js"),
+    bundleComputer("dist/computer.js", readBuildSettings()),
   ]);
 }
 
@@ -97,7 +99,7 @@ async function startService() {
 /** By the end of the channel a child learns that this process was killed outright. */
 function run(args: string[], env: NodeJS.ProcessEnv, output: "inherit" | "pipe" = "inherit") {
   if (isStopped) throw new Error("The start was stopped.");
-  const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit", "ipc"] });
+  const child = spawn(nodeProgram(), args, { env, stdio: ["ignore", output, "inherit", "ipc"] });
   children.add(child);
   child.once("exit", () => children.delete(child));
   return child;

@@ -17,10 +17,10 @@ const packages = {
 export async function packageProgram(folder: string) {
   // They were loaded for another build.
   rmSync(join(folder, "versions"), { recursive: true, force: true });
-  const { APP_VERSION } = readBuildSettings();
+  const settings = readBuildSettings();
   await Promise.all([
     buildPages(join(folder, "dist")),
-    bundleComputer(join(folder, "computer-program.js")),
+    bundleComputer(join(folder, "computer-program.js"), settings),
     bundleShell(folder, { isPackaged: true }),
     ...Object.entries(launchers).map(([launcher, script]) =>
       build({
@@ -34,7 +34,7 @@ export async function packageProgram(folder: string) {
         define: {
           LAUNCHER: JSON.stringify(`/${launcher}`),
           SCRIPT: JSON.stringify(script),
-          VERSION: JSON.stringify(APP_VERSION),
+          VERSION: JSON.stringify(settings.APP_VERSION),
         },
       }),
     ),

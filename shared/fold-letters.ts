@@ -23,7 +23,9 @@ const foldedSigns = new Map<string, string>();
 function foldSigns(signs: string): string {
   const known = foldedSigns.get(signs);
   if (known !== undefined) return known;
-  const bare = signs.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
+  // Anybody may have written it, and to sort very many accents of one letter takes hours.
+  const short = signs.replace(/(\p{M}{20})\p{M}+/gu, "$1");
+  const bare = short.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
   const small = bare.toLowerCase().replace(typedOtherwise, (sign) => plainSigns[sign] ?? sign);
   // Composed again: the syllables of Korean fall apart too.
   const folded = small.normalize("NFC");

@@ -7,6 +7,7 @@ test.each([
   ["*.log\r\n!keep.log", ["a/b/c.log"], ["keep.log", "c_log"]],
   ["[a]\n# b\n\n/", ["[a]"], ["a", "# b"]],
   ["/a/**/z?", ["a/z1", "a/b/c/z1"], ["a/z/1", "b/a/z1"]],
+  ["a", ["a/b\nc"], ["b\na"]],
   ["!out", ["x/build/y", "dist"], ["out/y", "Dist"]],
 ])("the lines %j", (lines, ignored, kept) => {
   const patterns = IgnorePatterns.create(lines);

@@ -33,7 +33,7 @@ export class IgnorePatterns {
 function parseIgnoreLine(line: string): IgnoreRule | null {
   const [, negation, anchor, glob, slash] = /^(!?)(\/?)(.*?)(\/?)$/s.exec(line.trim()) ?? [];
   if (!glob || line.trim().startsWith("#")) return null;
-  const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`);
+  const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`, "s");
   return { dirOnly: Boolean(slash), negated: Boolean(negation), re };
 }
 

@@ -105,6 +105,7 @@ function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
   const code = readFileSync(join(scriptFolder, "bridge.js"), "utf8");
   const facts: ShellFacts = {
     platform: environment.platform,
+    build: Number(import.meta.env.BUILD_NUMBER),
     daemonLaunched: environment.isComputerMode,
     profileName: environment.debugProfileName || null,
     hasAmbientWindow: hasAmbientWindow(environment),

@@ -1,6 +1,7 @@
 import type { CreateBrowserEngine } from "#platform/browser-engine/contract.ts";
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
+import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import { authFilePath, deviceHome } from "#shared/local-auth/auth-file.ts";
 import { AccountsRegistry } from "./accounts/accounts-registry.ts";
 import { UserPartitions } from "./accounts/user-partitions.ts";
@@ -106,6 +107,13 @@ export class Shell {
         attempt(() => window.page.send("computer:message", message));
       }
     });
+  }
+
+  /** By it, the browser profiles of this device have their names. */
+  get deviceId(): string {
+    const { appData, environment } = this;
+    const home = appData.global.root();
+    return getOrCreateStableDeviceId({ home, platform: environment.platform });
   }
 
   /** Made at its first use, by when the user-data folder is settled. */

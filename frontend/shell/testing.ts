@@ -91,6 +91,7 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
     const expose = (name: string, value: unknown) => Object.assign(exposed, { [name]: value });
     const facts = {
       platform: "linux",
+      build: 1,
       daemonLaunched: false,
       profileName: null,
       hasAmbientWindow: true,

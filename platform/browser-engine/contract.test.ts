@@ -62,8 +62,10 @@ const pages: Record<string, string> = {
     onbeforeunload = (event) => event.preventDefault();
     document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
   </script>`,
-  "/papers": `<style>a, textarea { position: fixed; inset: 0 50% 0 0 } textarea { inset: 0 0 0 50% }</style>
-    <a target="paper" href="/two">Paper</a><textarea onclick="window.open('/one', 'paper')"></textarea>`,
+  "/papers": `<style>a, textarea { position: fixed; inset: 0 50% 0 0 } textarea { inset: 0 0 0 50% }
+    [type=submit] { position: fixed; inset: 100px 50% 0 0 }</style>
+    <a target="paper" href="/two">Paper</a><textarea onclick="window.open('/one', 'paper')"></textarea>
+    <form method="post" target="paper" action="/one"><input type="submit" name="action"></form>`,
   "/busy": "<script>setTimeout(() => { while (performance.now() < 15_000); })</script>",
 };
 
@@ -319,13 +321,13 @@ describe.each([
   );
 
   test.skipIf(name === "in memory")(
-    "each press of a link shows the window that it names, and who writes keeps the keyboard",
+    "each press of a link or a form shows the window that it names, and who writes keeps the keyboard",
     async () => {
       const page = pageOf(await openTab(stage.addressOf("/papers")));
       if (!page.debugger.isAttached()) page.debugger.attach();
-      const press = async (x: number) => {
+      const press = async (x: number, y = 50) => {
         for (const type of ["mousePressed", "mouseReleased"]) {
-          const button = { type, x, y: 50, button: "left", clickCount: 1 };
+          const button = { type, x, y, button: "left", clickCount: 1 };
           await page.debugger.send("Input.dispatchMouseEvent", button);
         }
       };
@@ -344,10 +346,15 @@ describe.each([
       await hasLoaded(1);
       await press(50);
       await hasLoaded(2);
-      expect(hooks.focusView).toHaveBeenCalledExactlyOnceWith(browserTabId);
+      const hasShown = (times: number) =>
+        eventually(() => expect(hooks.focusView).toHaveBeenCalledTimes(times));
+      await hasShown(1);
+      expect(hooks.focusView).toHaveBeenCalledWith(browserTabId);
       await press(350);
       await hasLoaded(3);
       expect(hooks.focusView).toHaveBeenCalledOnce();
+      await press(50, 150);
+      await hasShown(2);
     },
   );
 

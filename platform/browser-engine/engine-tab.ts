@@ -279,8 +279,10 @@ export class EngineTab {
       ),
     );
     const work = own === "page" ? embedded : [own];
+    // What a form holds may be in the address too.
+    const isPressed = work.some((each) => String(each).split("?")[0] === url.split("?")[0]);
     // Who writes there sees how a preview follows, and goes on.
-    if (work.includes("text") || !(isElsewhere || work.includes(url))) return;
+    if (work.includes("text") || !(isElsewhere || isPressed)) return;
     if (opener.isFocused() && opener.takePress()) {
       this.hooks.focusView(this.status.browserTabId);
     }

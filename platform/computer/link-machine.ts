@@ -30,6 +30,10 @@ export async function linkMachine(url: string, token: string) {
     console.log(
       "It will be offline once the machine has restarted: there is no systemd, and no cron.",
     );
+  if (way === "cron" && process.platform === "darwin")
+    console.log(
+      "After a restart macOS closes Documents, Desktop and Downloads to it, until /usr/sbin/cron has Full Disk Access.",
+    );
 }
 
 /** Where the program keeps what belongs to one of the computers that this machine is. */

@@ -114,6 +114,10 @@ function startLinkedComputer(url: string, computerId: string) {
     commandEnvironment: withUserEnvironment(environment),
     restart: () => entry.restart(),
   });
+  const token = process.env[computerTokenVariable] ?? "";
+  const [script = "", ...args] = process.argv.slice(1);
+  const command = [process.execPath, script, ...args] as const;
+  entry.renew({ command, variables: { [computerTokenVariable]: token } });
   // Whoever pastes a new command wants this program replaced.
   entry.follow(leave);
   const onRemoved = async () => {
@@ -121,7 +125,6 @@ function startLinkedComputer(url: string, computerId: string) {
     process.exit(0);
   };
   const service = new ServiceLine(computer, linkedServiceOwner(computerId), { onRemoved });
-  const token = process.env[computerTokenVariable] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }
 

@@ -18,7 +18,6 @@ export function describeComputer(
   { home }: Places,
   methods: Methods,
   { PATH = "" }: Record<string, string>,
-  version: string,
 ): ComputerReport {
   const clone = isProgram("git", PATH);
   const no = { show: false, canEnable: false };
@@ -41,7 +40,7 @@ export function describeComputer(
     platform: process.platform,
     os_username: userInfo().username,
     workspace_path: home,
-    current_daemon_version: version,
+    current_daemon_version: import.meta.env.BUILD_NUMBER,
   };
 }
 

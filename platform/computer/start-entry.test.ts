@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -5,7 +6,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { machineEnvironment } from "../../tests/helpers/programs.ts";
 import { StartEntry } from "./start-entry.ts";
 
-test("programs start without their user only while one of ours needs it", async () => {
+/** The home of a machine's user whose programs are all in "bin". */
+function newHome(): string {
   const home = mkdtempSync(join(tmpdir(), "home-"));
   onTestFinished(() => {
     vi.unstubAllEnvs();
@@ -13,6 +15,40 @@ test("programs start without their user only while one of ours needs it", async 
   });
   vi.stubEnv("PATH", machineEnvironment(home).PATH);
   vi.stubEnv("XDG_CONFIG_HOME", home);
+  return home;
+}
+
+test("a program starts by the next Node.js once an update has removed its own, and not without its files", async () => {
+  const home = newHome();
+  const [old, next, script] = ["node-1", "bin/node", "it's a script"].map((name) => {
+    const file = join(home, name);
+    writeFileSync(file, `#!/bin/sh\necho "${name}" "$@" $TOKEN\n`, { mode: 0o755 });
+    return file;
+  }) as [string, string, string];
+  const entry = new StartEntry(join(home, "a"), "a");
+  const program = { command: [old, script, "--x"] as const, variables: { TOKEN: "secret" } };
+  expect(await entry.add(program)).toBe("cron");
+  // Cron knows no folders but these.
+  const start = () =>
+    execFileSync("/bin/sh", [join(home, "a/start.sh")], {
+      env: { PATH: "/usr/bin:/bin" },
+      encoding: "utf8",
+    });
+  expect(start()).toBe(`node-1 ${script} --x secret\n`);
+  rmSync(old);
+  expect(start()).toBe(`bin/node ${script} --x secret\n`);
+
+  entry.renew({ ...program, command: [next, script, "--y"] });
+  expect(start()).toBe(`bin/node ${script} --y secret\n`);
+  rmSync(script);
+  expect(start()).toBe("");
+  await entry.remove();
+  entry.renew(program);
+  expect(existsSync(join(home, "a/start.sh"))).toBe(false);
+});
+
+test("programs start without their user only while one of ours needs it", async () => {
+  const home = newHome();
   const lingers = join(home, "lingers");
   const loginctl = `#!/bin/sh
 case $1 in

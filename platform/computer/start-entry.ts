@@ -35,8 +35,8 @@ const passedOn = ["PATH", "HOME", "LANG", "SHELL", "USER"];
 const lookMs = 2000;
 
 export interface Program {
-  /** Two files, and what the first is told beside the second. */
-  command: readonly [program: string, script: string, ...args: string[]];
+  /** Node.js, what it runs, and what that is told. */
+  command: readonly [node: string, script: string, ...args: string[]];
   variables?: Record<string, string>;
 }
 
@@ -71,10 +71,20 @@ export class StartEntry {
     rmSync(this.script, { force: true });
   }
 
-  /** Whether it starts this very program. Its variables may be those of another shell. */
+  /** Whether it starts this very program, and did when this build was installed. Its variables may be those of another shell. */
   isFor({ command }: Program): boolean {
     const script = existsSync(this.script) ? readFileSync(this.script, "utf8") : "";
-    return script.endsWith(lastLine(command));
+    return script.includes(buildNote) && script.endsWith(startOf(command));
+  }
+
+  /** For the program that this entry has started, before `follow`: an older version may have written the script. */
+  renew(program: Program) {
+    if (!existsSync(this.script) || this.isFor(program)) return;
+    try {
+      replaceFile(this.script, scriptFor(program), { mode: 0o700 });
+    } catch {
+      // The disk may be full. The next start tries again.
+    }
   }
 
   /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
@@ -166,23 +176,30 @@ WantedBy=default.target
   }
 }
 
+/** By which the next build at the same place sees that an older one may run. */
+const buildNote = `# Written by build ${import.meta.env.BUILD_NUMBER}.\n`;
+
 function scriptFor({ command, variables = {} }: Program): string {
   const own = deviceEnvironment();
   const values = { ...Object.fromEntries(passedOn.map((name) => [name, own[name]])), ...variables };
   const exports = Object.entries(values).flatMap(([name, value]) =>
     value ? [`export ${name}=${quoted(value)}`] : [],
   );
-  const [program, script] = command.map(quoted);
   return `#!/bin/sh
-# Without its files the program was removed, and it is no failure.
-[ -e ${program} ] && [ -e ${script} ] || exit 0
-${exports.join("\n")}
-# The input that cron gives has ended already, and the program would end with it.
-${lastLine(command)}`;
+${buildNote}${exports.join("\n")}
+${startOf(command)}`;
 }
 
-function lastLine(command: Program["command"]): string {
-  return `exec ${command.map(quoted).join(" ")} </dev/null\n`;
+function startOf([node, ...script]: Program["command"]): string {
+  const [file, ...args] = script.map(quoted);
+  return `node=${quoted(node)}
+# An update of Node.js may have removed the version before.
+[ -e "$node" ] || node=$(command -v node)
+# Without its files the program was removed, and it is no failure.
+[ -e "$node" ] && [ -e ${file} ] || exit 0
+# The input that cron gives has ended already, and the program would end with it.
+exec "$node" ${[file, ...args].join(" ")} </dev/null
+`;
 }
 
 function unitFolder(): string {

@@ -30,6 +30,7 @@ async function start() {
       database,
       settings,
       dataFolder,
+      build: Number(import.meta.env.BUILD_NUMBER),
       computerScript: join(import.meta.dirname, "computer.js"),
       postgresScript: join(import.meta.dirname, "postgres.js"),
       desktop: {

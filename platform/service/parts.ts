@@ -88,6 +88,8 @@ export interface ServiceBasis {
   settings: ServiceSettings;
   /** Holds the files of the spaces, and the secret by which the service proves whose it is. */
   dataFolder: string;
+  /** The build of the program that this is: the number rises with the code. */
+  build?: number;
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
   /** The program that runs a database. Without it no client gets into one. */
@@ -295,7 +297,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const files = new SpaceFiles(containers, staged, folderWatches, skills);
   findLooseSkills({ broadcasts, containers, files, folderWatches, skills });
   return {
-    agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
+    agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, rows, tools }),
     agentSecrets: new AgentSecrets({ clock, database, rows, vault }, settings.model?.key),
     agentTerminals: new AgentTerminals({ clock, rows, terminals }),
     ...basis,
@@ -318,10 +320,9 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     codes: new SignInCodes(database, clock, print),
     computerLifecycle,
     computerUpdates: new ComputerUpdates({
-      clock,
+      ...basis,
       computers,
       connectedComputers,
-      database,
       hostedComputers,
     }),
     computers,

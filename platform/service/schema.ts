@@ -596,4 +596,11 @@ export const schemaSteps: Record<string, string> = {
       run_id TEXT PRIMARY KEY REFERENCES process_runs ON DELETE CASCADE,
       lines TEXT NOT NULL
     ) STRICT;`,
+
+  // For which build of the service the program of a computer was started anew last.
+  computer_updates: `
+    CREATE TABLE computer_updates (
+      computer_id TEXT PRIMARY KEY,
+      build INTEGER NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -24,6 +24,8 @@ export interface TestServiceOptions {
   env?: Environment;
   /** With "manual" the agent does nothing until the test advances the clock. */
   timers?: TestTimers;
+  /** Which build of the program it says that it is. */
+  build?: number;
   /** The built program of a computer, for "Office". */
   computerScript?: string;
   /** The built program that runs a database. */
@@ -71,7 +73,7 @@ function emptyDatabase(): Buffer {
 
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
-  const { computerScript, postgresScript, print = () => {} } = options;
+  const { build, computerScript, postgresScript, print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
   const ownFolder = options.file ? null : mkdtempSync(join(tmpdir(), "service-"));
   const file = options.file ?? join(String(ownFolder), "service.db");
@@ -85,6 +87,7 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
       database,
       settings,
       dataFolder,
+      build,
       computerScript,
       postgresScript,
       print,

@@ -32,6 +32,8 @@ export class Connection {
   /** True from `connect` to its first outcome; later attempts do not show. */
   isConnecting = false;
   lastError: Error | null = null;
+  /** What the service has said on this line. */
+  serviceBuild: number | undefined;
 
   private isWanted = false;
   private isGreeted = false;
@@ -145,7 +147,12 @@ export class Connection {
       this.isReading = false;
       if (text === undefined) return;
       this.readSoon();
-      this.owner.received(JSON.parse(text), () => attempt === this.attempt);
+      const message: ServerMessage = JSON.parse(text);
+      if (message.type === "alive" && message.build) {
+        this.serviceBuild = message.build;
+        this.owner.changed();
+      }
+      this.owner.received(message, () => attempt === this.attempt);
     });
   }
 
@@ -207,6 +214,7 @@ export class Connection {
     this.attempt++;
     this.isConnected = false;
     this.isGreeted = false;
+    this.serviceBuild = undefined;
     this.socket?.close();
     this.socket = null;
     this.unread = [];

@@ -186,6 +186,7 @@ export class SyncCore {
     return {
       connected,
       connecting: isSyncing && connection.isConnecting,
+      serviceBuild: isSyncing ? connection.serviceBuild : undefined,
       hasSynced: streams.hasSynced,
       priorityOneSynced: streams.priorityOneSynced,
       dataFlowStatus: {

@@ -7,6 +7,8 @@ interface ViteTypeOptions {
 interface ImportMetaEnv {
   /** The version in `package.json`. */
   readonly APP_VERSION: string;
+  /** Rises with the code. Pages read theirs by `pageBuild`: in their scripts it would give these other names with each commit. */
+  readonly BUILD_NUMBER: string;
   readonly API_URL: string;
   readonly SYNC_SERVICE_URL: string;
   readonly APP_ENV: string;

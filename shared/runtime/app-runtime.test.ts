@@ -112,13 +112,13 @@ test("tells the service's own addresses from others", () => {
 test("fails a preview with the service's own words", async () => {
   const answers = [
     Response.json({ error: "File is gone" }, { status: 404 }),
-    new Response("<html>", { status: 502 }),
+    new Response("<html>", { status: 500 }),
   ];
   const runtime = testRuntime({}, { fetch: async () => answers.shift() as Response });
   vi.spyOn(runtime.api, "getHeadersForRequest").mockResolvedValue({});
   const preview = () => runtime.downloadFileForPreview("https://api.test/files/a");
   await expect(preview()).rejects.toThrow("File is gone");
-  await expect(preview()).rejects.toThrow("Server error (502)");
+  await expect(preview()).rejects.toThrow("Server error (500)");
 });
 
 /** A signed-in page whose sync connection is down and whose token comes as the test says. */

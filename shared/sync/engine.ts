@@ -144,6 +144,8 @@ export interface SyncEngineStatus {
   connected: boolean;
   /** From `connect` to its first outcome; retries do not show. */
   connecting: boolean;
+  /** The build of the service at the other end of the line, as far as it and the engine tell. */
+  serviceBuild?: number;
   hasSynced: boolean;
   priorityOneSynced: boolean;
   dataFlowStatus: {

@@ -17,10 +17,11 @@ export function searchPattern(text: string, between = ""): RegExp {
     return isSeveral(folded) && !variants.has(folded) ? sign : folded;
   });
   const gap = `[\\u0300-\\u036f\\u00ad${between}]*`;
-  const anyForm = (part: string) => {
+  const anyForm = (part: string, next = "") => {
     const capital = part.toUpperCase();
     const forms = variants.get(part) ?? (isSeveral(capital) ? part : part + capital);
-    return `[${escaped(forms)}]${gap}`;
+    // Two gaps with an accent between them would share very many accents in all ways.
+    return `[${escaped(forms)}]${isAccent.test(next) ? "" : gap}`;
   };
   const source = plain
     .join("")
@@ -29,7 +30,9 @@ export function searchPattern(text: string, between = ""): RegExp {
       // Some files and keyboards write a letter and its accent one by one.
       const apart = [...part.normalize("NFD")];
       const whole = anyForm(part);
-      return apart.length > 1 ? `(?:${whole}|${apart.map(anyForm).join("")})` : whole;
+      return apart.length > 1
+        ? `(?:${whole}|${apart.map((one, index) => anyForm(one, apart[index + 1])).join("")})`
+        : whole;
     });
   return new RegExp(source || text, "gu");
 }
@@ -38,6 +41,8 @@ function partPattern(several: string[]): RegExp {
   const longestFirst = several.sort((a, b) => b.length - a.length);
   return new RegExp(`${longestFirst.map(escaped).join("|")}|.`, "gsu");
 }
+
+const isAccent = /^[\u0300-\u036f]/;
 
 const isSeveral = (text: string) => [...text].length > 1;
 

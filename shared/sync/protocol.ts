@@ -57,7 +57,8 @@ export type ServerMessage =
   | ChangesMessage
   /** There is no such stream, or its parameters are wrong. */
   | { type: "refused"; key: number; message: string }
-  | { type: "alive" };
+  /** In the first answer of all with the build of the service's program, if that has a number. */
+  | { type: "alive"; build?: number };
 
 /** Takes effect in one local transaction, together with the positions that it reaches. */
 export interface ChangesMessage {

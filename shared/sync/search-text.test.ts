@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { foldLetters } from "../fold-letters.ts";
 import { findOccurrences } from "./find-occurrences.ts";
 import { type SearchableSegment, searchTextTiers } from "./search-text.ts";
 
@@ -61,4 +62,10 @@ test.each([
     text,
   );
   expect(withMarks).toBe(marked);
+});
+
+test("accents without end keep nobody waiting", () => {
+  const [above, below] = ["\u0306", "\u0316"].map((accent) => accent.repeat(200_000));
+  expect(foldLetters(`A${above}${below}b`)).toBe("ab");
+  expect(findOccurrences(`и${above}`, "йa")).toEqual([]);
 });

@@ -34,6 +34,8 @@ import type { DownloadReport, WindowsBridge } from "./windows.ts";
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   platform?: string;
+  /** Which build of the program the shell is. Its page may be of another: it comes from the service. */
+  build?: number;
   /** Whether the local daemon started the program. */
   daemonLaunched?: boolean;
   windowAppearance?: { nativeGlassEnabled?: boolean; rootOverlayBackground?: string };

@@ -17,6 +17,13 @@ export interface WindowSnapshot {
   userId: string | null;
   spaceId: string | null;
   paneState: PaneSnapshot;
+  /** In none of their spaces it has a tab or a pin. Older pages did not tell. */
+  isEmpty?: boolean;
+}
+
+/** Whether anybody would want the closed window back. */
+export function isWorthReopening({ isEmpty, paneState }: WindowSnapshot): boolean {
+  return !(isEmpty ?? !paneState?.work?.tabs.some((tab) => tab && tab.type !== "new"));
 }
 
 export interface ClosedWindowEntry {
@@ -37,9 +44,16 @@ export interface DownloadReport {
   state: "running" | "saved" | "failed";
 }
 
+/** A closed window of this user that opens again while another user has it: its tabs lie under the id that it had. */
+export interface TabsFrom {
+  windowId: string;
+  userId: string;
+}
+
 /** The calls of the family `window` that concern more than the window's own frame. */
 export interface WindowsBridge {
   initialSpaceId?: string | null;
+  tabsFrom?: TabsFrom | null;
   /** Answers the id of the new window. */
   create(request: NewWindowRequest): Promise<string | null>;
   notifySnapshot(snapshot: WindowSnapshot): void | Promise<void>;

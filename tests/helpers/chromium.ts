@@ -1,8 +1,12 @@
 import { execFileSync } from "node:child_process";
 import { browserNames, findProgram } from "#shared/device/chromium/find-program.ts";
 
-/** The shell draws the same pages and opens them four times as fast. */
-const names = ["chromium-headless-shell", ...browserNames];
+/** The shell draws the same pages and opens them four times as fast. The last one is the user's own on macOS. */
+const names = [
+  "chromium-headless-shell",
+  ...browserNames,
+  "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
+];
 
 /** Profiles of tests live for seconds, in which code that is compiled for speed does not pay. */
 export const quickScripts = "--js-flags=--liftoff-only --no-maglev --no-turbofan";

@@ -88,10 +88,10 @@ exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
     return this.linesOf(log).map((line) => JSON.parse(line));
   }
 
-  /** Leaves on this machine what a sign-in leaves, for a fresh user with a space. Answers the address. */
-  async storeAccount(): Promise<string> {
+  /** Leaves on this machine what a sign-in leaves, for a fresh user with these spaces. Answers the address. */
+  async storeAccount({ spaces = ["Home"] } = {}): Promise<string> {
     const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
-    await ask(this.serviceUrl, "POST /dev/spaces", { email, name: "Home" });
+    for (const name of spaces) await ask(this.serviceUrl, "POST /dev/spaces", { email, name });
     const { user, session } = await signInByCode(this.serviceUrl, email);
     const account = { userId: user.id, email, token: session.token, spaces: user.spaces };
     const file = authFilePath({ home: this.home, env: "local" });

@@ -5,7 +5,9 @@ import { bundlePostgres } from "#platform/service/bundle.ts";
 import { quickStart } from "./service-process.ts";
 
 /** The program of a computer as one file, for a service in a unit test. */
-export const computerScript = builtOnce("computer", bundleComputer);
+export const computerScript = builtOnce("computer", (file) =>
+  bundleComputer(file, { BUILD_NUMBER: "1" }),
+);
 
 /** The program that runs a database. */
 export const postgresScript = builtOnce("postgres", bundlePostgres);

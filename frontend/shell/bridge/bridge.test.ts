@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { servingShell } from "../testing.ts";
 
-test("a load blocks once for its three questions", async () => {
+test("a load blocks once for all its questions", async () => {
   const { openWindow, bridgeOf } = servingShell();
   const first = await openWindow({ id: "w", currentSpaceId: "home" });
   expect(first.tovane.window).toMatchObject({ id: "w", initialSpaceId: "home" });
@@ -12,7 +12,8 @@ test("a load blocks once for its three questions", async () => {
   const asked = vi.spyOn(first.transport, "requestSync");
   const reloaded = bridgeOf(first.window.page).tovane;
   expect(reloaded.window).toMatchObject({ initialSpaceId: "work" });
-  const questions = ["window:getIdSync", "window:getAppearanceSync", "window:getInitialSpaceSync"];
+  const names = ["getIdSync", "getAppearanceSync", "getInitialSpaceSync", "getTabsFromSync"];
+  const questions = names.map((name) => `window:${name}`);
   expect(asked.mock.calls).toEqual([[questions]]);
 });
 

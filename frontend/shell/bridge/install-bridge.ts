@@ -16,6 +16,7 @@ import { createWindowApi, type InitialValues } from "./window-api.ts";
 /** What only the shell's process knows. */
 export interface ShellFacts {
   platform: string;
+  build: number;
   daemonLaunched: boolean;
   /** Null unless the program was started under one. */
   profileName: string | null;
@@ -28,17 +29,19 @@ export interface ShellFacts {
  */
 export function installBridge({ transport, expose, pathForFile }: BridgeScope, facts: ShellFacts) {
   // This holds up the page for some milliseconds; whatever can wait is a request.
-  const [windowId, appearance, spaceId] = transport.requestSync([
+  const [windowId, appearance, spaceId, tabsFrom] = transport.requestSync([
     "window:getIdSync",
     "window:getAppearanceSync",
     "window:getInitialSpaceSync",
+    "window:getTabsFromSync",
   ]);
-  const initial = { windowId, appearance, spaceId } as InitialValues;
+  const initial = { windowId, appearance, spaceId, tabsFrom } as InitialValues;
   const onOpenFromOS = createOpenFromOSSubscription(transport);
   const { quit, close } = createQuitApi(transport);
 
   expose("tovane", {
     platform: facts.platform,
+    build: facts.build,
     daemonLaunched: facts.daemonLaunched,
     e2e: {
       profileName: facts.profileName,

@@ -3,6 +3,7 @@ import { recordOf } from "#shared/json.ts";
 import type { AccountsBridge } from "#shared/types/accounts.ts";
 import type { HostWindow, ShellBridge } from "#shared/types/shell-bridge.ts";
 import type { TabsBridge } from "#shared/types/tab-drag.ts";
+import type { TabsFrom } from "#shared/types/windows.ts";
 import { request, subscribe, subscribeSignal } from "./calls.ts";
 
 /** What the shell has answered before any script of the page ran. */
@@ -10,6 +11,7 @@ export interface InitialValues {
   windowId: string;
   appearance: ShellBridge["windowAppearance"];
   spaceId: string | null;
+  tabsFrom: TabsFrom | null;
 }
 
 export function createWindowApi(
@@ -60,6 +62,7 @@ function windowFamily(
   return {
     id: initial.windowId,
     initialSpaceId: initial.spaceId || null,
+    tabsFrom: initial.tabsFrom,
     getId: () => request(transport, "window:getId"),
     getAwayMs: () => request(transport, "window:getAwayMs"),
     setCurrentSpace: (spaceId) =>

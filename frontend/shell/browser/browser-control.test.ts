@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { browserProfileIds } from "#shared/sync/browser-profile-id.ts";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import type { BrowserProcedure } from "#shared/types/browser-procedures.ts";
 import { findBrowserMethod } from "#shared/types/computer-line.ts";
@@ -61,23 +62,35 @@ test("only the program of this device raises the window of a page", async () => 
   expect(window.isFocused()).toBe(true);
 });
 
-test("the program of this device opens a page in a window that shows the space", async () => {
-  const { shell, identityOf, id } = await openWindow();
-  const ask = (method: BrowserProcedure, params: object) =>
-    shell.daemon.localMethods.get(method)?.({ ...identityOf("a"), ...params });
+test("the program of this device opens a page in a window of its user, which shows the space", async () => {
+  const serving = servingShell();
+  const { shell } = serving;
+  const open = (userId: string, currentSpaceId = "home") =>
+    serving.openWindow({ userId, currentSpaceId });
+  const [{ id }, bens] = [await open("anna"), await open("ben"), await open("cleo", "work")];
+  const ask = (method: BrowserProcedure, userId: string, params: object) => {
+    const { profileId, sessionId } = browserProfileIds(userId, shell.deviceId, "home");
+    const names = { browserTabId: userId, operationId: "o", navigationGeneration: 0 };
+    return shell.daemon.localMethods.get(method)?.({ ...names, profileId, sessionId, ...params });
+  };
   const tab = { spaceId: "home", partition: "persist:p" };
-  const prepared = { value: { browserWindowId: id } };
-  expect(await ask("browser.product.tab.prepare", { input: tab })).toMatchObject(prepared);
+  const prepared = { value: { browserWindowId: bens.id } };
+  expect(await ask("browser.product.tab.prepare", "ben", { input: tab })).toMatchObject(prepared);
   const url = "https://a.example/";
   const created = { ok: true, value: { url } };
-  expect(await ask("browser.engine.lifecycle.create", { input: { url } })).toMatchObject(created);
+  expect(await ask("browser.engine.lifecycle.create", "ben", { input: { url } })).toMatchObject(
+    created,
+  );
 
-  for (const [params, error] of [
-    [{ ...tab, browserWindowId: "x" }, "Browser window x not found"],
-    [{ ...tab, spaceId: "" }, "spaceId is required"],
-    [{ ...tab, partition: "", browserWindowId: id }, "partition is required"],
+  for (const [userId, params, error] of [
+    ["cleo", tab, "No window of this user shows the space"],
+    ["anna", { ...tab, browserWindowId: "x" }, "Browser window x not found"],
+    ["anna", { ...tab, spaceId: "" }, "spaceId is required"],
+    ["anna", { ...tab, partition: "", browserWindowId: id }, "partition is required"],
   ] as const)
-    await expect(async () => ask("browser.product.tab.prepare", params)).rejects.toThrow(error);
+    await expect(async () => ask("browser.product.tab.prepare", userId, params)).rejects.toThrow(
+      error,
+    );
 });
 
 test("the program of this device learns which pages and spaces the windows show", async () => {

@@ -1,5 +1,6 @@
 import type { BrowserEngine, OperationContext } from "#platform/browser-engine/contract.ts";
 import { ownValue, recordOf, textOf } from "#shared/json.ts";
+import { browserProfileIds } from "#shared/sync/browser-profile-id.ts";
 import type {
   BrowserResult,
   CancelReason,
@@ -82,11 +83,24 @@ export class BrowserControl {
     const { environment, registry } = this.shell;
     if (params.browserWindowId !== undefined) return this.namedWindow(params);
     const spaceId = requireText(params, "spaceId");
-    if (!environment.isComputerMode) return registry.getOrCreateWindowForSpace(spaceId);
+    if (!environment.isComputerMode) return this.windowOfProfile(spaceId, params.profileId);
     const [only, ...others] = registry.getAll();
     if (only && others.length === 0) return only;
     const count = registry.getAll().length;
     throw new Error(`Computer mode requires one browser window, found ${count}`);
+  }
+
+  /** A page shows what one user is signed in to. So it never opens in the window of another, nor in one of another space. */
+  private windowOfProfile(spaceId: string, profileId: unknown): ShellWindow {
+    const { deviceId, registry } = this.shell;
+    const accounts = this.shell.getAccountsRegistry();
+    const shellWindow = registry.getAll().find(({ currentSpaceId, id }) => {
+      const userId = accounts.getUserForWindow(id);
+      const isInSpace = currentSpaceId === spaceId && userId !== null;
+      return isInSpace && browserProfileIds(userId, deviceId, spaceId).profileId === profileId;
+    });
+    if (!shellWindow) throw new Error("No window of this user shows the space.");
+    return shellWindow;
   }
 
   private namedWindow(params: Params): ShellWindow {

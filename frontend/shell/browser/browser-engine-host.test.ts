@@ -106,6 +106,14 @@ test("a page goes to another window with its mute, and ends with that one", asyn
   expect([await openTabs(), view.page.isDestroyed()]).toEqual([[], true]);
 });
 
+test("a page stays in the window of its user, whoever asks for it", async () => {
+  const { windows } = await openWindows("anna", "ben");
+  const [annas, bens] = windows;
+  await annas.open("a");
+  await expect(bens.open("a")).rejects.toThrow("belongs to another user");
+  expect([annas.viewOf("a"), bens.viewOf("a")]).toEqual([expect.anything(), undefined]);
+});
+
 test("a window that closes ends all its pages, also when one of them fails", async () => {
   const lines = printedLines();
   const { shell, windows, openTabs } = await openWindows("anna");

@@ -21,6 +21,7 @@ import {
   BrowserEngineRecord,
 } from "./browser-engine-diagnostics.ts";
 import { engineHooks } from "./engine-hooks.ts";
+import { isOtherUser } from "./move-tab-to-window.ts";
 import { TabCreations } from "./tab-creations.ts";
 import { TabDownloads } from "./tab-downloads.ts";
 import { requireIdentity, requireText } from "./tab-identity.ts";
@@ -89,7 +90,7 @@ export class BrowserEngineHost {
     return this.record.buildBrowserEngineDiagnostics(this.madeEngine, this.placements);
   }
 
-  /** Settles where a tab opens. One that another window shows moves. */
+  /** Settles where a tab opens. One that another window of its user shows moves. */
   async prepareEngineTab(params: Partial<NewBrowserTab>, shellWindow: ShellWindow) {
     const { operationId: _, ...identity } = requireIdentity(params);
     const spaceId = requireText(params, "spaceId");
@@ -99,7 +100,11 @@ export class BrowserEngineHost {
     const partition = requireText({ partition: ownPartition, ...params }, "partition");
     const known = this.placements.find(browserTabId);
     const isMade = this.getTabStatus(browserTabId) || this.engine.getView(browserTabId);
-    if (known && isMade) return this.relocate(known, shellWindow, spaceId);
+    if (known && isMade) {
+      if (isOtherUser(this.shell, known.shellWindow, shellWindow))
+        throw new Error("This page belongs to another user of this device.");
+      return this.relocate(known, shellWindow, spaceId);
+    }
     const isSilent = { isMediaPlaying: false, isMutedByUser: false };
     const placement = { ...identity, ...isSilent, shellWindow, spaceId, partition, looks: {} };
     this.placements.add(placement);

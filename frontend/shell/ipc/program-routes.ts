@@ -1,5 +1,4 @@
 import { hostname } from "node:os";
-import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import { registerAssetIpc } from "../assets/asset-ipc.ts";
 import { registerShortcutIpc } from "../links/app-shortcuts.ts";
 import { registerDefaultBrowserIpc } from "../links/default-browser.ts";
@@ -12,7 +11,7 @@ import { registerTabSignalRoutes } from "./tab-signal-routes.ts";
 
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
-  const { calls, registry, host, appData, environment, pageServer, quitConfirmation } = shell;
+  const { calls, registry, host, pageServer, quitConfirmation } = shell;
 
   calls.on("window:newWindow", () => shell.openWindow());
   calls.on("window:closeFocused", () => {
@@ -35,9 +34,7 @@ export function registerWindowIndependentIpc(shell: Shell) {
   });
 
   calls.handle("service:isOwn", () => pageServer.isOwn());
-  calls.handle("device:getId", () =>
-    getOrCreateStableDeviceId({ home: appData.global.root(), platform: environment.platform }),
-  );
+  calls.handle("device:getId", () => shell.deviceId);
   calls.handle("device:getName", () => hostname().replace(/\.local$/, ""));
 
   registerSignInIpc(shell);

@@ -51,6 +51,7 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
   calls.answerSync("window:getIdSync", (window) => window?.id ?? "");
   calls.answerSync("window:getAppearanceSync", () => getWindowAppearance(environment.platform));
   calls.answerSync("window:getInitialSpaceSync", (window) => window?.currentSpaceId ?? null);
+  calls.answerSync("window:getTabsFromSync", (window) => window?.tabsFrom ?? null);
   calls.registerWindowIpcOneWay<{ spaceId?: string | null }>(
     "window:setCurrentSpace",
     (window, _, report) => {
@@ -58,9 +59,10 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
     },
   );
 
-  calls.registerWindowIpcOneWay<WindowSnapshot>("window:notifySnapshot", ({ id }, _, snapshot) =>
-    closedWindows.setCurrentSnapshot(id, snapshot),
-  );
+  calls.registerWindowIpcOneWay<WindowSnapshot>("window:notifySnapshot", (window, _, snapshot) => {
+    window.tabsFrom = null;
+    closedWindows.setCurrentSnapshot(window.id, snapshot);
+  });
   calls.handle("window:getRecentlyClosed", () => closedWindows.getRecentlyClosed());
   calls.handle<string>("window:forgetClosed", (_, userId) =>
     closedWindows.forgetUser(String(userId)),

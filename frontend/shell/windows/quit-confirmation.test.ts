@@ -111,6 +111,20 @@ test("a file that a page saves is named with the last window, one that a window 
   expect(await close(first)).toBe(true);
 });
 
+test("a window asks before a password is lost that the program has made up", async () => {
+  const { shell, first, asked } = await start();
+  const entries = [
+    { isSuggested: true, site: { host: "shop.test" } },
+    { site: { host: "a.test" } },
+  ];
+  const offers = entries.map((entry) => ({ tabId: null, entry }));
+  first.tovane.browser.setOffers({ userId: "ada", offers });
+  void shell.quitConfirmation.closeWindow(first.window);
+  await settle();
+  const typedPages = ["shop.test"];
+  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, ...noLosses, typedPages });
+});
+
 test.each(["has stored what was typed last", "has hung for a second"])(
   "a window closes once its page %s",
   async (end) => {

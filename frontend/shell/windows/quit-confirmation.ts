@@ -1,5 +1,6 @@
 import type { Window } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
+import type { SentEntry } from "#shared/runtime/browser/passwords/sent-entry.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { hasLosses, type Losses, type QuitRequest } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
@@ -96,7 +97,7 @@ export class QuitConfirmation {
     ]);
     return {
       endingShells,
-      typedPages: typedPages.flat(),
+      typedPages: [...typedPages.flat(), ...ending.flatMap(unseenPasswords)],
       downloads: windows ? [] : host.savedFiles.unfinished,
       uploads: [...uploads.flatMap(listOf), ...(windows ? [] : browser.downloads.uploads)].map(
         String,
@@ -202,6 +203,12 @@ export class QuitConfirmation {
     const { registry } = this.shell;
     return this.hanging.has(window) || registry.fromTopLevelWindow(window)?.hasFailed === true;
   }
+}
+
+/** The sites of those that the program has made up, and that wait to be kept. There is no other copy. */
+function unseenPasswords({ offers }: ShellWindow): string[] {
+  const entries = offers?.offers.map(({ entry }) => entry as SentEntry) ?? [];
+  return entries.flatMap(({ isSuggested, site }) => (isSuggested ? site.host : []));
 }
 
 function isReady(window: Window | null): window is Window {

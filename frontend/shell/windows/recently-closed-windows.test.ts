@@ -105,6 +105,15 @@ test("the next start knows the closed windows, and keeps what they have stored",
   }
 });
 
+test("a window that opens with the program is not closed for its user, though its page has told nothing", async () => {
+  const { shell, close, closed } = await start();
+  const { id } = await close("file", { userId: "anna" });
+  shell.openWindow({ id, userId: "ben" });
+  expect(await closed()).toHaveLength(1);
+  shell.getAccountsRegistry().attachUserToWindow(id, "anna");
+  expect(await closed()).toEqual([]);
+});
+
 test("a window that can't be opened stays in the list, in front", async () => {
   const { shell, first, close, closed } = await start();
   for (const type of ["file", "vault"]) await close(type);
@@ -123,9 +132,12 @@ test("the newest 25 windows with content are known, until their user logs out or
   (await openWindow()).window.close();
   await close("new");
   await close("new", { paneState: undefined });
+  await close("file", { isEmpty: true });
   expect(await closed()).toEqual([]);
 
-  await close("new", { paneState: { ...panesWith("new"), chat: { threadId: "t" } } });
+  // Its tabs are those of another space.
+  await close("new", { isEmpty: false });
+  expect(await closed()).toHaveLength(1);
   const users = ["ben", "cleo", ...Array(23).fill("anna")];
   for (const userId of users) await close("file", { userId });
   const known = async () => (await closed()).map(({ windowSnapshot }) => windowSnapshot.userId);
@@ -133,4 +145,40 @@ test("the newest 25 windows with content are known, until their user logs out or
   await first.tovane.accounts.remove("anna");
   await first.tovane.window.forgetClosed("cleo");
   expect(await known()).toEqual(["ben"]);
+});
+
+test("each user who has worked in a window gets it back, also while another has it open", async () => {
+  const before = await start();
+  const { id, snapshot, tovane, window } = await before.open("file", { userId: "anna" });
+  tovane.window.notifySnapshot({ ...snapshot, userId: "cleo", isEmpty: true });
+  tovane.window.notifySnapshot({ ...snapshot, userId: "ben" });
+  before.host.app.quit();
+  expect(window.isDestroyed()).toBe(true);
+
+  const { shell, first, closed, bridgeOf } = await start(before.machine);
+  shell.registry.windows.get(id)?.window.close();
+  const [bens, annas, ...more] = await closed();
+  expect([bens, annas].map((entry) => entry?.windowSnapshot.userId)).toEqual(["ben", "anna"]);
+  expect(more).toEqual([]);
+
+  await first.tovane.window.restoreClosed(bens?.sessionId);
+  await first.tovane.window.restoreClosed(annas?.sessionId);
+  expect(await closed()).toEqual([]);
+  await settle();
+  const [, bensWindow, annasWindow] = shell.registry.getAll();
+  const initial = [bensWindow, annasWindow].map((opened) => {
+    const { tabsFrom } = bridgeOf(opened?.window.page as never).tovane.window;
+    return { isSame: opened?.id === id, tabsFrom };
+  });
+  const tabsFrom = { windowId: id, userId: "anna" };
+  expect(initial).toEqual([
+    { isSame: true, tabsFrom: null },
+    { isSame: false, tabsFrom },
+  ]);
+
+  bensWindow?.window.close();
+  annasWindow?.window.close();
+  await first.tovane.window.forgetClosed("ben");
+  const left = (await closed()).map(({ windowSnapshot }) => windowSnapshot);
+  expect(left).toMatchObject([{ userId: "anna", windowId: annasWindow?.id }]);
 });

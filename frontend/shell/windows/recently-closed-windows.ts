@@ -2,7 +2,11 @@ import { readFileSync } from "node:fs";
 import { attempt } from "#shared/attempt.ts";
 import { replaceFile } from "#shared/device/flushed-files.ts";
 import { listOf, parseJson, recordOf } from "#shared/json.ts";
-import type { ClosedWindowEntry, WindowSnapshot } from "#shared/types/windows.ts";
+import {
+  type ClosedWindowEntry,
+  isWorthReopening,
+  type WindowSnapshot,
+} from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 
 const MAX_RECENTLY_CLOSED_WINDOWS = 25;
@@ -12,46 +16,53 @@ const MAX_RECENTLY_CLOSED_WINDOWS = 25;
  * as long as they are listed here. Every page has a copy of the list, and any may ask for a window of it.
  */
 export class RecentlyClosedWindows {
-  /** As each page has told last: one that closes can't be asked any more. */
-  private readonly currentByWindowId = new Map<string, WindowSnapshot>();
+  /** As each page has told last for each of its users: one that closes can't be asked any more. */
+  private readonly currentByWindowId = new Map<string, Map<string | null, WindowSnapshot>>();
   /** As on the disk; null until it has been read. Some may be open again. */
   private listed: ClosedWindowEntry[] | null = null;
 
   constructor(private readonly shell: Shell) {}
 
   setCurrentSnapshot(windowId: string, snapshot: WindowSnapshot | undefined) {
-    if (snapshot) this.currentByWindowId.set(windowId, snapshot);
+    if (!snapshot) return;
+    const byUser = this.currentByWindowId.get(windowId) ?? new Map();
+    this.currentByWindowId.set(windowId, byUser);
+    // Whoever has it now comes last.
+    byUser.delete(snapshot.userId);
+    byUser.set(snapshot.userId, snapshot);
   }
 
-  currentSnapshotOf(windowId: string): WindowSnapshot | undefined {
-    return this.currentByWindowId.get(windowId);
+  currentSnapshotsOf(windowId: string): WindowSnapshot[] {
+    return [...(this.currentByWindowId.get(windowId)?.values() ?? [])];
   }
 
-  /** Null for a window that held nothing. */
-  recordCloseFor(windowId: string): ClosedWindowEntry | null {
-    const windowSnapshot = this.currentByWindowId.get(windowId);
-    this.currentByWindowId.delete(windowId);
+  /** Each user who has worked in it gets an entry, unless it holds nothing of theirs. */
+  recordCloseFor(windowId: string) {
     const others = this.getRecentlyClosed();
-    if (!windowSnapshot || !isWorthRecording(windowSnapshot)) {
-      this.list(others);
-      return null;
-    }
     const closedAt = this.shell.clock.now;
-    const random = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
-    const sessionId = `window:${closedAt}:${random}`;
-    const entry: ClosedWindowEntry = { kind: "window", sessionId, closedAt, windowSnapshot };
-    this.list([entry, ...others].slice(0, MAX_RECENTLY_CLOSED_WINDOWS));
-    this.tellPages("window:onClosed", entry);
-    return entry;
+    const entries = this.currentSnapshotsOf(windowId)
+      .filter(isWorthReopening)
+      .map((windowSnapshot): ClosedWindowEntry => {
+        const random = Math.random().toString(36).slice(2, 8).padEnd(6, "0");
+        const sessionId = `window:${closedAt}:${random}`;
+        return { kind: "window", sessionId, closedAt, windowSnapshot };
+      });
+    this.currentByWindowId.delete(windowId);
+    this.list([...entries.toReversed(), ...others].slice(0, MAX_RECENTLY_CLOSED_WINDOWS));
+    for (const entry of entries) this.tellPages("window:onClosed", entry);
   }
 
-  /** Newest first. */
+  /** Newest first. One user may have closed a window that another has open again. */
   getRecentlyClosed(): ClosedWindowEntry[] {
     this.listed ??= listOf(parseJson(attempt(() => readFileSync(this.file, "utf8")))).filter(
       isEntry,
     );
-    const { windows } = this.shell.registry;
-    return this.listed.filter(({ windowSnapshot }) => !windows.has(windowSnapshot.windowId));
+    const accounts = this.shell.getAccountsRegistry();
+    return this.listed.filter(({ windowSnapshot: { userId, windowId } }) => {
+      // At a start its page has not told anything yet.
+      const isOpening = userId && accounts.getUserForWindow(windowId) === userId;
+      return !isOpening && !this.currentByWindowId.get(windowId)?.has(userId);
+    });
   }
 
   get ids(): string[] {
@@ -63,15 +74,24 @@ export class RecentlyClosedWindows {
     const closed = this.getRecentlyClosed();
     const entry = sessionId ? closed.find((each) => each.sessionId === sessionId) : closed[0];
     if (!entry) return null;
-    const { windowId: id, userId, spaceId } = entry.windowSnapshot;
+    const { registry, windowSessions } = this.shell;
+    const { windowId, userId, spaceId } = entry.windowSnapshot;
+    const isTaken = registry.windows.has(windowId);
+    const tabsFrom = isTaken && userId ? { windowId, userId } : null;
+    let id: string;
     try {
-      this.shell.openWindow({ id, userId, currentSpaceId: spaceId });
+      const place = { userId, currentSpaceId: spaceId, tabsFrom };
+      id = this.shell.openWindow({ id: windowId, ...place }).id;
     } catch {
       this.list([entry, ...closed.filter((each) => each !== entry)]);
       return null;
     }
     // It may close before its page can tell.
-    this.setCurrentSnapshot(id, entry.windowSnapshot);
+    this.setCurrentSnapshot(id, { ...entry.windowSnapshot, windowId: id });
+    if (isTaken) {
+      windowSessions.saveSessions();
+      this.list(closed.filter((each) => each !== entry));
+    }
     this.tellPages("window:onClosedConsumed", { sessionId: entry.sessionId });
     return entry;
   }
@@ -80,8 +100,7 @@ export class RecentlyClosedWindows {
   forgetUser(userId: string) {
     const closed = this.getRecentlyClosed();
     this.list(closed.filter(({ windowSnapshot }) => windowSnapshot.userId !== userId));
-    for (const [id, snapshot] of this.currentByWindowId)
-      if (snapshot.userId === userId) this.currentByWindowId.delete(id);
+    for (const byUser of this.currentByWindowId.values()) byUser.delete(userId);
     this.shell.windowSessions.scheduleSave();
   }
 
@@ -101,11 +120,6 @@ export class RecentlyClosedWindows {
       attempt(() => window.page.send(channel, payload));
     }
   }
-}
-
-function isWorthRecording({ paneState }: Partial<WindowSnapshot>): boolean {
-  const tabs = paneState?.work?.tabs ?? [];
-  return Boolean(paneState?.chat?.threadId) || tabs.some((tab) => tab && tab.type !== "new");
 }
 
 function isEntry(value: unknown): value is ClosedWindowEntry {

@@ -146,17 +146,6 @@ test("the registry finds a window by its pages until it closes, and gives no id 
   expect(closeModule).toHaveBeenCalledOnce();
 });
 
-test("a space gets the oldest window that shows it, or a new one", () => {
-  const { registry } = testShell().shell;
-  const [, first] = ["a", "b", "b"].map((currentSpaceId) =>
-    registry.create({ tovaneEnv: "local", currentSpaceId }),
-  );
-  expect(registry.getOrCreateWindowForSpace("b")).toBe(first);
-  expect(() => registry.getOrCreateWindowForSpace("")).toThrow("requires a spaceId");
-  expect(registry.getOrCreateWindowForSpace("c").currentSpaceId).toBe("c");
-  expect(registry.getAll()).toHaveLength(4);
-});
-
 test("a new window lies beside the last one, and on its display", () => {
   const { host, shell } = testShell();
   const area = host.screen.primaryDisplay().workArea;

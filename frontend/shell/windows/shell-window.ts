@@ -3,6 +3,7 @@ import type { Rect, View, WebContents, Window } from "#platform/desktop/contract
 import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowOffers } from "#shared/types/browser-bridge.ts";
+import type { TabsFrom } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { ReportedViews } from "../browser/reported-views.ts";
 import { BrowserSidePanelManager } from "../extensions/browser-side-panel.ts";
@@ -38,6 +39,7 @@ export interface ShellWindowOptions {
   debugAppInstanceName?: string;
   /** For the accounts, which hear of every new window. */
   userId?: string | null;
+  tabsFrom?: TabsFrom | null;
 }
 
 const noModifiers = { command: false, control: false, option: false, shift: false };
@@ -54,6 +56,8 @@ export class ShellWindow {
   currentSpaceId: string | null;
   /** For the next page of the window. */
   offers: WindowOffers | null = null;
+  /** Until its page has taken them. */
+  tabsFrom: TabsFrom | null;
 
   readonly focusReconciler: FocusReconciler;
   readonly keys: WindowKeys;
@@ -83,6 +87,7 @@ export class ShellWindow {
     this.id = options.id ?? randomUUID();
     this.tovaneEnv = options.tovaneEnv;
     this.currentSpaceId = options.currentSpaceId ?? null;
+    this.tabsFrom = options.tabsFrom ?? null;
     this.browserTabs = new BrowserTabsHost(shell);
     this.appTabs = new AppTabsManager(shell);
     this.reportedViews = new ReportedViews(this, shell.clock);

@@ -66,18 +66,6 @@ export class WindowRegistry {
     return this.find((each) => each.window.id === window?.id);
   }
 
-  /** Never the focused one in its place: that shows whatever space the user looks at. */
-  getOrCreateWindowForSpace(
-    spaceId: string,
-    { userId, tovaneEnv = this.shell.environment.tovaneEnv }: Partial<ShellWindowOptions> = {},
-  ): ShellWindow {
-    if (!spaceId) throw new Error("getOrCreateWindowForSpace requires a spaceId");
-    return (
-      this.find((each) => each.currentSpaceId === spaceId) ??
-      this.create({ tovaneEnv, currentSpaceId: spaceId, userId })
-    );
-  }
-
   getFocused(): ShellWindow | null {
     return this.fromTopLevelWindow(this.shell.host.windows.focused());
   }

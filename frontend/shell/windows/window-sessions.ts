@@ -19,8 +19,8 @@ export interface WindowSession {
   userId?: string;
   /** The page of a window that has just opened may never have come to take them. */
   waitingTabs?: TabAttachPayload[];
-  /** For the list of closed windows, if it closes before its page has told. */
-  snapshot?: WindowSnapshot;
+  /** Of each of its users, for the list of closed windows. Its page tells only of the one who has it now. */
+  snapshots: WindowSnapshot[];
 }
 
 /** Who drags a window moves it many times a second. */
@@ -51,7 +51,7 @@ export class WindowSessions {
         .map(({ id }) => id),
     );
     const windows: ShellWindow[] = [];
-    for (const { userId = "", waitingTabs = [], snapshot, ...place } of saved) {
+    for (const { userId = "", waitingTabs = [], snapshots, ...place } of saved) {
       const user = known.has(userId) ? userId : null;
       const next = windows.length + 1;
       // By then all are made.
@@ -61,7 +61,7 @@ export class WindowSessions {
       const currentSpaceId = waiting[0]?.sourceSpaceId;
       const opened = shell.openWindow({ ...place, userId: user, currentSpaceId, opensAfter });
       for (const tabs of waiting) shell.initialTabs.handOver(opened, tabs);
-      shell.closedWindows.setCurrentSnapshot(opened.id, snapshot);
+      for (const snapshot of snapshots) shell.closedWindows.setCurrentSnapshot(opened.id, snapshot);
       windows.push(opened);
     }
     return windows.at(-1) ?? shell.openWindow({ id: firstWindowId });
@@ -78,7 +78,7 @@ export class WindowSessions {
   loadSessions(): WindowSession[] {
     const saved = parseJson(attempt(() => readFileSync(this.file, "utf8")));
     return listOf(saved).flatMap((value) => {
-      const { id, bounds, isMaximized, userId, waitingTabs, snapshot } = recordOf(value);
+      const { id, bounds, isMaximized, userId, waitingTabs, ...told } = recordOf(value);
       if (typeof id !== "string" || typeof recordOf(bounds).width !== "number") return [];
       const place = { bounds: recordOf(bounds), isMaximized: isMaximized === true };
       const tabs = listOf(waitingTabs) as TabAttachPayload[];
@@ -87,7 +87,10 @@ export class WindowSessions {
         ...place,
         userId: textOf(userId),
         ...(tabs.length > 0 && { waitingTabs: tabs }),
-        ...(isRecord(snapshot) && { snapshot: snapshot as unknown as WindowSnapshot }),
+        // Earlier versions had one alone.
+        snapshots: listOf(told.snapshots ?? [told.snapshot]).filter(
+          isRecord,
+        ) as unknown as WindowSnapshot[],
       };
     });
   }
@@ -111,7 +114,7 @@ export class WindowSessions {
           ...(isMaximized && { isMaximized }),
           userId,
           ...(waitingTabs.length > 0 && { waitingTabs }),
-          snapshot: closedWindows.currentSnapshotOf(id),
+          snapshots: closedWindows.currentSnapshotsOf(id),
         };
       });
   }

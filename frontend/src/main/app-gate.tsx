@@ -1,9 +1,11 @@
+import { t } from "@lingui/core/macro";
 import { I18nProvider } from "@lingui/react";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { i18n } from "#shared/locale/i18n.ts";
 import { leaveFirstWords, takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
 import { takeFirstWords } from "#shared/runtime/ground/page/take-first-words.ts";
+import { pageBuild } from "#shared/sync/page-build.ts";
 import { toError } from "#shared/to-error.ts";
 import { hasMessageBox } from "../components/field/use-stray-letters.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
@@ -27,7 +29,7 @@ export const AppGate = observer(function AppGate() {
     startPage().then(
       () => setReady(true),
       (reason) => {
-        setStartError(`Failed to initialize: ${toError(reason).message || reason}`);
+        setStartError(startErrorText(reason));
         dismissBootOverlay();
         leaveHiddenPage();
       },
@@ -59,6 +61,13 @@ export const AppGate = observer(function AppGate() {
     </WindowFrame>
   );
 });
+
+/** An older shell may lack what its page needs, and stays until the program ends. */
+function startErrorText(reason: unknown): string {
+  const text = `Failed to initialize: ${toError(reason).message || reason}`;
+  const isShellOlder = window.tovane && (window.tovane.build ?? 0) < pageBuild();
+  return isShellOlder ? `${t`Quit Tovane and start it again.`} ${text}` : text;
+}
 
 /** Ends in the session of the window's user, so that the first screen already knows of it. */
 async function startPage(): Promise<void> {

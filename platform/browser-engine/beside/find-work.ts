@@ -9,5 +9,9 @@ export function findWork(): string | null {
   if (active.matches(":read-write")) return "text";
   if (active.matches("iframe, frame")) return "page";
   if (active instanceof HTMLAnchorElement) return active.href;
-  return active instanceof HTMLButtonElement ? active.formAction : null;
+  const { form } = active as Partial<HTMLButtonElement>;
+  if (!form) return null;
+  // A field may be called "action", and stand in place of the address.
+  const address = active.getAttribute("formaction") ?? form.getAttribute("action") ?? "";
+  return new URL(address, document.baseURI).href;
 }

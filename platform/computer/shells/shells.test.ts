@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as untilNextTurn } from "node:timers/promises";
@@ -10,6 +10,7 @@ import { Places } from "../places.ts";
 import { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
 import { Shells } from "./shells.ts";
+import { withUserEnvironment } from "./user-environment.ts";
 
 type Name = keyof ComputerMethods & `terminal.${string}`;
 
@@ -233,6 +234,27 @@ test("a shell that has ended with the program leaves its text, below which the n
   await third.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
   await expect.poll(() => third.text).toContain("$");
   expect(third.text).not.toContain("before");
+});
+
+test.each([
+  ["goes by what the user's shell has told", "PATH=/own:$PATH", /^\/own:\/usr\/bin:/],
+  ["reads the profile where that tells nothing", "exec cat", /^\/usr\/bin:/],
+])("a command on macOS %s", async (_, forTerminals, expected) => {
+  await import("@lydell/node-pty");
+  const platform = Object.getOwnPropertyDescriptor(process, "platform") as PropertyDescriptor;
+  Object.defineProperty(process, "platform", { ...platform, value: "darwin" });
+  onTestFinished(() => void Object.defineProperty(process, "platform", platform));
+  const HOME = newFolder();
+  // The system's comes first, and puts its own programs before all others.
+  const profile = `PATH=/usr/bin:/bin:$PATH\ncase $- in *i*) ${forTerminals} ;; esac\n`;
+  writeFileSync(join(HOME, ".bash_profile"), profile);
+  const environment = { HOME, PATH: "/given", SHELL: "/bin/bash" };
+  const read = withUserEnvironment(environment);
+  const kept = new KeptScreens(newFolder());
+  const caller = new TestCaller(new Shells(new Places("/"), environment, kept, undefined, read));
+  await caller.call("terminal.spawn", { sessionId: "a", command: "echo PATH=$PATH." });
+  await expect.poll(() => caller.exitCode).toBe(0);
+  expect(/PATH=(.*)\./.exec(caller.text)?.[1]).toMatch(expected);
 });
 
 test("without the shell that was asked for the machine's own starts", async () => {

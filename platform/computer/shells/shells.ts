@@ -164,7 +164,9 @@ export class Shells {
     const environment = command ? await this.commandEnvironment() : this.environment;
     // From here on nothing may wait: a command can end before anybody follows it.
     const keptScreen = await this.keptScreens.read(id);
-    const options = command ? [...profileOptions, "-c", command] : profileOptions;
+    // The profile of macOS would put the system's programs before the user's own again.
+    const profile = environment === this.environment ? profileOptions() : [];
+    const options = command ? [...profile, "-c", command] : profile;
     const process = spawn(program, options, {
       ...size,
       name: "xterm-256color",

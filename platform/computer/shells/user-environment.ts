@@ -18,12 +18,12 @@ const question = `awk 'BEGIN { printf "\\036"; for (name in ENVIRON) printf "%s=
 const ofShell = /^(_|PWD|OLDPWD|SHLVL|AWK(LIB)?PATH)$/;
 
 /** Programs on macOS start without what the user's profile sets. */
-export const profileOptions = process.platform === "darwin" ? ["-l"] : [];
+export const profileOptions = () => (process.platform === "darwin" ? ["-l"] : []);
 
 /**
  * Answers the environment as a terminal has it: the desktop starts programs without what the settings of the user's shell
  * add, such as the folders of `nvm` and `pyenv` in PATH. That shell is asked when the first command needs it, and later
- * now and then, while commands go by what it has said before.
+ * now and then, while commands go by what it has said before. Answers the given environment itself while it has said nothing.
  */
 export function withUserEnvironment(
   environment: Environment,
@@ -41,14 +41,14 @@ export function withUserEnvironment(
       });
     }
     const found = await known;
-    return { ...found, ...environment, ...(found.PATH && { PATH: found.PATH }) };
+    return found.PATH ? { ...found, ...environment, PATH: found.PATH } : environment;
   };
 }
 
 /** Empty when the shell says nothing, as one that starts another program in its place. */
 async function askShell(environment: Environment): Promise<Environment> {
   const { SHELL = "/bin/sh" } = environment;
-  const { stdout } = await runProcess(SHELL, [...profileOptions, "-ic", question], {
+  const { stdout } = await runProcess(SHELL, [...profileOptions(), "-ic", question], {
     cwd: homedir(),
     env: environment,
     timeoutMs: answerMs,

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { setTimeout as wait } from "node:timers/promises";
 import type * as X11 from "x11";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import { packagePath } from "../packages.ts";
 import { scriptOf } from "./injected.ts";
 
@@ -70,7 +71,7 @@ export class KeyHolder {
 
   private start(): ChildProcess {
     const script = scriptOf(runKeyHolder, packagePath("x11"), longestAnswerMs);
-    const child = spawn(process.execPath, ["-e", script], {
+    const child = spawn(nodeProgram(), ["-e", script], {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
       // Control+Z in the program's terminal would stop it too, and with it the keyboard.
       detached: true,

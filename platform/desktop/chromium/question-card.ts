@@ -73,7 +73,8 @@ export function installQuestionCards() {
   const findOpen = (frame: HTMLElement | undefined) =>
     [...open].find((asked) => asked.frame === frame);
   const pageQuestions: PageQuestions = {
-    find: (frame) => findOpen(frame)?.question ?? null,
+    // Until a proxy is answered, no frame gets on.
+    find: (frame) => (findOpen(frame) ?? findOpen(document.body))?.question ?? null,
     answer(frame, isAgreed, text) {
       const asked = findOpen(frame);
       if (!isAgreed || asked?.question.type !== "sign-in") asked?.answer(isAgreed, text);

@@ -82,7 +82,7 @@ export class BackgroundPage {
     return this.view.page.debugger.send(method, params);
   }
 
-  /** What keeps a text from being a script, as Chromium reads it. Without a page to ask, nothing does. */
+  /** What keeps a text from being a script, as Chromium reads it. One that nobody could read might leave its block. */
   readonly findFault = async (expression: string): Promise<string | null> => {
     // All go at once, so that no other question comes between.
     const answers = Promise.all([
@@ -91,8 +91,11 @@ export class BackgroundPage {
       this.send("Runtime.disable", {}),
     ]);
     const [, answer] = await answers.catch(() => []);
-    const { exceptionDetails } = (answer ?? {}) as Partial<Protocol.Runtime.CompileScriptResponse>;
-    return exceptionDetails?.exception?.description ?? null;
+    if (!answer) return "It could not be checked.";
+    const { exceptionDetails } = answer as Protocol.Runtime.CompileScriptResponse;
+    return exceptionDetails
+      ? (exceptionDetails.exception?.description ?? exceptionDetails.text)
+      : null;
   };
 
   close() {

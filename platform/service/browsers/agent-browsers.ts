@@ -28,9 +28,8 @@ interface Device {
   sessionId: string;
 }
 
-const noBrowser = failure(
-  "There is no browser: the desktop program is not open on any device of the user that you can use. It runs on Linux only. Ask the user to open it there, and try again.",
-);
+const programIsClosed =
+  "There is no browser: the desktop program is not open on any device of the user that you can use. It runs on Linux only. Ask the user to open it there, and try again.";
 
 /** The agent's tool "browser". Most of it a page of the desktop program does; tabs are opened and closed from here. */
 export class AgentBrowsers {
@@ -43,13 +42,13 @@ export class AgentBrowsers {
   constructor(
     private readonly parts: Pick<
       ServiceParts,
-      "browsers" | "connectedComputers" | "devices" | "rows" | "tools"
+      "browsers" | "connectedComputers" | "rows" | "tools"
     >,
   ) {}
 
-  /** Whether some device of the user has a browser for the agent of this turn. */
+  /** Whether the user has the program open on a device that the agent of this turn may use. It learns by a call which space that shows. */
   isThereFor(user: ToolUser): boolean {
-    return obstacleToCaller() === null && this.computerFor(user, {}) !== undefined;
+    return obstacleToCaller() === null && this.isProgramOpenFor(user);
   }
 
   /** Whatever goes wrong is the result, in words for the agent. */
@@ -66,12 +65,27 @@ export class AgentBrowsers {
       if (act) return act(user, input, signal).catch((error: Error) => failure(error.message));
     }
     const computerId = this.computerFor(user, input);
-    if (!computerId) return noBrowser;
+    if (!computerId) return this.noBrowserFor(user);
     const { spaceId, userId } = user;
     const { tools } = this.parts;
     return tools
       .call(spaceId, computerId, request, { userId, signal })
       .catch((error: Error) => failure(error.message));
+  }
+
+  private isProgramOpenFor({ userId, hasComputer = () => true }: ToolUser): boolean {
+    const { connectedComputers, tools } = this.parts;
+    return connectedComputers.all.some(
+      ({ computerId }) => hasComputer(computerId) && tools.isUsedBy(userId, computerId),
+    );
+  }
+
+  private noBrowserFor(user: ToolUser): ClientToolResult {
+    if (!this.isProgramOpenFor(user)) return failure(programIsClosed);
+    const name = this.parts.rows.read("spaces", user.spaceId)?.name;
+    return failure(
+      `There is no browser: the desktop program is open, but no window of the user shows the space "${name}". Ask the user to go to this space there, and try again.`,
+    );
   }
 
   /** On which a page can carry out the call. */
@@ -88,7 +102,7 @@ export class AgentBrowsers {
 
   private async listTabs(user: ToolUser): Promise<ClientToolResult> {
     const devices = await this.devicesOf(user);
-    if (devices.length === 0) return noBrowser;
+    if (devices.length === 0) return this.noBrowserFor(user);
     const lines = devices.flatMap(({ line: { computerId }, tabs }) => {
       const name = this.parts.rows.read("computers", computerId)?.label ?? computerId;
       return tabs.map(
@@ -106,10 +120,10 @@ export class AgentBrowsers {
     const url = completeWebAddress(String(input.url ?? "").trim());
     if (!url) return failure('Give a web address as "url", such as "https://example.com".');
     const devices = await this.devicesOf(user);
-    const device = input.computerId
-      ? devices.find(({ line }) => line.computerId === input.computerId)
-      : devices[0];
-    if (!device) return noBrowser;
+    if (devices.length === 0) return this.noBrowserFor(user);
+    const { computerId = devices[0]?.line.computerId } = input;
+    const device = devices.find(({ line }) => line.computerId === computerId);
+    if (!device) return failure('This computer has no browser. Leave "computerId" out.');
     const { line, profileId, sessionId } = device;
     const { spaceId } = user;
     const browserTabId = randomUUID();
@@ -130,7 +144,7 @@ export class AgentBrowsers {
 
   private async closeTab(user: ToolUser, { browserTabId }: JsonRecord): Promise<ClientToolResult> {
     const devices = await this.devicesOf(user);
-    if (devices.length === 0) return noBrowser;
+    if (devices.length === 0) return this.noBrowserFor(user);
     for (const { line, tabs } of devices) {
       const tab = tabs.find((open) => open.browserTabId === browserTabId);
       if (!tab) continue;
@@ -147,13 +161,13 @@ export class AgentBrowsers {
     );
   }
 
-  /** Devices on which a desktop program shows the space, with the user's pages there. */
+  /** Devices on which a window of the user shows the space, with the user's pages there. Others may use them too. */
   private async devicesOf({ spaceId, userId, hasComputer = () => true }: ToolUser) {
-    const { connectedComputers, devices } = this.parts;
+    const { connectedComputers, tools } = this.parts;
     const own = connectedComputers.all.filter(
       ({ computerId }) =>
         hasComputer(computerId) &&
-        devices.isOf(userId, computerId) &&
+        tools.userOf(spaceId, computerId, userId) !== undefined &&
         computerOf(this.parts, spaceId, computerId),
     );
     const found = await Promise.all(

@@ -482,3 +482,20 @@ test("files are for members, and a change for its user alone", async () => {
   expect((await fetch(file)).status).toBe(401);
   expect((await fetch(`${file}?token=${ben.token}`)).status).toBe(200);
 });
+
+test("a member can't pass off a change of their own as one of a colleague's thread, and so learn its title", async () => {
+  await anna.upload([thread.put({ title: "Salaries" })]);
+  const ben = await signInAsMember(service, anna, "ben");
+  const [first, second] = [new TestThread(service, ben), new TestThread(service, ben)];
+  await first.play(write("b.txt", "one"));
+  service.clock.advance(1000);
+  await second.play(write("b.txt", "two"));
+  const id = String(paths().at(-1)?.id);
+  await ben.upload([
+    { op: "PATCH", table: "turn_change_paths", id, data: { thread_id: thread.id } },
+  ]);
+  const route = `POST changes/storage/${changes()[0]?.change_id}/restore`;
+  const { body } = await askSpace(route, { scope: { type: "all" }, force: false }, ben);
+  expect(body).toMatchObject({ newerPaths: [expect.stringMatching(/b.txt$/)] });
+  expect(body.threadTitles).not.toContain("Salaries");
+});

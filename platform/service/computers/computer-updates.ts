@@ -3,6 +3,7 @@ import type { UpdateMethods } from "#shared/types/computer-line.ts";
 import type { AppUpdateMethods, AppUpdateReport } from "#shared/types/updates.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import type { ComputerLine } from "./computer-line.ts";
 import { computerIsOffline } from "./refusals.ts";
 
 /** Which of a computer's two programs. */
@@ -37,7 +38,7 @@ type AskedMethods = AppUpdateMethods & UpdateMethods;
 
 type Parts = Pick<
   ServiceParts,
-  "clock" | "computers" | "connectedComputers" | "database" | "hostedComputers"
+  "build" | "clock" | "computers" | "connectedComputers" | "database" | "hostedComputers"
 >;
 
 /**
@@ -66,8 +67,9 @@ export class ComputerUpdates {
       return begun ? state : this.tell(computerId, state);
     }
     if (begun) return begun;
-    const { availableVersion } = await this.ask(computerId, "daemon.updateCheck");
-    if (!availableVersion) return this.tell(computerId, { kind, phase: "up-to-date" });
+    await this.reach(computerId);
+    if (!this.isOlder(computerId)) return this.tell(computerId, { kind, phase: "up-to-date" });
+    const availableVersion = String(this.parts.build);
     return this.tell(computerId, { kind, phase: "available", availableVersion });
   }
 
@@ -86,6 +88,16 @@ export class ComputerUpdates {
   /** What the desktop program of a device says by itself. The row has room for one state. */
   noteApp(computerId: string, report: AppUpdateReport): void {
     if (!this.begun.has(computerId)) this.tell(computerId, stateOfApp(report));
+  }
+
+  /** A program that a restart did not make newer belongs to another checkout, and stays as it is. */
+  private isOlder(computerId: string): boolean {
+    const { build = 0, computers, database } = this.parts;
+    const sql = "SELECT build FROM computer_updates WHERE computer_id = ?";
+    const triedFor = Number(database.all(sql, [computerId])[0]?.build ?? 0);
+    // Once the versions were such as 1.1.0.
+    const installed = Number(computers.read(computerId)?.current_daemon_version) || 0;
+    return Math.max(installed, triedFor) < build;
   }
 
   private async checkApp(computerId: string): Promise<UpdateState> {
@@ -150,9 +162,10 @@ export class ComputerUpdates {
   }
 
   private async restart(computerId: string): Promise<Pick<UpdateState, "phase" | "error">> {
-    const { connectedComputers } = this.parts;
+    const { build = 0, connectedComputers, database } = this.parts;
     try {
       await this.ask(computerId, "daemon.updateApply");
+      database.run("REPLACE INTO computer_updates VALUES (?, ?)", [computerId, build]);
       connectedComputers.hangUp(computerId);
       const line = await connectedComputers.waitFor(computerId, restartPatienceMs);
       if (line) return { phase: "up-to-date" };
@@ -171,9 +184,13 @@ export class ComputerUpdates {
     method: Name,
     timeoutMs?: number,
   ): Promise<AskedMethods[Name]["result"]> {
+    return (await this.reach(computerId)).call(method, {}, { timeoutMs });
+  }
+
+  private async reach(computerId: string): Promise<ComputerLine> {
     const line = await this.parts.hostedComputers.reach(computerId);
     if (!line) throw new Refusal(503, computerIsOffline);
-    return line.call(method, {}, { timeoutMs });
+    return line;
   }
 
   private begin(computerId: string, state: UpdateState, more?: SqlRow): UpdateState {

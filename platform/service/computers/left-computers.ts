@@ -43,7 +43,7 @@ export class LeftComputers {
     const { database, hostedComputers, machineTokens } = this.parts;
     database.transaction(() => {
       machineTokens.revoke(computerId);
-      for (const table of ["install_tokens", "opened_shells"]) {
+      for (const table of ["install_tokens", "opened_shells", "computer_updates"]) {
         database.run(`DELETE FROM ${table} WHERE computer_id = ?`, [computerId]);
       }
       computers.tell(computerId, { deleted_at: clock.now() });

@@ -14,7 +14,8 @@ let computerId: string;
 
 beforeAll(async () => {
   // A computer is online 2 s after it was made, and its clock is the machine's.
-  service = await startTestService({ computerScript: await computerScript(), timers: "manual" });
+  const options = { build: 202701011234, computerScript: await computerScript() };
+  service = await startTestService({ ...options, timers: "manual" });
   service.clock.time = Date.now() + 3_600_000;
   anna = await signIn(service.url, "anna");
   computerId = (await askSpace("POST create", { type: "vorn-sandbox" })).body.computerId;
@@ -58,14 +59,14 @@ test("a computer is ready for the agent once it has a browser, and says what it 
   expect([await configure("wrong"), await configure("right")]).toEqual([false, true]);
 }, 30_000);
 
-test("a new daemon is loaded, and starts once the last shell has ended", async () => {
+test("a newer build of the service has an older daemon start anew once the last shell has ended, and never again", async () => {
   const ask = async (route: string, kind = "daemon") =>
     (await askSpace(`POST ${computerId}/${route}`, { kind })).body.result.state;
   const told = () => JSON.parse(String(rowInTime()?.update_state));
   expect(await ask("check-updates", "tovane")).toMatchObject({ phase: "up-to-date" });
-  const { availableVersion } = await ask("check-updates");
-  expect(row()?.current_daemon_version).not.toBe(availableVersion);
-  expect(await ask("ensure-latest")).toMatchObject({ phase: "downloading", availableVersion });
+  const available = { phase: "available", availableVersion: "202701011234" };
+  expect(await ask("check-updates")).toMatchObject(available);
+  expect(await ask("ensure-latest")).toMatchObject({ ...available, phase: "downloading" });
   await expect.poll(told, patiently).toMatchObject({ phase: "downloaded" });
 
   await call("terminal.spawn", { sessionId: "shell" });
@@ -73,8 +74,9 @@ test("a new daemon is loaded, and starts once the last shell has ended", async (
   expect([waiting.phase, waiting.applying]).toEqual(["downloaded", undefined]);
   await askSpace("DELETE terminals/shell");
   await expect.poll(told, patiently).toMatchObject({ phase: "up-to-date" });
+  // This one is of another checkout, which has not changed.
   expect(row()).toMatchObject({
-    current_daemon_version: availableVersion,
+    current_daemon_version: "1",
     lifecycle_operation: "idle",
     connection_state: "online",
   });

@@ -133,9 +133,9 @@ export class PostgresClient {
   /** Answers whether others may take their turn. */
   private async answer(batch: Buffer[]): Promise<boolean> {
     this.note(batch);
-    const others = await this.postgres.receive(this.guest);
+    await this.postgres.receive(this.guest);
     await this.prepareAgain();
-    const lost = others ? this.names.lostUnnamed(batch) : [];
+    const lost = this.names.lostUnnamed(batch);
     const messages = [...lost, ...batch.map((message) => this.names.translate(message))];
     let answer = await this.postgres.ask(Buffer.concat([...messages, this.noRows]));
     const copy = findCopy(answer);

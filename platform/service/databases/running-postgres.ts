@@ -1,5 +1,6 @@
 import { type ChildProcess, fork } from "node:child_process";
 import type { Socket } from "node:net";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
 import type { TimerClock } from "../contract.ts";
 import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
@@ -27,6 +28,7 @@ export class RunningPostgres {
   ) {
     this.program = fork(script, [folder], {
       detached: true,
+      execPath: nodeProgram(),
       execArgv: [],
       stdio: ["ignore", "ignore", "inherit", "ipc"],
     });

@@ -81,22 +81,20 @@ export class SharedPostgres {
   /** Has all that is in memory written to the files, which then stay as they are until `save` returns. Nobody has to go for it. */
   async writeFiles(save: () => Promise<void>): Promise<void> {
     const end = await this.nextTurn();
-    // The last client may have taken a role that may not do this.
-    await this.receive({ settings: "{}", hasSet: false });
-    await this.ask(query("CHECKPOINT"));
+    // The last client may have taken a role that may not do this, and keeps it, with all that it has set.
+    await this.ask(query("SET LOCAL ROLE none; CHECKPOINT"));
     const saved = save();
     end();
     await saved;
   }
 
-  /** Begins the turn of a guest with the settings that it had. Answers whether another was there meanwhile. */
-  async receive(guest: Guest): Promise<boolean> {
+  /** Begins the turn of a guest with the settings that it had. */
+  async receive(guest: Guest): Promise<void> {
     const last = this.lastGuest;
-    if (last === guest) return false;
+    if (last === guest) return;
     if (last.hasSet) Object.assign(last, { settings: await this.readSettings(), hasSet: false });
     if (last.settings !== guest.settings) await this.ask(settingsQuery(guest.settings));
     this.lastGuest = guest;
-    return true;
   }
 
   /** Only for who has the turn, and only one at a time. */

@@ -191,9 +191,11 @@ test.concurrent(
     }
     await owner.query("CREATE ROLE clerk");
     await owner.query("SET ROLE clerk");
+    await bot.query("SET ROLE clerk; SET app.tenant = 'acme'");
     await bot.query("BEGIN");
     clock.advance(3_600_000);
     await bot.query("COMMIT");
+    expect((await bot.query("SHOW app.tenant")).rows).toEqual([{ "app.tenant": "acme" }]);
     const role = { name: "role", text: "SELECT current_user AS role" };
     expect((await owner.query(role)).rows).toEqual([{ role: "clerk" }]);
     await expect.poll(() => existsSync(copy)).toBe(true);

@@ -2,7 +2,7 @@ import { letterOf, packet, syncPacket } from "./packets.ts";
 
 /**
  * Clients choose the names of their prepared statements alike, though they share a session here. So each client's names
- * get its mark. A statement without a name can have none: it is made anew when another client may have replaced it.
+ * get its mark. A statement without a name can have none: it is made anew for each batch that takes it for made.
  */
 export class StatementNames {
   /** What made the statement without a name. */

@@ -198,7 +198,11 @@ export class StagedWrites {
       tryToCarryOut(write);
       if (write.isNew && write.source) this.forget(write.source);
     }
-    this.database.derivedTransaction(() => this.database.run("DELETE FROM staged_writes"));
+    const forget = () => this.database.run("DELETE FROM staged_writes");
+    // Somebody may make a deleted file anew at once. After a power failure, the next start would delete that as well.
+    const hasDeleted = writes.some(({ source, isNew }) => !source || !isNew);
+    if (hasDeleted) this.database.transaction(forget);
+    else this.database.derivedTransaction(forget);
     for (const { done } of writes) done();
   }
 

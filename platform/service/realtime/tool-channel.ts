@@ -85,6 +85,15 @@ export class ToolChannel {
     return userId ? users.find((identity) => identity === userId) : users.at(-1);
   }
 
+  /** In whichever space. */
+  isUsedBy(userId: string, computerId: string): boolean {
+    const isOfUser = this.devices.isOf(userId, computerId);
+    return (
+      isOfUser &&
+      [...this.pages].some((page) => page.identity === userId && page.computerId === computerId)
+    );
+  }
+
   hasPageOf(spaceId: string, userId: string): boolean {
     return this.pagesIn(spaceId).some(({ identity }) => identity === userId);
   }

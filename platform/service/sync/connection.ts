@@ -41,6 +41,7 @@ interface FollowedStream {
 }
 
 export interface ConnectionParts {
+  build?: number;
   clock: Clock;
   database: Database;
   rows: SyncedRows;
@@ -116,6 +117,7 @@ export class SyncConnection {
   private async start({ token, databaseId, completed, streams }: HelloMessage) {
     await this.authorize(token);
     if (!this.isOpen()) return;
+    if (this.parts.build) this.send({ type: "alive", build: this.parts.build });
     this.databaseId = databaseId;
     this.completed = completed;
     // Each new bucket would else wait for the disk by itself.

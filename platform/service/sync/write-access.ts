@@ -42,6 +42,8 @@ const parentColumns: Partial<Record<TableName, Record<string, TableName>>> = {
   messages: { thread_id: "threads" },
   segments: { message_id: "messages", thread_id: "threads" },
   threads: { agent_id: "agents", parent_thread_id: "threads", root_thread_id: "threads" },
+  turn_change_paths: { thread_id: "threads" },
+  turn_changes: { thread_id: "threads" },
 };
 
 /** Whether a client may change a row so. Seeing it before and after is not always enough. */

@@ -16,12 +16,17 @@ export const workerLock = (hostId: string) => `sync-engine worker ${hostId}`;
 export interface Edition {
   /** As JSON, with the names of the functions that statements call. */
   schema: string;
-  /** Of two pages that differ, the one that was loaded later has the newer program. */
+  /** Absent in pages of before it was told. */
+  build?: number;
+  /** Decides between pages of one build: the one that was loaded later has the newer program. */
   loadedAt: number;
 }
 
 export function isOutdated(edition: Edition, beside: Edition): boolean {
-  return edition.schema !== beside.schema && edition.loadedAt < beside.loadedAt;
+  if (edition.schema === beside.schema) return false;
+  const { build = 0 } = edition;
+  const { build: buildBeside = 0 } = beside;
+  return build === buildBeside ? edition.loadedAt < beside.loadedAt : build < buildBeside;
 }
 
 export type BoardMessage =

@@ -1,4 +1,5 @@
 import type { SyncDatabaseOptions } from "#shared/sync/engine.ts";
+import { pageBuild } from "#shared/sync/page-build.ts";
 import { sqlFunctions } from "#shared/sync/sql-functions.ts";
 import { type EngineAccess, type EngineSession, type EngineWindow, notices } from "../session.ts";
 import { type BoardMessage, type Edition, fileName, isOutdated, windowLock } from "./board.ts";
@@ -43,7 +44,7 @@ export class HostAccess implements EngineAccess {
   constructor(private readonly options: SyncDatabaseOptions) {
     this.name = fileName(options.database.dbFilename);
     const schema = JSON.stringify([options.schema, Object.keys(sqlFunctions)]);
-    this.edition = { schema, loadedAt: performance.timeOrigin };
+    this.edition = { schema, build: pageBuild(), loadedAt: performance.timeOrigin };
     this.board = new BroadcastChannel(this.name);
     void this.takeTurns();
     void this.followOthers();

@@ -12,6 +12,7 @@ test.each([
   ['name="password-reset-email"', null],
   ['id="password-reset" name="password_reset[email]"', null],
   ['type="checkbox" name="show-password"', null],
+  ['type="tel" name="passwordless-phone"', null],
   ['type="password" autocomplete="one-time-code"', "otp"],
   ['type="password" name="f7" aria-label="smsTAN"', "otp"],
   ['name="surname" placeholder="Tan"', null],

@@ -9,7 +9,7 @@ export function secretOf(field: Element, label = ""): "password" | "otp" | "cc-c
   const purpose = (field.getAttribute("autocomplete") ?? "").toLowerCase();
   // What follows says more: "password-reset-email" is for an address.
   const password =
-    /(passw(or)?d|passwort|kennwort|wachtwoord|contrase[nñ]a|mot.?de.?passe|senha|l[oö]senord|adgangskode|salasana|пароль)(?!.*(mail|name|hint|length|reset))/i;
+    /(passw(or)?d|passwort|kennwort|wachtwoord|contrase[nñ]a|mot.?de.?passe|senha|l[oö]senord|adgangskode|salasana|пароль)(?!.*(mail|name|hint|length|reset|less))/i;
   const isNamed = [id, name].some((each) => password.test(each));
   const isHidden = type === "password";
 

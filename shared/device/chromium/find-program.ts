@@ -1,14 +1,16 @@
 import { accessSync, constants } from "node:fs";
 import { delimiter, resolve } from "node:path";
 
-/** The last two are where macOS has them, which puts them on no PATH. */
+/**
+ * The last one is where macOS has it, which puts it on no PATH. Google Chrome lies beside it, but is the user's own there:
+ * while a program of ours has it run without a window, no link from elsewhere opens.
+ */
 export const browserNames = [
   "chromium",
   "chromium-browser",
   "google-chrome",
   "google-chrome-stable",
   "/Applications/Chromium.app/Contents/MacOS/Chromium",
-  "/Applications/Google Chrome.app/Contents/MacOS/Google Chrome",
 ];
 
 /** Where a program lies on the PATH. One that is named by its whole path lies there. */

@@ -12,6 +12,7 @@ export function startBrowser() {
   const refusals = new Set<string>();
   const answers = new Map<string, unknown>([
     ["lifecycle.list", []],
+    ["host.question", null],
     ["getZoom", 0],
   ]);
   const places = new Map<string, string>();

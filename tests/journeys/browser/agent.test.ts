@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { switchSpace } from "../../helpers/page/sidebar.ts";
 import { signIn as signInPage } from "../../helpers/page/sign-in.ts";
 import {
   button,
@@ -83,9 +84,9 @@ journey("the agent signs a guest book while the user watches", async ({ desktop,
 });
 
 journey(
-  "the agent can be stopped, and has no browser while the program is closed",
+  "the agent can be stopped, and has no browser while the program is closed or shows another space",
   async ({ desktop, page: other, expect }) => {
-    const email = await desktop.storeAccount();
+    const email = await desktop.storeAccount({ spaces: ["Home", "Work"] });
     const page = await desktop.start();
     await emptyThread(page).waitFor();
     await expect.poll(() => onlineDevice(page)).not.toBe(null);
@@ -95,9 +96,15 @@ journey(
     expect((await shownTexts(page)).at(-1)).not.toContain("Sent by");
 
     await signInPage(other, { email });
-    await desktop.quit();
+    await switchSpace(page, "Work");
     await send(other, "[mock:browse]");
     await waitForSavedReply(other, 4);
-    expect((await shownTexts(other)).at(-1)).toContain("There is no browser");
+    expect((await shownTexts(other)).at(-1)).toContain(
+      'no window of the user shows the space "Home"',
+    );
+    await desktop.quit();
+    await send(other, "[mock:browse]");
+    await waitForSavedReply(other, 6);
+    expect((await shownTexts(other)).at(-1)).toContain("the desktop program is not open");
   },
 );

@@ -1,5 +1,6 @@
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { browserProfileIds } from "#shared/sync/browser-profile-id.ts";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import type { BrowserProcedure } from "#shared/types/browser-procedures.ts";
 import { journey } from "../journey.ts";
@@ -18,12 +19,12 @@ journey(
       });
     await expect.poll(device).not.toBe(null);
     const computerId = String(await device());
-    const { spaceId, token, upload } = await signIn(serviceUrl, email.replace(/@.*/, ""));
+    const { spaceId, token, upload, userId } = await signIn(serviceUrl, email.replace(/@.*/, ""));
+    const deviceId = await page.evaluate(() => window.tovane?.device?.getId());
 
     const newTab = () => ({
       browserTabId: crypto.randomUUID(),
-      sessionId: crypto.randomUUID(),
-      profileId: crypto.randomUUID(),
+      ...browserProfileIds(userId, String(deviceId), spaceId),
       operationId: crypto.randomUUID(),
       navigationGeneration: 0,
     });

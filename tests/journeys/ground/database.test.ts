@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
+import { ask } from "#platform/service/test-requests.ts";
 import {
   addBookmarks,
   bookmarksIn,
@@ -112,6 +113,26 @@ function beginTransaction(page: Page): Promise<void> {
       }),
   );
 }
+
+journey(
+  "what was on its way when the line broke arrives by the next one, and once",
+  async ({ page, otherPage, ownService: { url } }) => {
+    const { email } = await signIn(page, { url });
+    await signIn(otherPage, { url, email });
+    await Promise.all([page, otherPage].map(waitForSync));
+    const held = { method: "POST", path: "/sync", delayMs: 1e6, times: 1 };
+    await ask(url, "POST /dev/faults", held);
+    const sending = page.waitForRequest(`${url}/sync`);
+    await addBookmarks(page, ["held"]);
+    await sending;
+    await addBookmarks(page, ["after"]);
+    const line = { method: "GET", path: "/sync/connection", status: 503, times: 1 };
+    await ask(url, "POST /dev/faults", line);
+    await waitForUploads(page);
+    await waitForRows(otherPage, 2, selectBookmarkTitles);
+    expect(await bookmarksIn(otherPage)).toEqual(["after", "held"]);
+  },
+);
 
 journey("users have databases of their own, side by side", async ({ context, page }) => {
   const [again, other] = [await context.newPage(), await context.newPage()];

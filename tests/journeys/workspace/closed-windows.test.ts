@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
+import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { openBoxes, tabNamed } from "../../helpers/page/tab-strip.ts";
+import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
@@ -54,5 +55,73 @@ journey(
       () => window.__TOVANE_RUNTIME__?.panes.work.tabs.pinnedItems.length,
     );
     expect(await pins).toBe(1);
+  },
+);
+
+/** By "Switch account". */
+const enter = (page: Page, email: string, spaceName: string) =>
+  page.evaluate(
+    async ([email, spaceName]) => {
+      const { accounts, session } = window.__TOVANE_RUNTIME__ ?? {};
+      const account = accounts?.accounts.find((each) => each.email === email);
+      const space = account?.spaces?.find(({ name }) => name === spaceName);
+      return session?.enter(account?.id ?? "", { spaceId: space?.id });
+    },
+    [email, spaceName] as const,
+  );
+
+async function reopen(desktop: DesktopProgram, from: Page): Promise<Page> {
+  const known = desktop.pages;
+  // The shell is asked for them once the user is known.
+  await from.waitForFunction(() => window.__TOVANE_RUNTIME__?.recentlyClosed.entries.length);
+  await from.keyboard.press("Control+Shift+t");
+  const pages = await desktop.windows(known.length + 1);
+  return pages.find((page) => !known.includes(page)) as Page;
+}
+
+journey(
+  "a window that two users have worked in comes back to each, with the tabs of a space out of view",
+  async ({ desktop, expect }) => {
+    const anna = await desktop.storeAccount({ spaces: ["Home", "Work"] });
+    await emptyThread(await desktop.start()).waitFor();
+    await desktop.quit();
+    const ben = await desktop.storeAccount();
+    const first = await desktop.start();
+    await emptyThread(first).waitFor();
+    await first.evaluate(() => window.tovane?.windowOps?.newWindow());
+    const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
+    await emptyThread(second).waitFor();
+    await enter(second, anna, "Work");
+    await openBoxes(second, 3);
+    await second.evaluate(() => {
+      const { tabs } = window.__TOVANE_RUNTIME__?.panes.work ?? {};
+      tabs?.togglePin(`${tabs.activeTabId}`);
+    });
+    await enter(second, anna, "Home");
+    await enter(second, ben, "Home");
+    await openBoxes(second, 1);
+    // The shell hears of it a moment later.
+    await second.waitForTimeout(500);
+    await second.evaluate(() => window.tovane?.window?.close?.());
+    await (await panelsOf(second)).getByRole("button", { name: "Close window" }).click();
+    await desktop.windows(1);
+    await desktop.quit();
+
+    const next = await desktop.start();
+    await emptyThread(next).waitFor();
+    const annas = await reopen(desktop, next);
+    await emptyThread(annas).waitFor();
+    await enter(annas, anna, "Work");
+    await button(annas, "Show work area").click();
+    await tabNamed(annas, "Box 3").waitFor();
+    const pins = () =>
+      annas.evaluate(() => window.__TOVANE_RUNTIME__?.panes.work.tabs.pinnedItems.length);
+    expect(await pins()).toBe(1);
+
+    await enter(next, ben, "Home");
+    const bens = await reopen(desktop, next);
+    await tabNamed(bens, "Box 1").waitFor();
+    expect(await bens.getByRole("tab").count()).toBe(1);
+    expect(await annas.getByRole("tab").count()).toBe(3);
   },
 );

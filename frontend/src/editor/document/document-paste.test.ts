@@ -122,7 +122,7 @@ test.each([
   ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
   [
     "raised and lowered digits",
-    "<p>10<sup>-6</sup> m<sup>2</sup> H<sub>2</sub>O 1<sup>st</sup></p>",
+    '<p>10<sup>-6</sup> m<sup style="vertical-align: baseline">2</sup> H<sub>2</sub>O 1<sup>st</sup></p>',
     "10⁻⁶ m² H₂O 1st",
   ],
   [

@@ -67,7 +67,9 @@ const raisedDigits = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾";
 const loweredDigits = "₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎";
 
 function moveDigits(element: HTMLElement) {
-  const place = element.style.verticalAlign || element.localName;
+  // Many pages raise them by other styles, and so say "baseline".
+  const isMoved = /^su[bp]$/.test(element.localName);
+  const place = isMoved ? element.localName : element.style.verticalAlign;
   const moved = place.startsWith("sup") ? raisedDigits : place === "sub" ? loweredDigits : null;
   if (!moved || !/^[\s\d+\-−=()]+$/.test(element.textContent)) return;
   for (const text of wordsIn(element)) {

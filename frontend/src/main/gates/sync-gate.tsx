@@ -16,10 +16,11 @@ import { GateMenu } from "./gate-menu.tsx";
 const Progress = styled.p`
   position: absolute;
   top: calc(50% + 72px);
-  inset-inline: 0;
+  inset-inline: 16px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
   text-align: center;
+  white-space: pre-line;
 `;
 
 /** Stands before the shell while a session opens, and when it cannot. */

@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { EventEmitter } from "node:events";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import type { ComputerToService } from "#shared/types/computer-line.ts";
 import { ComputerLine } from "../../computers/computer-line.ts";
 import { KeptProgram } from "../../kept-program.ts";
@@ -68,7 +69,7 @@ export class ReleaseProgram {
   private spawn(script: string) {
     const { root } = this.parts.releaseFolders;
     // It ends with the channel, however the service ends.
-    const child = spawn(process.execPath, [script, "--releases", "--home", root], {
+    const child = spawn(nodeProgram(), [script, "--releases", "--home", root], {
       stdio: ["ignore", "ignore", "inherit", "ipc"],
       detached: true,
     });

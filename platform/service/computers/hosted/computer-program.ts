@@ -1,4 +1,5 @@
 import { spawn } from "node:child_process";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import { computerTokenVariable } from "#shared/types/computer-line.ts";
 import type { MachineTokens } from "../../auth/machine-tokens.ts";
 import type { TimerClock } from "../../contract.ts";
@@ -28,7 +29,7 @@ export function computerProgram(
     const token = await machineTokens.sign(computerId);
     return () => {
       // It ends with the pipe, however the service ends. Ctrl+C in the service's terminal is not for it.
-      const child = spawn(process.execPath, args, {
+      const child = spawn(nodeProgram(), args, {
         env: {
           ...process.env,
           ...(app && { SERVICE_DATA: app.SERVICE_DATA }),

@@ -1,5 +1,6 @@
 import { Hono } from "hono";
 import { z } from "zod";
+import { nodeProgram } from "#shared/device/node-program.ts";
 import type { ServiceEnv } from "../../env.ts";
 import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -16,7 +17,7 @@ export function installRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   return routes
     .get("/", (c) => {
       if (!computerScript) throw new Refusal(503, "This service has no program for computers.");
-      const program = [process.execPath, computerScript, "--link", settings.url].map(quoted);
+      const program = [nodeProgram(), computerScript, "--link", settings.url].map(quoted);
       return c.text(`exec ${program.join(" ")} "$@"\n`);
     })
     .post("/", async (c) => {

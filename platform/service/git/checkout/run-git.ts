@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
-import { obstacleToCaller } from "../../computers/current-caller.ts";
+import { hasKnownCaller, obstacleToCaller } from "../../computers/current-caller.ts";
 
 export type GitCredential =
   | {
@@ -51,7 +51,10 @@ const settings = [
   "submodule.recurse=false",
 ].flatMap((setting) => ["-c", setting]);
 
-/** The service answers its own user more than others. It must not take a push for his that somebody outside has asked for. */
+/**
+ * The service answers its own user more than others. It must not take for his what somebody outside has asked for, nor what
+ * it goes on with by itself: any server can lead git on to this one.
+ */
 const forOutsiders = ["-c", "http.extraHeader=Via: 1.1 tovane"];
 
 /** Of the service's environment: its own settings, and what would lead git to another repository. */
@@ -68,7 +71,7 @@ export async function runGit(
   { credential, env, input, encoding, timeoutMs = 60_000, signal }: GitOptions = {},
 ): Promise<ProcessResult> {
   const access = accessBy(credential);
-  const origin = obstacleToCaller() ? forOutsiders : [];
+  const origin = hasKnownCaller() && !obstacleToCaller() ? [] : forOutsiders;
   try {
     const result = await runProcess("git", [...settings, ...lastingWrites, ...origin, ...args], {
       cwd: place,

@@ -337,6 +337,29 @@ test("a clone that has failed says why, and one that was cut off is begun anew",
   expect(readFileSync(join(String(item?.checkout_path), "draft"), "utf8")).toBe("mine");
 });
 
+test("a clone that goes on by itself is led to no app's code by a server elsewhere", async () => {
+  const { body } = await connect(addressOf("acme/website"));
+  await cloned(body.id);
+  const repositories = join(folder, "repositories");
+  cpSync(join(repositories, "acme/website.git"), join(repositories, "apps/board.git"), {
+    recursive: true,
+  });
+  const elsewhere = createServer(({ url }, answer) => {
+    const there = `${service.url}/git/apps/board.git${url?.replace("/mine.git", "")}`;
+    answer.writeHead(302, { Location: there }).end();
+  });
+  await once(elsewhere.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void elsewhere.close());
+  const { port } = elsewhere.address() as AddressInfo;
+  const repo_url = `http://127.0.0.1:${port}/mine.git`;
+  rmSync(String(itemOf(body.id)?.checkout_path), { recursive: true });
+  service.writeRow("drive_items", body.id, { repo_url, branch: null });
+  await service.close();
+  service = await startTestService({ file: join(folder, "service.db") });
+  const sync_error = expect.stringContaining("The code of an app is only for programs");
+  expect(await cloned(body.id)).toMatchObject({ branch: null, sync_error });
+});
+
 test("a repository that is connected again has its folder, with open work and what was deleted there", async () => {
   const { body } = await connect(addressOf("acme/website"));
   const { checkout_path, path } = (await cloned(body.id)) ?? {};

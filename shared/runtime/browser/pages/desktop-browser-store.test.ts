@@ -105,12 +105,16 @@ test("a site without https opens as it was given, but none that was asked for by
 });
 
 test("where the network swallows https, what was given loads after a moment, and https again if that fails", async () => {
-  const { browser, pageTab, tell, addresses } = startBrowser();
+  const { answers, browser, pageTab, tell, addresses } = startBrowser();
   await browser.openUrl({ url: "https://one.example/" });
   const { browserTabId: tabId, page } = pageTab(0);
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   vi.useFakeTimers();
+  answers.set("host.question", { type: "sign-in", text: "The proxy asks you to sign in." });
   await browser.navigateView(tabId, "http://hotel.test/");
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(addresses).toEqual(["https://hotel.test/"]);
+  answers.set("host.question", null);
   const fail = (url: string) => {
     tell("onNavigated", { tabId, url, navigationGeneration: page.navigationGeneration + 1 });
     tell("onLoadFailed", { tabId, url, errorCode: -118, message: "ERR_CONNECTION_TIMED_OUT" });
@@ -122,6 +126,21 @@ test("where the network swallows https, what was given loads after a moment, and
   expect(addresses).toEqual(tried);
   fail("https://hotel.test/");
   expect(addresses).toEqual(tried);
+  vi.useRealTimers();
+});
+
+test("who goes on in the page while an address is awaited is not led there later", async () => {
+  const { addresses, answers, browser, pageTab, refusals } = startBrowser();
+  await browser.openUrl({ url: "https://one.example/" });
+  const { browserTabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  vi.useFakeTimers();
+  // The page loads what was pressed there.
+  refusals.add("navigation.navigate");
+  answers.set("lifecycle.status", { loading: true });
+  await browser.navigateView(browserTabId, "http://slow.test/");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([page.isLoading, addresses]).toEqual([true, []]);
   vi.useRealTimers();
 });
 

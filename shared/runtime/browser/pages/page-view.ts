@@ -96,7 +96,10 @@ export class PageView {
     const arrival: Promise<boolean> = this.run("navigation.navigate", input).then(
       () => true,
       async () => {
-        if (this.arrival === arrival) await this.askWhetherLoading("lifecycle.status");
+        if (this.arrival !== arrival) return false;
+        // The user may have gone on in the page that still shows.
+        this.stopAwaitingHttps();
+        await this.askWhetherLoading("lifecycle.status");
         return false;
       },
     );
@@ -163,14 +166,23 @@ export class PageView {
   private awaitHttps() {
     const { page } = this;
     const { given } = page;
-    clearTimeout(this.httpsTimer);
+    this.stopAwaitingHttps();
     if (!given || given.isHttpsSlow) return;
-    this.httpsTimer = setTimeout(() => {
+    const timer = setTimeout(async () => {
+      // The user may be signing in to a proxy.
+      const question = await this.run("host.question").catch(() => null);
       const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
-      if (page.given !== given || !isStillAwaited || this.isClosed) return;
+      if (this.httpsTimer !== timer || !isStillAwaited || this.isClosed) return;
+      if (question) return this.awaitHttps();
       given.isHttpsSlow = true;
       this.navigate(new URL(given.url).href);
     }, httpsMs);
+    this.httpsTimer = timer;
+  }
+
+  private stopAwaitingHttps() {
+    clearTimeout(this.httpsTimer);
+    this.httpsTimer = undefined;
   }
 
   /** No event tells of a load that has not begun, as for an address that no page can have. */

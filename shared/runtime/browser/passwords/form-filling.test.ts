@@ -14,6 +14,7 @@ import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
 import { PasswordFillStore } from "./password-fill-store.ts";
 import { autofillOverlayProps } from "./save-prompt.ts";
+import { type Site, siteOf } from "./site-of.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
 
@@ -142,6 +143,15 @@ test("an offer replaces a password by itself only where that one no longer signs
     expect([what, prompts.active?.candidateId]).toEqual([what, id]);
     prompts.dismissUi();
   }
+
+  // An import has brought another one of hers.
+  await keep({ url: shop, username: "ada", password: "four" });
+  const site = siteOf(shop) as Site;
+  const login = { site, origin: shop, kind: "login", isChange: false, identifier: "ada" } as const;
+  for (const password of ["one", "four"]) {
+    await prompts.offer("a", { ...login, values: { username: "ada", password } });
+    expect(prompts.active).toBeNull();
+  }
 });
 
 test("a name that was given first counts until its password has worked", async () => {
@@ -188,6 +198,24 @@ test("a suggested password is offered until somebody answers", async () => {
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(list.shown).toBeNull();
   filling.close();
+});
+
+test("a suggested password outlasts a window that closes at once", async () => {
+  const { prompts, runtime, sendForm, show } = await startFilling();
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  runInAction(() => runtime.browser.viewTabs.delete("a"));
+  show("b");
+  await until(() => prompts.active !== null);
+  expect(prompts.active?.tabId).toBeNull();
+});
+
+test("a suggested password that was refused is offered once more when the site has taken it", async () => {
+  const { prompts, sendForm } = await startFilling();
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  await until(() => prompts.active !== null);
+  prompts.dismissUi();
+  expect(prompts.active).toBeNull();
+  await until(() => prompts.active !== null);
 });
 
 test("an offer that can't be kept says why, and waits in its own tab", async () => {
@@ -277,6 +305,14 @@ test("an offer is there again after a reload of the client, for its user alone",
   await until(() => next.active?.identifier === "ada");
   next.dismissUi();
   expect(kept).toMatchObject({ offers: [] });
+
+  // Its tab has closed, and it is for the vault of another space.
+  const site = siteOf(place.url);
+  const entry = { site, origin: place.url, kind: "login", values: {}, spaceId: "other" };
+  kept = { userId: `${runtime.session.user?.id}`, offers: [{ tabId: null, entry }] };
+  const third = openPage();
+  await until(() => third.has(null));
+  expect(third.active).toBeNull();
 
   kept = { userId: "another", offers: [{ tabId: "a", entry: {} }] };
   const last = openPage();

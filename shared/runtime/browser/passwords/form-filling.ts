@@ -8,7 +8,7 @@ import { FillableSecrets } from "./fillable-secrets.ts";
 import { keepOffers } from "./keep-offers.ts";
 import { ProposalList } from "./proposal-list.ts";
 import { SavePrompts } from "./save-prompts.ts";
-import { entryIn } from "./sent-entry.ts";
+import { entryIn, type SentEntry } from "./sent-entry.ts";
 import { hasFormWorked } from "./sent-forms.ts";
 import { SiteUsers } from "./site-users.ts";
 
@@ -101,15 +101,24 @@ export class FormFilling {
     const entry = entryIn(form, this.users.nameIn(form));
     if (!entry) return;
     // There is no other copy of it, and the form may well stay.
-    if (isSuggested) void this.prompts.offer(id, entry);
+    if (isSuggested) void this.offerNow(id, entry);
     this.waiting.get(id)?.abort();
     const waiting = new AbortController();
     this.waiting.set(id, waiting);
     if (await hasFormWorked(this.runtime, id, form, waiting.signal)) {
       this.waiting.delete(id);
       this.users.noteSignedIn(url);
-      if (!isSuggested) await this.prompts.offer(id, entry);
+      // Whoever has refused a suggested one may have done so because the site had not taken the form.
+      const isOpen = isSuggested && this.prompts.has(id);
+      if (!isOpen && passwordFill.preferences.mayKeep(id, url))
+        await this.prompts.offer(id, entry, true);
     }
+  }
+
+  /** A window for signing up may close before the vault has answered. */
+  private async offerNow(id: string, entry: SentEntry): Promise<void> {
+    await this.prompts.offer(id, entry);
+    if (!this.toldPages.has(id)) this.prompts.leaveTab(id);
   }
 
   private forgetUser() {

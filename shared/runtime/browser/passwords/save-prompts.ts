@@ -32,8 +32,6 @@ class SavePrompt implements PasswordSavePrompt {
   @observable accessor saving = false;
   @observable accessor error: string | null = null;
   readonly saveTargets: readonly SaveTarget[];
-  /** Each space has a vault of its own. */
-  readonly spaceId: string | null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -43,7 +41,6 @@ class SavePrompt implements PasswordSavePrompt {
     readonly known: readonly KnownSecret[] | null,
   ) {
     this.tabId = tabId;
-    this.spaceId = runtime.space.currentSpaceId;
     this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
     const targets = (known ?? []).map(({ id, name, identifier }) => ({
       id,
@@ -96,11 +93,11 @@ export class SavePrompts {
     const offers = this.waiting.filter(({ tabId }) => tabId && tabInView(this.runtime, tabId));
     const ofFocused = offers.find(({ tabId }) => tabId === focusedBrowserTabId);
     const { currentSpaceId } = this.runtime.space;
-    const isLeft = ({ spaceId, tabId }: SavePrompt) => !tabId && spaceId === currentSpaceId;
+    const isLeft = ({ entry, tabId }: SavePrompt) => !tabId && entry.spaceId === currentSpaceId;
     return ofFocused ?? offers[0] ?? this.waiting.find(isLeft) ?? null;
   }
 
-  has(tabId: string): boolean {
+  has(tabId: string | null): boolean {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
@@ -114,10 +111,13 @@ export class SavePrompts {
   }
 
   /** Unless the vault has it already. */
-  async offer(tabId: string | null, entry: SentEntry): Promise<void> {
-    const found = await this.compare(entry).catch(() => null);
+  async offer(tabId: string | null, sent: SentEntry, hasWorked = false): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    const entry = { spaceId: currentSpaceId, ...sent };
+    const isHere = entry.spaceId === currentSpaceId;
+    const found = isHere ? await this.compare(entry).catch(() => null) : null;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
-    if (found?.isKept || isRefused) return;
+    if (found?.isKept || (isRefused && !hasWorked)) return;
     const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId && !other.saving && takesPlaceOf(entry, other.entry);
@@ -251,9 +251,12 @@ function candidateIn(
   const near = isLogin ? known.filter(({ host }) => isSameHost(host, site.host)) : known;
   const onlyOne = near.length === 1 ? near[0] : undefined;
   if (!isLogin) return onlyOne;
+  const own = near.filter((login) => identifier && login.identifier === identifier);
   return (
     near.find(({ isOutdated }) => isOutdated) ??
-    near.find((login) => identifier && login.identifier === identifier) ??
+    // An import may have brought an older one of the same user.
+    own.find(({ isCurrent }) => isCurrent) ??
+    own[0] ??
     known.find(({ isOutdated }) => isOutdated) ??
     // Who has forgotten a password is asked for a new one alone.
     (isChange && !oldPassword ? onlyOne : undefined)

@@ -19,6 +19,8 @@ export interface SentEntry {
   /** The user has never seen the password. */
   isSuggested?: boolean;
   identifier?: string;
+  /** Where it was sent. Each space has a vault of its own. */
+  spaceId?: string | null;
 }
 
 const accountTypes: readonly AutofillFieldType[] = ["username", "email", "password"];

@@ -101,10 +101,10 @@ export class BrowserMenus {
     return [...(canOpen ? [open] : []), ...(canEndSession ? [end] : [])];
   }
 
-  tab({ provider }: BrowserProfileRow, tab: BrowserTabRow): BrowserMenuAction[] {
+  tab({ id: profileId, provider }: BrowserProfileRow, tab: BrowserTabRow): BrowserMenuAction[] {
     const { id, title, url } = tab;
     const { actions, runtime } = this.panel;
-    const { canBrowse, panes } = runtime;
+    const { browser, canBrowse, panes, space } = runtime;
     const { navigation } = panes;
     const close: BrowserMenuAction = {
       label: t`Close tab`,
@@ -118,7 +118,10 @@ export class BrowserMenus {
     };
     // An address of a page that anybody may have opened there.
     if (!url || canRunAsScript(url)) return [close];
-    const config = { type: "browser", browserTabId: id, url, title: title ?? undefined } as const;
+    // Another member's page stays theirs, and its address opens as the user sees it.
+    const ownProfileId = browser.getProfileIdForSpace(space.currentSpaceId ?? "") ?? profileId;
+    const browserTabId = profileId === ownProfileId ? id : undefined;
+    const config = { type: "browser", browserTabId, url, title: title ?? undefined } as const;
     const { canOpen } = browserProvider(provider);
     const open: BrowserMenuAction = {
       label: canOpen ? t`Open tab` : t`Open URL`,

@@ -197,8 +197,10 @@ test("an undo settles what another thread wrote on top, and leaves what lies bel
 
   await undoAll(remote.id, { force: true });
   await expect.poll(pendingElsewhere).toEqual(["below.txt"]);
-  await undoAll(other.id);
-  expect([await read("below.txt"), await read("above.txt")]).toEqual([null, null]);
+  // Until the service has heard of the first undo, it asks.
+  const readBelow = () => undoAll(other.id).then(() => read("below.txt"));
+  await expect.poll(readBelow).toBeNull();
+  expect(await read("above.txt")).toBeNull();
 });
 
 test("a reply that was undone is redone on a new page", async () => {

@@ -31,10 +31,13 @@ export class ApiClient extends EmptyModule {
     return `${protocol === "https:" ? "wss:" : "ws:"}//${host}`;
   }
 
+  get isOnThisMachine(): boolean {
+    return isLoopbackHost(parseUrl(this.baseUrl)?.hostname ?? "");
+  }
+
   /** Whether a network leads to the service, as far as the browser knows. One on this machine needs none. */
   get hasNetwork(): boolean {
-    if (globalThis.navigator?.onLine !== false) return true;
-    return isLoopbackHost(parseUrl(this.baseUrl)?.hostname ?? "");
+    return globalThis.navigator?.onLine !== false || this.isOnThisMachine;
   }
 
   /** For streams, forms and bytes. Unlike in `rpc`, the caller's headers win. */

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { CrudEntry, SyncDatabase } from "../../../sync/engine.ts";
+import type { CrudEntry, SyncDatabase, SyncEngineListener } from "../../../sync/engine.ts";
 import { AuthClient } from "../../session/auth/auth-client.ts";
 import { testAuth, testRuntime } from "../../testing.ts";
 import { UploadConnector } from "./upload-connector.ts";
@@ -15,7 +15,7 @@ class Auth extends AuthClient {
 }
 
 /** A queue with one transaction, and a service that answers as the test says. */
-function uploader(crud: Partial<CrudEntry>[], answer: () => Response) {
+function uploader(crud: Partial<CrudEntry>[], answer: () => Response | Promise<Response>) {
   const requests: { headers: Record<string, string>; ops: CrudEntry[] }[] = [];
   const runtime = testRuntime(
     {},
@@ -23,6 +23,7 @@ function uploader(crud: Partial<CrudEntry>[], answer: () => Response) {
       auth: new Auth(),
       fetch: async (url, init) => {
         expect(url).toBe("https://api.test/sync");
+        init?.signal?.throwIfAborted();
         requests.push({
           headers: init?.headers as Record<string, string>,
           ops: JSON.parse(String(init?.body)).ops,
@@ -35,7 +36,18 @@ function uploader(crud: Partial<CrudEntry>[], answer: () => Response) {
   const connector = new UploadConnector(runtime, { endpoint: "https://sync.test" }, errors);
   const complete = vi.fn(async () => {});
   const paths = crud.map(({ id, opData }) => ({ id: id as string, path: opData?.old ?? null }));
+  const listeners = new Set<SyncEngineListener>();
+  const status = (connected: boolean, downloadError: Error | null = null) =>
+    ({ connected, dataFlowStatus: { downloadError } }) as SyncDatabase["currentStatus"];
+  const report = (...given: Parameters<typeof status>) => {
+    for (const listener of listeners) listener.statusChanged?.(status(...given));
+  };
   const database = {
+    currentStatus: status(false),
+    registerListener(listener: SyncEngineListener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
     getNextCrudTransaction: async () => ({
       crud: crud.map((entry, index) => ({ clientId: index + 1, ...entry })),
       idempotencyKey: "file:1",
@@ -43,7 +55,7 @@ function uploader(crud: Partial<CrudEntry>[], answer: () => Response) {
     }),
     getAll: async () => paths,
   } as unknown as SyncDatabase;
-  return { complete, errors, requests, upload: () => connector.uploadData(database) };
+  return { complete, errors, requests, report, upload: () => connector.uploadData(database) };
 }
 
 const insert = { op: "PUT" as const, table: "bookmarks", id: "b1", opData: { title: "A" } };
@@ -83,6 +95,33 @@ test("gives up a transaction that the service calls wrong five times, and says s
   await upload();
   expect(complete).toHaveBeenCalledOnce();
   expect(errors).toHaveBeenCalledWith([{ message: expect.stringContaining("not be saved") }]);
+});
+
+test("an upload ends once with a line that has failed, and takes as long as it likes on the next", async () => {
+  let answer = (_: Response) => {};
+  const { complete, requests, report, upload } = uploader(
+    [insert],
+    () =>
+      new Promise((resolve) => {
+        answer = resolve;
+      }),
+  );
+  const untilSent = (count: number) => vi.waitFor(() => expect(requests).toHaveLength(count));
+  const first = upload();
+  await untilSent(1);
+  // As at each start of a page.
+  report(true);
+  report(false, new Error("silent"));
+  report(true);
+  await expect(first).rejects.toThrow("The line has changed");
+
+  const second = upload();
+  await untilSent(2);
+  report(false, new Error("silent"));
+  report(true);
+  answer(Response.json({ ok: true }));
+  await second;
+  expect(complete).toHaveBeenCalledOnce();
 });
 
 const move = (id: string, from: string, path: string) => ({

@@ -6,6 +6,7 @@ import type {
   SyncConnector,
   SyncCredentials,
   SyncDatabase,
+  SyncEngineStatus,
 } from "../../../sync/engine.ts";
 import { idempotencyHeader, type SyncUploadOp } from "../../../sync/upload.ts";
 import { toError } from "../../../to-error.ts";
@@ -34,6 +35,8 @@ export class UploadConnector implements SyncConnector {
   /** The first `clientId` of the transaction that these failures belong to. */
   private lastFailedTxId: number | null = null;
   private lastOpsDesc = "";
+  /** The key of the last transaction whose upload was given up with its line. */
+  private givenUpKey: string | null = null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -56,11 +59,38 @@ export class UploadConnector implements SyncConnector {
   async uploadData(database: SyncDatabase): Promise<void> {
     try {
       const transaction = await database.getNextCrudTransaction();
-      if (transaction) await this.upload(transaction, database);
+      if (transaction) await this.uploadByNewestLine(transaction, database);
     } catch (error) {
       const { message } = toError(error);
       this.lastUploadError = { message, at: Date.now(), ops: this.lastOpsDesc };
       throw error;
+    }
+  }
+
+  /**
+   * What was sent before the network has changed may wait for its answer for a quarter of an hour. So it is given up once
+   * sync has a line again, and the engine has it sent anew. That happens to each transaction only once, since a large one may
+   * take longer than a bad line ever holds.
+   */
+  private async uploadByNewestLine(transaction: CrudTransaction, database: SyncDatabase) {
+    const { idempotencyKey } = transaction;
+    const line = new AbortController();
+    let isOld = false;
+    const follow = ({ connected, dataFlowStatus }: SyncEngineStatus) => {
+      isOld ||= dataFlowStatus.downloadError !== null;
+      if (!isOld || !connected || this.givenUpKey === idempotencyKey) return;
+      this.givenUpKey = idempotencyKey;
+      line.abort(new Error("[sync] The line has changed; retrying"));
+    };
+    follow(database.currentStatus);
+    const stopFollowing = database.registerListener({ statusChanged: follow });
+    const givenUp = new Promise<never>((_, reject) => {
+      line.signal.addEventListener("abort", () => reject(line.signal.reason));
+    });
+    try {
+      await Promise.race([this.upload(transaction, database, line.signal), givenUp]);
+    } finally {
+      stopFollowing();
     }
   }
 
@@ -77,13 +107,18 @@ export class UploadConnector implements SyncConnector {
     throw new Error("[sync-engine] Auth token fetch failed; retrying");
   }
 
-  private async upload(transaction: CrudTransaction, database: SyncDatabase): Promise<void> {
+  private async upload(
+    transaction: CrudTransaction,
+    database: SyncDatabase,
+    signal: AbortSignal,
+  ): Promise<void> {
     const firstId = transaction.crud[0]?.clientId ?? null;
     if (firstId !== this.lastFailedTxId) {
       this.consecutiveFailures = 0;
       this.lastFailedTxId = firstId;
     }
     const token = await this.fetchToken();
+    signal.throwIfAborted();
     if (!token) throw new Error("[sync] No auth token; retrying");
 
     stampUpdatedAt(transaction.crud);
@@ -97,14 +132,19 @@ export class UploadConnector implements SyncConnector {
       .map(({ op, table, id }) => `${op} ${table} ${id.slice(0, 8)}`)
       .join(", ");
 
-    const answer = await this.send(transaction, ops, token);
+    const answer = await this.send(transaction, ops, token, signal);
     if (answer.failure) return this.handleFailure(transaction, answer.status, answer.failure);
     const { ok, errors } = (answer.body ?? {}) as { ok?: unknown; errors?: unknown };
     if (ok === false && Array.isArray(errors) && errors.length > 0) this.emitSyncErrors(errors);
     await this.finish(transaction);
   }
 
-  private async send(transaction: CrudTransaction, ops: SyncUploadOp[], token: string) {
+  private async send(
+    transaction: CrudTransaction,
+    ops: SyncUploadOp[],
+    token: string,
+    signal: AbortSignal,
+  ) {
     const log = (status: number, body: unknown) =>
       this.options.onSyncOp?.({ time: Date.now(), ops: this.lastOpsDesc, status, body });
     try {
@@ -117,6 +157,7 @@ export class UploadConnector implements SyncConnector {
           [idempotencyHeader]: transaction.idempotencyKey,
         },
         body: JSON.stringify({ ops }),
+        signal,
       });
       const text = await response.text();
       const body = parseJson(text) ?? null;

@@ -132,6 +132,31 @@ test("waits longer after each refusal, and begins anew once it is accepted", asy
   expect(setStatus.mock.calls).toEqual([["connected"], ["connecting"]]);
 });
 
+test("takes the place of a socket that was silent since the network was lost, and of no other", async () => {
+  const { api, mux } = await connected();
+  const onDisconnect = vi.fn();
+  mux.registerChannel("a", { onDisconnect });
+  const first = socket();
+  first.answerHandshake(true);
+  vi.advanceTimersByTime(60_000);
+  const lostAt = Date.now();
+  vi.advanceTimersByTime(25_000);
+  mux.retryNow();
+  // After a sleep of the machine on which the service runs too.
+  vi.spyOn(api, "isOnThisMachine", "get").mockReturnValueOnce(true);
+  mux.retryNow(lostAt);
+  expect(socket()).toBe(first);
+  mux.retryNow(lostAt);
+  expect(onDisconnect).toHaveBeenCalledOnce();
+  expect([FakeSocket.all.length, first.readyState]).toEqual([2, 3]);
+  mux.sendJson("a", { n: 1 });
+  socket().answerHandshake(true);
+  mux.retryNow(lostAt);
+  vi.advanceTimersByTime(60_000);
+  expect([FakeSocket.all.length, mux.isReady]).toEqual([2, true]);
+  expect(socket().sent).toContainEqual({ ch: "a", n: 1 });
+});
+
 test("leaves a socket and what waits for it behind when the target changes", async () => {
   const { mux } = await connected();
   const first = socket();

@@ -28,6 +28,8 @@ export class MuxClient extends EmptyModule {
   private spaceId: string | null = null;
   private ws: WebSocket | null = null;
   private authed = false;
+  /** When the socket has last said something; 0 before that. */
+  private heardAt = 0;
   /** No connection is wanted. */
   private stopped = true;
   private pendingJson: string[] = [];
@@ -81,8 +83,17 @@ export class MuxClient extends EmptyModule {
     this.open();
   }
 
-  /** Ends the pause before the next try. */
-  retryNow() {
+  /**
+   * Ends the pause before the next try, and a socket that has said nothing since the network was lost: it may cling to a line
+   * that is no more for a quarter of an hour. Those within this machine outlast its sleep, and the agent's calls stay with
+   * the page that has them.
+   */
+  retryNow(lostAt = 0) {
+    const { ws, runtime } = this;
+    if (ws && this.heardAt < lostAt && !runtime.api.isOnThisMachine) {
+      this.noteClosed();
+      ws.close();
+    }
     if (this.stopped || this.ws) return;
     this.reconnect.reset();
     this.open();
@@ -126,6 +137,7 @@ export class MuxClient extends EmptyModule {
     const handshake: MuxHandshake = { token, spaceId, computerId: computerId ?? undefined };
     const ws = new WebSocket(api.wsBaseUrl + muxPath);
     this.ws = ws;
+    this.heardAt = 0;
     ws.binaryType = "arraybuffer";
     ws.onerror = () => ws.close();
     ws.onopen = () => {
@@ -133,6 +145,7 @@ export class MuxClient extends EmptyModule {
     };
     ws.onmessage = ({ data }: MessageEvent<string | ArrayBuffer>) => {
       if (ws !== this.ws) return;
+      this.heardAt = Date.now();
       if (typeof data === "string") this.receiveText(data);
       else this.receiveBytes(new Uint8Array(data));
     };

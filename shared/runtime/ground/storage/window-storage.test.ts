@@ -1,6 +1,11 @@
 import { expect, test } from "vitest";
 import { memoryStorage } from "../../testing.ts";
-import { cleanupWindowStorageKeys, scopeStorageKeys, windowPrefix } from "./window-storage.ts";
+import {
+  cleanupWindowStorageKeys,
+  moveUserKeys,
+  scopeStorageKeys,
+  windowPrefix,
+} from "./window-storage.ts";
 
 test("keeps a window's keys apart and shares the global ones", () => {
   const entries = new Map<string, string>();
@@ -25,4 +30,18 @@ test("sweeps only the keys of closed windows, and keeps its count when the stora
     if (key.includes("w2")) throw new Error("denied");
   };
   expect(cleanupWindowStorageKeys(new Set(), [...keys].reverse(), refuseSecond)).toBe(1);
+});
+
+test("what a window has stored of one user goes to another window", () => {
+  const entries = new Map([
+    ["w:1:tabs:user:anna:home", "a"],
+    ["w:1:tabs:user:ben:home", "b"],
+    ["w:3:tabs:user:anna:home", "c"],
+  ]);
+  moveUserKeys(memoryStorage(entries), "anna", "w:1:", "w:2:");
+  expect([...entries].sort()).toEqual([
+    ["w:1:tabs:user:ben:home", "b"],
+    ["w:2:tabs:user:anna:home", "a"],
+    ["w:3:tabs:user:anna:home", "c"],
+  ]);
 });

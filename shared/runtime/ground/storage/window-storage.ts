@@ -36,6 +36,17 @@ export function scopeStorageKeys(prefix: string, storage: RuntimeStorage): Runti
   };
 }
 
+/** Gives what one window has stored of a user to another one. Both are named by their prefixes. */
+export function moveUserKeys(storage: RuntimeStorage, userId: string, from: string, to: string) {
+  for (const key of storage.keys()) {
+    if (!key.startsWith(from) || !key.includes(userId)) continue;
+    const value = storage.get(key) ?? "";
+    // A full storage has no room for both.
+    storage.remove(key);
+    storage.set(to + key.slice(from.length), value);
+  }
+}
+
 /**
  * Removes what closed windows have left in local storage and answers how many keys that were.
  * A refusal of the storage ends the sweep; the next start goes on with it.

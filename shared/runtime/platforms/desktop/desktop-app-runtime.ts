@@ -19,6 +19,7 @@ import { FocusReporter } from "../../ground/page/focus-reporter.ts";
 import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,
+  moveUserKeys,
   scopeStorageKeys,
   windowPrefix,
 } from "../../ground/storage/window-storage.ts";
@@ -53,10 +54,13 @@ export class DesktopAppRuntime extends PageRuntime {
   override readonly defaultBrowserAvailable = bridge().defaultBrowser !== undefined;
 
   constructor(modules: PageModules, stores: Partial<StoreFactories> = {}) {
-    const windowId = bridge().window?.id;
-    const storage = windowId
-      ? scopeStorageKeys(windowPrefix(APP_ENV, windowId), safeLocalStorage)
-      : safeLocalStorage;
+    const { id: windowId, tabsFrom } = bridge().window ?? {};
+    const prefix = windowId && windowPrefix(APP_ENV, windowId);
+    const storage = prefix ? scopeStorageKeys(prefix, safeLocalStorage) : safeLocalStorage;
+    if (prefix && tabsFrom) {
+      const lastPrefix = windowPrefix(APP_ENV, tabsFrom.windowId);
+      moveUserKeys(safeLocalStorage, tabsFrom.userId, lastPrefix, prefix);
+    }
     super(
       modules,
       {

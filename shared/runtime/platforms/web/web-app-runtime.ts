@@ -11,6 +11,7 @@ import type { StoreFactories } from "../../runtime-stores.ts";
 import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
+import { renewOldPage, wouldLose } from "./renew-old-page.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";
 import { WebUpdatesStore } from "./web-updates-store.ts";
@@ -65,15 +66,14 @@ export class WebAppRuntime extends PageRuntime {
     this.keepTitle();
     this.keepSignedInCookie();
     this.openLaunchUrl();
-    this.disposers.add(this.askBeforeLosing());
+    this.disposers.add(this.askBeforeLosing(), renewOldPage(this));
   }
 
   /** While the browser asks, what was written is brought to safety. */
   private askBeforeLosing(): Disposer {
     const ask = (event: BeforeUnloadEvent) => {
       void this.unsent.flush();
-      const isUploading = this.drive.tree?.uploads.isUploading;
-      if (this.unsent.isAtRisk || isUploading) event.preventDefault();
+      if (wouldLose(this)) event.preventDefault();
     };
     window.addEventListener("beforeunload", ask);
     return () => window.removeEventListener("beforeunload", ask);

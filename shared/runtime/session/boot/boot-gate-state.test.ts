@@ -34,6 +34,7 @@ function stateWith(changes: Changes) {
     awaitsThreadList: false,
     blockingError: null,
     titleRevealed: false,
+    mayDatabaseBeHeld: false,
     ...changes,
   });
 }

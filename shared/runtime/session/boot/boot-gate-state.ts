@@ -65,6 +65,8 @@ export interface BootGateFacts {
   /** Shown in place of a loading screen, never of another. */
   blockingError: string | null;
   titleRevealed: boolean;
+  /** Some browsers let a tab sleep that has the database open, and no other one gets at it. */
+  mayDatabaseBeHeld: boolean;
 }
 
 export function isLoadingMode(mode: BootGateMode): boolean {
@@ -83,7 +85,7 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
   const isOpeningDatabase =
     mode === "opening-session" && hasActiveSession && !sessionLoading && !syncLocalReady;
   const syncTitle = mode === "syncing-data" ? t`Syncing your data...` : null;
-  const title = isOpeningDatabase ? t`Preparing your data...` : syncTitle;
+  const title = isOpeningDatabase ? openingTitle(facts) : syncTitle;
   return {
     mode,
     screen,
@@ -102,6 +104,12 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
     diagnostics,
     shellAuthVisible: screen === "shell" && facts.authModalVisible,
   };
+}
+
+function openingTitle({ mayDatabaseBeHeld }: BootGateFacts): string {
+  const title = t`Preparing your data...`;
+  if (!mayDatabaseBeHeld) return title;
+  return `${title}\n${t`Another tab may hold your data. Show that one, or close it.`}`;
 }
 
 /** Null while the account gate does not cover the window. */

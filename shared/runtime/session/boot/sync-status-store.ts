@@ -23,6 +23,7 @@ const pendingChangesLimit = 500;
 export class SyncStatusStore implements RuntimeModule {
   @observable accessor connected = false;
   @observable accessor connecting = false;
+  @observable accessor serviceBuild: number | undefined;
   @observable accessor hasSynced = false;
   @observable accessor priorityOneSynced = false;
   @observable accessor uploading = false;
@@ -35,6 +36,8 @@ export class SyncStatusStore implements RuntimeModule {
   /** The head of the upload queue when `fetchPendingChanges` last read it. */
   @observableRef accessor pendingChanges: PendingChange[] = [];
 
+  /** When the last line broke. */
+  private lostAt = 0;
   /** Set while an engine is followed. */
   private stopListening: Disposer | null = null;
   private pollGeneration = 0;
@@ -131,6 +134,7 @@ export class SyncStatusStore implements RuntimeModule {
     this.close();
     this.connected = false;
     this.connecting = false;
+    this.serviceBuild = undefined;
     this.hasSynced = false;
     this.priorityOneSynced = false;
     this.uploading = false;
@@ -142,9 +146,11 @@ export class SyncStatusStore implements RuntimeModule {
   }
 
   private takeStatus(status: SyncEngineStatus) {
-    if (status.connected && !this.connected) this.runtime.mux.retryNow();
+    if (this.connected && !status.connected) this.lostAt = Date.now();
+    if (status.connected && !this.connected) this.runtime.mux.retryNow(this.lostAt);
     this.connected = status.connected;
     this.connecting = status.connecting;
+    this.serviceBuild = status.serviceBuild;
     this.hasSynced = status.hasSynced;
     this.priorityOneSynced = status.priorityOneSynced;
     this.uploading = status.dataFlowStatus.uploading;

@@ -81,11 +81,13 @@ test("gives up after 90 s of loading, and waits as long again after a retry", ()
 test("waits for the local database however long it is at work, and says so", () => {
   const { gate, syncStatus } = start();
   change(syncStatus, { localReady: false });
+  vi.advanceTimersByTime(19_999);
+  expect(gate.state.displayTitle).toBe("Preparing your data...");
   vi.advanceTimersByTime(600_000);
-  expect([gate.mode, gate.state.displayTitle]).toEqual([
-    "opening-session",
-    "Preparing your data...",
-  ]);
+  expect(gate.mode).toBe("opening-session");
+  expect(gate.state.displayTitle).toMatch(
+    /^Preparing your data...\nAnother tab may hold your data/,
+  );
   change(syncStatus, { localReady: true });
   vi.advanceTimersByTime(89_999);
   expect(gate.mode).toBe("syncing-data");

@@ -18,17 +18,21 @@ import { syncErrorText } from "./sync-error-text.ts";
 const syncTimeoutMs = 90_000;
 /** Most starts are over sooner, and show no text at all. */
 const titleRevealMs = 3_000;
+/** A large database opens sooner. */
+const databaseHeldMs = 20_000;
 
 /** Decides which screen the window shows, and gives up on a start that takes too long. */
 export class WallpaperGateStore implements RuntimeModule {
   @observable private accessor timeoutError: MessageDescriptor | null = null;
   @observable private accessor titleRevealed = false;
+  @observable private accessor mayDatabaseBeHeld = false;
   /** The user who has seen the shell in this page. */
   @observable private accessor presentedUserId: string | null = null;
   @observable private accessor forceCreateSpaceScreen = false;
 
   private readonly syncTimeout = new Timer();
   private readonly titleReveal = new Timer();
+  private readonly databaseWait = new Timer();
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -56,6 +60,7 @@ export class WallpaperGateStore implements RuntimeModule {
     this.disposers.dispose();
     this.clearSyncTimeout();
     this.clearTitleReveal();
+    this.clearDatabaseWait();
     this.forceCreateSpaceScreen = false;
   }
 
@@ -74,6 +79,7 @@ export class WallpaperGateStore implements RuntimeModule {
         ? translate(this.timeoutError)
         : downloadError && syncErrorText(downloadError.message),
       titleRevealed: this.titleRevealed,
+      mayDatabaseBeHeld: this.mayDatabaseBeHeld,
     });
   }
 
@@ -133,6 +139,12 @@ export class WallpaperGateStore implements RuntimeModule {
   private manageTimeouts(state: BootGateState) {
     const { mode, blocksShell, accountGateVisible, isOpeningDatabase } = state;
     if (!blocksShell || isOpeningDatabase) this.clearSyncTimeout();
+    if (!isOpeningDatabase) this.clearDatabaseWait();
+    else if (this.runtime.platform === "web") {
+      this.databaseWait.start(databaseHeldMs, () => {
+        this.mayDatabaseBeHeld = true;
+      });
+    }
     if (!isLoadingMode(mode)) return this.clearTitleReveal();
     if (!accountGateVisible && !isOpeningDatabase) this.startSyncTimeout();
     if (this.titleRevealed) return;
@@ -160,6 +172,11 @@ export class WallpaperGateStore implements RuntimeModule {
   private clearTitleReveal() {
     this.titleReveal.stop();
     this.titleRevealed = false;
+  }
+
+  private clearDatabaseWait() {
+    this.databaseWait.stop();
+    this.mayDatabaseBeHeld = false;
   }
 
   private reportMode() {

@@ -56,13 +56,14 @@ export function paneBackgroundResources(
     });
 }
 
-/** Of the shells and pages that this window shows, or whose tabs are in the user's hand. */
+/** Of the shells and pages that have a tab in this window, in whichever space, or one in the user's hand. */
 export function viewedIds({ panes, terminal }: AppRuntime): string[] {
   const { activeTerminal } = terminal;
   const shown = panes.tabStores.flatMap(({ awayTabs, tabs }) =>
     sessionIdsOf([...tabs, ...awayTabs]),
   );
-  return activeTerminal ? [...shown, activeTerminal.sessionId] : shown;
+  const all = [...shown, ...panes.held.sessionIdsOutOfView];
+  return activeTerminal ? [...all, activeTerminal.sessionId] : all;
 }
 
 export function sessionIdsOf(tabs: readonly OpenTab[]): string[] {

@@ -1,5 +1,6 @@
 import { action, computed, observable, reaction, when } from "mobx";
 import { ownValue } from "../../../json.ts";
+import { actorIdOf } from "../../../types/active-session.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -17,6 +18,7 @@ import type { TabsStore } from "../tabs/tabs-store.ts";
 import type { PaneBackgroundResource } from "./background-resources.ts";
 import type { BackgroundSessions } from "./background-sessions.ts";
 import { ChatPane } from "./chat-pane.ts";
+import { HeldTabs } from "./held-tabs.ts";
 import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
 import { Pane } from "./pane.ts";
@@ -28,6 +30,7 @@ export class PaneStore implements RuntimeModule {
   readonly work: Pane;
   readonly navigation: PaneNavigation;
   readonly sidebarPins: SidebarPins;
+  readonly held: HeldTabs;
   @observable accessor activePaneId: PaneId = "chat";
   /** The scope whose tabs the panes hold; it follows `scopeKey`. */
   @observable accessor openScope: string | null = null;
@@ -50,6 +53,7 @@ export class PaneStore implements RuntimeModule {
     });
     this.navigation = new PaneNavigation(runtime, this);
     this.sidebarPins = new SidebarPins(runtime);
+    this.held = new HeldTabs(runtime);
     this.background = new LatePart(async () => {
       const { BackgroundSessions } = await import("./background-sessions.ts");
       return new BackgroundSessions(runtime);
@@ -114,11 +118,15 @@ export class PaneStore implements RuntimeModule {
   }
 
   @computed get scopeKey(): string | null {
-    const { activeSession: session } = this.runtime.session;
+    const { scopePrefix } = this;
     const { currentSpaceId: spaceId } = this.runtime.space;
-    if (!session || !spaceId) return null;
-    const id = session.type === "user" ? session.userId : session.computerId;
-    return `tabs:${session.type}:${id}:${spaceId}`;
+    return scopePrefix && spaceId ? scopePrefix + spaceId : null;
+  }
+
+  /** Of the scopes of this user in all spaces. */
+  get scopePrefix(): string | null {
+    const { activeSession: session } = this.runtime.session;
+    return session && `tabs:${session.type}:${actorIdOf(session)}:`;
   }
 
   @computed get hasWebContentInAnyPane(): boolean {

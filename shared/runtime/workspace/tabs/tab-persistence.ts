@@ -1,8 +1,9 @@
 import { action, reaction } from "mobx";
-import { isRecord, listOf, textOf } from "../../../json.ts";
+import { isRecord, listOf, recordOf, textOf } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
+import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { isExtensionPage, isIncognitoPage } from "./config/stored-config.ts";
 import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
@@ -20,6 +21,16 @@ export interface PersistedPaneTabs {
   activeTabId: string | null;
   selectionHistory: readonly string[];
   openerByTabId: Record<string, string>;
+}
+
+/** The tabs of a list that is not open. Their configurations are as they lie there. */
+export function readStoredTabs(storage: RuntimeStorage, key: string) {
+  const { tabs, tabIds } = readJson(storage, key) ?? {};
+  const ids = listOf(tabIds);
+  return listOf(tabs).map((config, position) => ({
+    id: textOf(ids[position]) ?? "",
+    config: recordOf(config) as unknown as TabConfig,
+  }));
 }
 
 /** Keeps a list of tabs in storage, under the key of the user and space that it belongs to. */

@@ -34,6 +34,7 @@ function start(shell: Partial<MemoryWindow>) {
   const panes = observable(
     {
       snapshot: panesWith("new"),
+      held: { isEmpty: false },
       activePane: { shownTab: { title: " Plan " }, tabs: { activeCloseConfirm: null } },
     },
     {},
@@ -68,7 +69,7 @@ test("takes over what the shell has seeded, and tells it title, space and the la
   expect(shell.snapshots).toEqual([]);
   vi.advanceTimersByTime(1);
   expect(shell.snapshots).toMatchObject([
-    { userId: "anna", spaceId: "s", paneState: panesWith("c") },
+    { userId: "anna", spaceId: "s", paneState: panesWith("c"), isEmpty: false },
   ]);
 });
 

@@ -28,7 +28,7 @@ export class DesktopWindowsStore extends WindowsStore {
   override init() {
     const { bridge } = this;
     if (!bridge) return;
-    const { recentlyClosed, space } = this.runtime;
+    const { panes, recentlyClosed, space } = this.runtime;
     const { initialSpaceId } = bridge;
     // The tabs are those of that space.
     if (initialSpaceId) void quietly(() => space.setCurrentSpace(initialSpaceId));
@@ -38,9 +38,9 @@ export class DesktopWindowsStore extends WindowsStore {
         () => space.currentSpaceId,
         (spaceId) => bridge.setCurrentSpace(spaceId),
       ),
-      // The user is entered after the stores have started, and may change.
+      // The user is entered after the stores have started, and may change. Panes without a space clear the list.
       follow(
-        () => this.userId,
+        () => panes.openScope !== null && this.userId,
         () => this.loadClosedWindows(bridge),
       ),
       bridge.onClosed((entry) => this.record(entry)),
@@ -105,8 +105,14 @@ export class DesktopWindowsStore extends WindowsStore {
     const { panes, space, windowId } = this.runtime;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const stop = follow(
-      () => ({ userId: this.userId, spaceId: space.currentSpaceId, paneState: panes.snapshot }),
+      () => {
+        const { held, snapshot: paneState } = panes;
+        const { currentSpaceId: spaceId } = space;
+        return { userId: this.userId, spaceId, paneState, isEmpty: held.isEmpty };
+      },
       (state) => {
+        // Who leaves has none for a moment, and gets the window back in the last one.
+        if (!state.spaceId) return;
         const push = () => bridge.notifySnapshot({ windowId, capturedAt: Date.now(), ...state });
         clearTimeout(timer);
         timer = setTimeout(() => quietly(push), snapshotDelayMs);

@@ -1,7 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import type { TabConfig } from "../../../types/tab-config.ts";
-import type { ClosedWindowEntry, WindowSnapshot } from "../../../types/windows.ts";
+import {
+  type ClosedWindowEntry,
+  isWorthReopening,
+  type WindowSnapshot,
+} from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
@@ -44,12 +48,11 @@ export class RecentlyClosedStore extends EmptyModule {
     this.insert(0, { kind: "tab", sessionId, closedAt, tabConfig, paneId, index, scope });
   }
 
-  /** A window that held nothing but empty tabs is not worth an entry. */
   @action recordWindowClose(
     windowSnapshot: WindowSnapshot,
     { sessionId, closedAt }: Pick<ClosedWindowEntry, "sessionId" | "closedAt">,
   ) {
-    if (!windowSnapshot.paneState.work.tabs.some((tab) => tab && tab.type !== "new")) return;
+    if (!isWorthReopening(windowSnapshot)) return;
     this.consumeBySessionId(sessionId);
     this.insert(0, { kind: "window", sessionId, closedAt, windowSnapshot });
   }

@@ -104,9 +104,9 @@ inline.at("link", (state, isSilent) => {
   return true;
 });
 
-/** Other programs draw it. Between prices, as in "$5 to $6", stand blanks, letters or digits. */
+/** Other programs draw it. Between prices, as in "$5 to $6", stand blanks, letters, digits or the signs of bold words. */
 export const formula =
-  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|[^$`\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])/u;
+  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])/u;
 
 const formulaHere = new RegExp(formula, "uy");
 

@@ -230,6 +230,12 @@ test.each<[string, string, Edit, string]>([
     "sees $\\{x_1\\} * a*b$\n",
   ],
   [
+    "reads no formula where bold signs of money are",
+    "**$** or **$** one\n",
+    (tr, find) => tr.insertText("US", find("$")),
+    "**US$** or **$** one\n",
+  ],
+  [
     "writes a new footnote",
     "one[^1]\n",
     (tr) => tr.insert(tr.doc.content.size, paragraph("[^1]: See *there* [1]")),

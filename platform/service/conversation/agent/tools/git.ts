@@ -66,7 +66,8 @@ export const git: Tool = {
       run: async ({ itemId }, call) => JSON.stringify(await ask("POST", itemId, "pull", call)),
     }),
     commit: action({
-      about: "commits what has changed, but for new versions of submodules, which have to be named",
+      about:
+        "commits what has changed, but for new versions of submodules, which have to be named. In an app it is also pushed, so go on with a new commit, and never amend it",
       input: {
         itemId,
         message: z.string().trim().min(1),

@@ -196,7 +196,7 @@ const question = () => {
 
 test.each<[string, () => Answer, string?]>([
   ["no network", offline, "offline"],
-  ["a refusal", () => refusal(503)],
+  ["a refusal", () => refusal(500)],
   ["no answer", () => "silence"],
 ])("an answer to the agent is taken back after %s", async (_, answer, code) => {
   const { thread, session } = await threadWith([question, answer]);

@@ -7,7 +7,7 @@ import type { OnRows } from "../../../ground/db/query.ts";
 import { testAuth, testRuntime } from "../../../testing.ts";
 import { type ConnectRepoStore, openConnectRepo } from "./connect-repo-store.ts";
 
-const { config } = describeComputer(new Places("/"), {}, { PATH: process.env.PATH ?? "" }, "1");
+const { config } = describeComputer(new Places("/"), {}, { PATH: process.env.PATH ?? "" });
 const device = { type: "device", config };
 const cloud = { type: "vorn-sandbox", config };
 

@@ -1,5 +1,6 @@
 import { action, observable } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import type { OpenTab } from "../open-tab.ts";
 import {
   signalBlockingReasons,
   type TabBlockingSignal,
@@ -52,10 +53,12 @@ export abstract class TabLifecycleSubject {
     return null;
   }
 
+  /** In a space out of view too, as long as there is memory for that. */
   get pinned(): boolean {
-    return this.tabs.some(({ id }) =>
-      this.runtime.panes.tabStores.some((store) => store.isTabPinned(id)),
-    );
+    const { memoryPressure, panes } = this.runtime;
+    const isPinned = ({ id }: OpenTab) => panes.tabStores.some((store) => store.isTabPinned(id));
+    if (this.tabs.some(isPinned)) return true;
+    return memoryPressure.level !== "critical" && panes.held.isPagePinnedOutOfView(this.id);
   }
 
   /** Every id by which the agent may name it. */

@@ -82,6 +82,16 @@ export class PanePins<Config = TabConfig> {
     if (items.some((pin, index) => pin !== this.pinnedItems[index])) this.change(items);
   }
 
+  /** Of a scope that may be another than the open one. An entry that cannot be read costs no other. */
+  read(scope: string): PinnedItem<Config>[] {
+    return listOf(readJson(this.storage, this.storageKey(scope))?.items).flatMap((stored) => {
+      const { id, config: storedConfig, title, tabId } = recordOf(stored);
+      const config = attempt(() => this.parseConfig(storedConfig));
+      if (!config || typeof id !== "string") return [];
+      return { id, config, title: textOf(title) ?? "", tabId: textOf(tabId) };
+    });
+  }
+
   /** Throws for what no pin can stand for. */
   protected parseConfig(stored: unknown): Config {
     return parseStoredTabConfig(stored) as Config;
@@ -91,15 +101,5 @@ export class PanePins<Config = TabConfig> {
     this.pinnedItems = items;
     this.hasUnwrittenChange = true;
     this.write.restart(writeDelayMs, () => this.flush());
-  }
-
-  /** An entry that cannot be read costs no other. */
-  private read(scope: string): PinnedItem<Config>[] {
-    return listOf(readJson(this.storage, this.storageKey(scope))?.items).flatMap((stored) => {
-      const { id, config: storedConfig, title, tabId } = recordOf(stored);
-      const config = attempt(() => this.parseConfig(storedConfig));
-      if (!config || typeof id !== "string") return [];
-      return { id, config, title: textOf(title) ?? "", tabId: textOf(tabId) };
-    });
   }
 }

@@ -9,8 +9,8 @@ import {
   findPinnedItemForConfig,
   newPinId,
   type PinnedItem,
-  pinConfigMatchesTab,
   pinFormOf,
+  pinMatchesConfig,
 } from "./pinned-item.ts";
 
 /** One slot of the strip. */
@@ -149,6 +149,6 @@ export class TabPins {
   }
 }
 
-function represents(pin: PinnedItem, tab: OpenTab): boolean {
-  return pin.tabId === tab.id || pinConfigMatchesTab(pin.config, tab);
+export function represents(pin: PinnedItem, tab: Pick<OpenTab, "id" | "config">): boolean {
+  return pin.tabId === tab.id || pinMatchesConfig(pin.config, tab.config);
 }
