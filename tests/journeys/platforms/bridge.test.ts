@@ -112,7 +112,7 @@ journey(
 );
 
 journey(
-  "the page blocks once for its three questions, a frame has no way to the shell, and a wipe leaves nothing",
+  "the page blocks once for its first questions, a frame has no way to the shell, and a wipe leaves nothing",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -129,6 +129,7 @@ journey(
       "window:getIdSync",
       "window:getAppearanceSync",
       "window:getInitialSpaceSync",
+      "window:getTabsFromSync",
     ];
     const asked = blocking.map((url) => decodeURIComponent(url).split("/").at(-1));
     expect(asked).toEqual([questions.join()]);
