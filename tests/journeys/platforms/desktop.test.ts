@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
@@ -146,6 +147,8 @@ journey(
       socket.destroy();
     });
     await ownService.stop();
+    // On a busy machine the program notices the end a moment later.
+    await setTimeout(1000);
     await once(stranger.listen(Number(new URL(ownService.url).port), "127.0.0.1"), "listening");
     await box.fill("For the service alone");
     await page.keyboard.press("Enter");
