@@ -6,24 +6,43 @@ import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
+async function openSecondWindow(desktop: DesktopProgram): Promise<Page> {
+  const first = await desktop.start();
+  await emptyThread(first).waitFor();
+  await first.evaluate(() => window.tovane?.windowOps?.newWindow());
+  const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
+  await emptyThread(second).waitFor();
+  return second;
+}
+
+const pinActiveTab = (page: Page) =>
+  page.evaluate(() => {
+    const { tabs } = window.__TOVANE_RUNTIME__?.panes.work ?? {};
+    tabs?.togglePin(`${tabs.activeTabId}`);
+  });
+
+/** Closes one of two windows, and the program after it. Answers the window that comes back. */
+async function closeAndStartAnew(desktop: DesktopProgram, closed: Page): Promise<Page> {
+  await closed.evaluate(() => window.tovane?.window?.close?.());
+  await (await panelsOf(closed)).getByRole("button", { name: "Close window" }).click();
+  await desktop.windows(1);
+  await desktop.quit();
+  const next = await desktop.start();
+  await emptyThread(next).waitFor();
+  return next;
+}
+
 journey(
   "a closed window opens again after the next start, with its pins and the last words that were typed in its pages",
   async ({ desktop, expect }) => {
     const url = `${siteOn(desktop.serviceUrl)}/form`;
     await desktop.storeAccount();
-    const first = await desktop.start();
-    await emptyThread(first).waitFor();
-    await first.evaluate(() => window.tovane?.windowOps?.newWindow());
-    const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
-    await emptyThread(second).waitFor();
+    const second = await openSecondWindow(desktop);
     await second.evaluate((address) => {
       return window.__TOVANE_RUNTIME__?.browser.openUrl({ url: address });
     }, url);
     await tabNamed(second, "Guest book – One").waitFor();
-    await second.evaluate(() => {
-      const { tabs } = window.__TOVANE_RUNTIME__?.panes.work ?? {};
-      tabs?.togglePin(`${tabs.activeTabId}`);
-    });
+    await pinActiveTab(second);
     const form = await webPage(second, url);
     const type = (text: string) =>
       form.getByLabel("Name").evaluate((field: HTMLElement, words) => {
@@ -38,13 +57,7 @@ journey(
       second.evaluate(() => Boolean(window.__TOVANE_RUNTIME__?.tabs.lifecycle)).catch(() => false);
     await expect.poll(hasAllCode).toBe(true);
     await type(" Berg");
-    await second.evaluate(() => window.tovane?.window?.close?.());
-    await (await panelsOf(second)).getByRole("button", { name: "Close window" }).click();
-    await desktop.windows(1);
-
-    await desktop.quit();
-    const next = await desktop.start();
-    await emptyThread(next).waitFor();
+    const next = await closeAndStartAnew(desktop, second);
     await next.keyboard.press("Control+Shift+t");
     const again = (await desktop.windows(2)).find((page) => page !== next) as Page;
     await tabNamed(again, "Guest book – One").waitFor();
@@ -86,29 +99,16 @@ journey(
     await emptyThread(await desktop.start()).waitFor();
     await desktop.quit();
     const ben = await desktop.storeAccount();
-    const first = await desktop.start();
-    await emptyThread(first).waitFor();
-    await first.evaluate(() => window.tovane?.windowOps?.newWindow());
-    const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
-    await emptyThread(second).waitFor();
+    const second = await openSecondWindow(desktop);
     await enter(second, anna, "Work");
     await openBoxes(second, 3);
-    await second.evaluate(() => {
-      const { tabs } = window.__TOVANE_RUNTIME__?.panes.work ?? {};
-      tabs?.togglePin(`${tabs.activeTabId}`);
-    });
+    await pinActiveTab(second);
     await enter(second, anna, "Home");
     await enter(second, ben, "Home");
     await openBoxes(second, 1);
     // The shell hears of it a moment later.
     await second.waitForTimeout(500);
-    await second.evaluate(() => window.tovane?.window?.close?.());
-    await (await panelsOf(second)).getByRole("button", { name: "Close window" }).click();
-    await desktop.windows(1);
-    await desktop.quit();
-
-    const next = await desktop.start();
-    await emptyThread(next).waitFor();
+    const next = await closeAndStartAnew(desktop, second);
     const annas = await reopen(desktop, next);
     await emptyThread(annas).waitFor();
     await enter(annas, anna, "Work");
