@@ -119,8 +119,8 @@ export class EngineTab {
       return "keep";
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
-      // What a frame may show of an extension is decided where that is served.
       if (isMainFrame && isWebUrl(url)) void this.comeForward(url).catch(() => {});
+      // What a frame may show of an extension is decided where that is served.
       const isFramed = isOfExtension(url) && !isMainFrame;
       if (isWebUrl(url) || isFramed || this.mayLead(frame.url, url)) return;
       prevent();

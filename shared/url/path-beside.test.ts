@@ -35,6 +35,7 @@ test.each([
   ["site/index.html", "site/site/a.js", '<script src="site/a.js">', true],
   ["my notes/a.md", "my notes/img/a (1).png", "![](img/a%20%281%29.png)", true],
   ["/home/anna/a.md", "/home/anna/größe.png", "![](größe.png)", true],
+  ["notes/a.md", "notes", "- Buy milk\n- Call Anna", false],
 ])("in %s, a change of %s counts for %s: %s", (document, path, text, isNamed) => {
   expect(isNamedIn(text, document, path)).toBe(isNamed);
 });

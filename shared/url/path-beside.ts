@@ -35,6 +35,8 @@ export function isNamedIn(text: string, documentPath: string, path: string): boo
 
 /** Whether it stands there as a whole: "css/a.json" names neither "a.json" nor "css/a.js". */
 function hasAddress(text: string, address: string): boolean {
+  // The folder that a document lies in has none from there, and an empty one would be found without end.
+  if (!address) return false;
   for (let at = text.indexOf(address); at >= 0; at = text.indexOf(address, at + 1)) {
     const before = text.slice(Math.max(0, at - 3), at).replace(/(?<!\.)\.\/$/, "");
     const after = text.slice(at + address.length, at + address.length + 2);

@@ -2,6 +2,7 @@ import type { ContextMenuDetails, View, WebContents } from "#platform/desktop/co
 import type { NewTabRequest, OfferedTab } from "#shared/types/browser-bridge.ts";
 import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
 import { resetStoreButtonScript } from "#shared/url/web-store.ts";
+import { nameOf } from "../links/open-outside.ts";
 import type { Shell } from "../shell.ts";
 import type { MemoryFigures } from "../views/memory-budget.ts";
 import { reconcile, sameBounds } from "../views/reconcile.ts";
@@ -149,7 +150,8 @@ export class BrowserTabsHost extends ViewManager {
   offerBeside(placement: TabPlacement, url: string, askerUrl: string) {
     const { browserTabId: sourceBrowserTabId } = placement;
     const request = { url, activate: true, sourceBrowserTabId, incognito: isIncognito(placement) };
-    const { host } = new URL(askerUrl.replace(/^blob:/, ""));
+    const pageUrl = this.views.get(sourceBrowserTabId)?.page.getURL() ?? "";
+    const host = nameOf(this.shell, askerUrl) || nameOf(this.shell, pageUrl) || "about:blank";
     this.sendToRenderer("browser:onTabOffered", { host, request } satisfies OfferedTab);
   }
 

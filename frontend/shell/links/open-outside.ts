@@ -27,7 +27,7 @@ export async function openOutside(shell: Shell, url: string, page: WebContents, 
 }
 
 /** As the user knows a site, or an extension. An empty page has no name. */
-function nameOf({ browser }: Shell, url: string): string | undefined {
+export function nameOf({ browser }: Shell, url: string): string | undefined {
   const { protocol, host = "" } = parseUrl(url.replace(/^blob:/, "")) ?? {};
   const partition = protocol === "chrome-extension:" && browser.partitionForExtensionId(host);
   if (!partition) return host;

@@ -1,5 +1,5 @@
-import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
+import { takeTurns } from "#shared/device/take-turns.ts";
 import { findOccurrences, searchPattern } from "#shared/sync/find-occurrences.ts";
 import { type DescribeToolCall, searchTextTiers } from "#shared/sync/search-text.ts";
 import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
@@ -21,9 +21,6 @@ const maxKeptThreads = 8;
 
 /** A reply may have many calls with long answers. */
 const messagesReadTogether = 20;
-
-/** After so long others get their turn. */
-const turnMs = 10;
 
 /** A message has fewer. */
 const maxSegments = 1_000_000;
@@ -121,12 +118,9 @@ class SegmentSearch {
     const results: ThreadSearchRow[] = [];
     const mayShow = quickLookFor(query);
     let nextCursor: string | null = null;
-    let turnEnd = performance.now() + turnMs;
+    const letOthers = takeTurns();
     for (const segment of this.threadOf(threadId, includeExpanded === "1").newestFirst()) {
-      if (performance.now() > turnEnd) {
-        await setImmediate();
-        turnEnd = performance.now() + turnMs;
-      }
+      await letOthers();
       const { columns, content, position, type } = segment;
       if (position >= cursor || !mayShow(content)) continue;
       segment.texts ??= searchTextTiers({ type, content, role: columns.role }, describeToolCall);

@@ -118,7 +118,7 @@ export class PageView {
 
   /** The network is back. What a form has led to would send that again, and waits for the user. */
   async retry(): Promise<void> {
-    if (!this.page.failure?.isServerMissing) return;
+    if (!this.page.isLive || !this.page.failure?.isServerMissing) return;
     const status = await this.run<EngineTabStatus>("lifecycle.status").catch(() => null);
     if (!status?.failure || status.isPosted) return;
     this.page.beginLoading();

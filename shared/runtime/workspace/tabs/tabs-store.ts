@@ -16,7 +16,7 @@ import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
 import { PanePins } from "./pins/pane-pins.ts";
 import { pinnedItemSubtitle } from "./pins/pin-subtitle.ts";
-import { appIdOf, type PinnedItem, pinConfigMatchesTab, pinFormOf } from "./pins/pinned-item.ts";
+import { appIdOf, type PinnedItem, pinFormOf, pinMatchesConfig } from "./pins/pinned-item.ts";
 import { lastSlotNumber, TabPins, type VisualTabEntry } from "./pins/tab-pins.ts";
 import { TabOpeners } from "./tab-openers.ts";
 import { TabPersistence } from "./tab-persistence.ts";
@@ -521,7 +521,7 @@ export class TabsStore {
     if (open) return void (open === this.activeTab || this.setActiveTab(open.id));
     const config = pinFormOf(pin.config, pin.title);
     const tab = this.openTab(this.runtime.panes.besideOtherWindows(config));
-    if (!pinConfigMatchesTab(pin.config, tab)) this.pins.bindToTab(pinId, tab.id);
+    if (!pinMatchesConfig(pin.config, tab.config)) this.pins.bindToTab(pinId, tab.id);
   }
 
   // ---- several tabs at once

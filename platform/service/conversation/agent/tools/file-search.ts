@@ -32,7 +32,7 @@ const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='$
 
 /** A table that an older program has written has other bytes for an "ü". */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
-xargs -0 -n 1 sh -c 'iconv -c -f WINDOWS-1252 -t UTF-8 "$0" |
+xargs -0r -n 1 sh -c 'iconv -c -f WINDOWS-1252 -t UTF-8 "$0" |
   grep -aHni"$KIND" --label="$0" --color=always -e "$PATTERN"'`;
 
 /**
@@ -71,7 +71,9 @@ export async function grepFiles(
   const command = grepCommand(isAscii ? "" : grepOlderTexts);
   const { lines, isCut } = await run(search, command, env, call);
   // A long line may be cut in the middle of a letter.
-  const found = lines.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
+  const whole = lines.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
+  // Both searches find the plain lines of an older table.
+  const found = [...new Set(whole)];
   const told = await readable(found, (line) => line.replace(/:\d+:.*$/s, ""), search, call);
   return isCut ? `${told}\n\n${tooMany}` : told;
 }

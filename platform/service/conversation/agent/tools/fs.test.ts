@@ -100,6 +100,9 @@ test("a table in an older encoding is read, and stays as it is", async () => {
   const read = await fs("read", { path: "bank.csv" });
   expect(read).toMatch(/^Name;Amount\nMüller;12 €\n\n\[.* Only a program/);
   expect(await fs("grep", { path: "bank.csv", pattern: "MÜLL" })).toBe("bank.csv:2:Müller;12 €");
+  expect(await fs("grep", { path: "bank.csv", pattern: "Müll|Name" })).toBe(
+    "bank.csv:1:Name;Amount\nbank.csv:2:Müller;12 €",
+  );
   const edits = [{ find: "12", replace: "13" }];
   expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
   expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);

@@ -1,6 +1,5 @@
 import type { TabConfig, TabType } from "../../../../types/tab-config.ts";
 import { newTabId } from "../config/tab-types.ts";
-import type { OpenTab } from "../open-tab.ts";
 
 /** Stands for what a tab shows, whether or not such a tab is open. */
 export interface PinnedItem<Config = TabConfig> {
@@ -69,10 +68,6 @@ export function pinMatchesConfig(pinned: TabConfig, config: TabConfig): boolean 
     if (home && otherHome && home !== otherHome) return false;
   }
   return matchedFields[pinned.type]?.every(agree) ?? false;
-}
-
-export function pinConfigMatchesTab(pinned: TabConfig, tab: OpenTab): boolean {
-  return pinMatchesConfig(pinned, tab.config);
 }
 
 export function findPinnedItemForConfig(
