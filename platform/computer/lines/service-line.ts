@@ -45,7 +45,7 @@ interface Listener {
 }
 
 /** A call of the service that has no answer yet. */
-class RunningCall {
+export class RunningCall {
   readonly abort = new AbortController();
   private readonly events = new EventEmitter();
   private sent = 0;

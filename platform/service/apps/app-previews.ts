@@ -76,6 +76,7 @@ export class AppPreviews {
 
   /** While users have processes that run all the time, those of the draft would answer each message a second time. */
   isResting(row: PreviewRow): boolean {
+    if (row.component_type !== "process") return false;
     const { publishedApps, rows } = this.parts;
     const itemId = String(row.drive_item_id);
     const components = runnableComponents(rows.read("drive_items", itemId)?.app_config);

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useState } from "react";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import type { JsDialogRequest, QuitRequest } from "#shared/types/shell-dialogs.ts";
+import { type JsDialogRequest, noLosses, type QuitRequest } from "#shared/types/shell-dialogs.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 
@@ -14,7 +14,8 @@ export function QuitDialogHost() {
   useEffect(
     () =>
       quit?.onShow((next) => {
-        setRequest(next);
+        // An older shell names only some of the losses.
+        setRequest({ ...noLosses, ...next });
         setTimesAsked((times) => times + 1);
       }),
     [quit],

@@ -159,8 +159,9 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
+  /** An older shell tells only some of them. */
   override async listLosses(userId?: string): Promise<Losses> {
-    return (await bridge().quit?.listLosses(userId)) ?? super.listLosses(userId);
+    return { ...(await super.listLosses(userId)), ...(await bridge().quit?.listLosses(userId)) };
   }
 
   override async registerLocalMount(containerId: string, path: string): Promise<void> {
