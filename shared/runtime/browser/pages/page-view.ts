@@ -12,8 +12,11 @@ import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
 import type { WebPage } from "./web-page.ts";
 
-/** A site that answers at all has mostly done so by then. Chromium waits for two minutes. */
-const answerMs = 5000;
+/**
+ * A site that answers at all has mostly done so by then. Chromium waits for two minutes. The address as it was given may
+ * lead to the same slow https, which is not to begin anew each time.
+ */
+const answerMs = { https: 5000, given: 15_000 };
 
 /**
  * A page in the engine, which lies above this page. It belongs to its tab, not to what draws the tab: it goes on while
@@ -175,14 +178,17 @@ export class PageView {
     const { given } = page;
     this.stopAwaitingAnswer();
     if (!given || given.swaps > 1) return;
-    const timer = setTimeout(async () => {
-      // The user may be signing in to a proxy.
-      const question = await this.run("host.question").catch(() => null);
-      const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
-      if (this.answerTimer !== timer || !isStillAwaited || this.isClosed) return;
-      if (question) return this.awaitAnswer();
-      this.swapAddress(given);
-    }, answerMs);
+    const timer = setTimeout(
+      async () => {
+        // The user may be signing in to a proxy.
+        const question = await this.run("host.question").catch(() => null);
+        const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
+        if (this.answerTimer !== timer || !isStillAwaited || this.isClosed) return;
+        if (question) return this.awaitAnswer();
+        this.swapAddress(given);
+      },
+      answerMs[given.swaps === 0 ? "https" : "given"],
+    );
     this.answerTimer = timer;
   }
 
