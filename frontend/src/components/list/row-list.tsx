@@ -66,9 +66,7 @@ export function RowList<Row>({
           {rows.slice(start, end).map((row, index) => children(row, start + index))}
         </div>
       </Scroller>
-      {speechOf && (
-        <Unseen role="status">{rows.filter(isCurrent).slice(0, 1).map(speechOf)}</Unseen>
-      )}
+      {speechOf && <Unseen role="status">{rows.filter(isCurrent).map(speechOf)}</Unseen>}
     </>
   );
 }
