@@ -1,5 +1,6 @@
 import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { switchSpace } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { button, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
@@ -40,7 +41,7 @@ async function dictate(page: Page) {
 }
 
 journey(
-  "dictated text joins the draft; a failure leaves it as it was and frees the microphone",
+  "dictated text joins the draft; what fails is there after one more try, in its order",
   async ({ page, ownService, expect }) => {
     const { url } = ownService;
     await signIn(page, { url });
@@ -69,6 +70,48 @@ journey(
     await page.getByText("Couldn't reach the server").waitFor();
     expect(await textIn(messageBox(page))).toBe("Note: dictation 1");
     expect(await openMicrophones(page)).toEqual([false, false, false, false]);
+
+    // The service that was started anew counts from one.
+    await ownService.restart();
+    const late = { method: "POST", path: "/transcribe", delayMs: 1000, times: 1 };
+    await ask(url, "POST /dev/faults", late);
+    await button(page, "Try again").click();
+    await messageBox(page).press("End");
+    await messageBox(page).pressSequentially(" and so on without a rest", { delay: 100 });
+    await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
+    const joined = "Note: dictation 1 and so on without a rest dictation 1 dictation 2";
+    await expect.poll(() => textIn(messageBox(page))).toBe(joined);
+  },
+);
+
+journey(
+  "a discarded recording is back after an undo, but at no later start",
+  async ({ page, expect }) => {
+    const failure = page.getByText("Dictation needs");
+    const hasNoModel = () =>
+      page.route("**/transcribe", (route) => route.fulfill({ status: 501, json: {} }));
+    await hasNoModel();
+    await signIn(page);
+    await dictate(page);
+    await failure.waitFor();
+    await page.reload();
+    await button(page, "Discard recording").click();
+    await failure.waitFor({ state: "detached" });
+    await (await panelsOf(page)).getByRole("button", { name: "Undo" }).click();
+    await failure.waitFor();
+    await page.unroute("**/transcribe");
+    await button(page, "Try again").click();
+    const written = messageBox(page).getByText(/^dictation/);
+    await written.waitFor();
+
+    await hasNoModel();
+    await dictate(page);
+    await button(page, "Discard recording").click();
+    await page.unroute("**/transcribe");
+    await page.reload();
+    await written.waitFor();
+    await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
+    expect(await textIn(messageBox(page))).toMatch(/^dictation \d+$/);
   },
 );
 

@@ -8,13 +8,15 @@ import { runtime } from "../../runtime.ts";
 /** Above the text, so that it covers nothing. */
 const Row = styled.div`
   display: flex;
+  flex-wrap: wrap;
   align-items: center;
   gap: ${spacing.md}px;
   color: var(--error);
   font-size: 13px;
 
+  /* Where a longer text has no room beside the buttons, they stand below it. */
   > :first-child {
-    flex: 1;
+    flex: 1 1 max-content;
   }
 `;
 
