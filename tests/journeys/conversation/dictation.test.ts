@@ -12,6 +12,7 @@ declare global {
     /** The browser gives no microphone before it settles. */
     microphoneGate?: Promise<void>;
     openMicrophoneGate(): void;
+    writing: ReturnType<typeof setInterval>;
   }
 }
 
@@ -25,6 +26,16 @@ function watchMicrophones() {
     window.microphones.push(stream);
     return stream;
   };
+}
+
+/** Runs in the page, which is never so busy that these keys seem to rest. */
+function writeOn() {
+  const press = () =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "x", bubbles: true }),
+    );
+  window.writing = setInterval(press, 50);
+  press();
 }
 
 const openMicrophones = (page: Page) =>
@@ -71,16 +82,18 @@ journey(
     expect(await textIn(messageBox(page))).toBe("Note: dictation 1");
     expect(await openMicrophones(page)).toEqual([false, false, false, false]);
 
-    // The service that was started anew counts from one.
-    await ownService.restart();
-    const late = { method: "POST", path: "/transcribe", delayMs: 1000, times: 1 };
-    await ask(url, "POST /dev/faults", late);
+    const held: Route[] = [];
+    await page.route("**/transcribe", (route) => void held.push(route));
     await button(page, "Try again").click();
-    await messageBox(page).press("End");
-    await messageBox(page).pressSequentially(" and so on without a rest", { delay: 100 });
-    await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
-    const joined = "Note: dictation 1 and so on without a rest dictation 1 dictation 2";
-    await expect.poll(() => textIn(messageBox(page))).toBe(joined);
+    await expect.poll(() => held.length).toBe(2);
+    await messageBox(page).focus();
+    await page.evaluate(writeOn);
+    for (const text of ["second", "first"]) await held.pop()?.fulfill({ json: { text } });
+    // Longer than a rest between two words.
+    await page.waitForTimeout(1000);
+    expect(await textIn(messageBox(page))).toBe("Note: dictation 1");
+    await page.evaluate(() => clearInterval(window.writing));
+    await expect.poll(() => textIn(messageBox(page))).toBe("Note: dictation 1 first second");
   },
 );
 
