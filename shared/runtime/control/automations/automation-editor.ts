@@ -391,7 +391,7 @@ export class AutomationEditor {
 
   /** Answers why nothing was written. */
   private async write(): Promise<string | null> {
-    const { basis, editingId, runtime } = this;
+    const { basis, draftId, editingId, runtime } = this;
     if (editingId) return this.update(editingId);
     const id = crypto.randomUUID();
     await insertSyncedRow(runtime, "automations", {
@@ -409,7 +409,7 @@ export class AutomationEditor {
       last_error: null,
     });
     // What still has no text was said for this one, and not for the next new one.
-    runtime.audio.renameDraft(dictationsFor(this.draftId), dictationsFor(id));
+    runtime.audio.renameDraft(dictationsFor(draftId), dictationsFor(id));
     return null;
   }
 
