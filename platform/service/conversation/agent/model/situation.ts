@@ -1,6 +1,5 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { obstacleToCaller } from "../../../computers/current-caller.ts";
 import { parseJson } from "../../../parse-json.ts";
 import type { ServiceParts } from "../../../parts.ts";
@@ -57,14 +56,13 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const zone = timeZoneOf(parts, message);
   const now = parts.clock.now();
   const time = timeIn(zone, now);
-  const { id: automationId = "", dueAt = now } = message.automation ?? {};
-  const automation = parts.rows.read("automations", automationId);
+  const { dueAt = now, isQuiet } = message.automation ?? {};
   const lines = [
     `This conversation is called "${thread.title}".`,
     `It is ${time.text} (${time.zone}).`,
     dueAt < now - lateAfterMs &&
       `This was due on ${timeIn(zone, dueAt).text}. "Today", "this month" and the like mean that time.`,
-    automationPrompt(automation?.config)?.isQuiet &&
+    isQuiet &&
       "The user gets no news of this answer. What the prompt wants them told goes into a call of `notify`, and nothing else does.",
     offline.length > 0 &&
       `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,

@@ -11,7 +11,7 @@ export const notify = singleTool("notify", {
     const row = automation && service.rows.read("automations", automation.id);
     const told = { title, body, isSilent: row ? isSilent(row) : false };
     return notifyDevices(service, { userId, threadId, ...told })
-      ? "Sent"
+      ? "Sent. If their desktop program is closed, they will see it when they open that."
       : "None of their devices is online. They will see it when the first one is back.";
   },
 });
