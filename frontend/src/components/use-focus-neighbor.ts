@@ -1,6 +1,15 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { passFocusOn, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 
+/** Who deletes with the mouse is writing elsewhere, and would open the next row by the Enter that sends a message. */
+let usesMouse = false;
+for (const press of ["keydown", "pointerdown"]) {
+  const note = () => {
+    usesMouse = press === "pointerdown";
+  };
+  window.addEventListener(press, note, true);
+}
+
 /**
  * For a button in a list: when it goes, whoever has the keyboard there, or in its menu, gets it at the next one. Where
  * each stands in a row of its own, `kind` selects them in the section, whose first button takes the place of the last.
@@ -14,7 +23,8 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
       const neighbor = kind ? neighborInRows(element, kind) : neighborOf(element);
       // The neighbor may be the next to go.
       const leave = () => {
-        const next = neighbor ?? section?.querySelector("button:enabled") ?? null;
+        if (usesMouse) return;
+        const next = neighbor ?? firstButtonAround(element, section);
         returnFocusTo({ element: next, caret: null });
       };
       if (document.activeElement === element) leave();
@@ -24,8 +34,18 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
   );
 }
 
+/** In the section, or else in the one around it. The button that goes may still be there. */
+function firstButtonAround(leaving: Element, section: Element | null | undefined): Element | null {
+  if (!section) return null;
+  const buttons = [...section.querySelectorAll("button:enabled")];
+  const first = buttons.find((button) => button !== leaving);
+  return first ?? firstButtonAround(leaving, section.parentElement?.closest("section"));
+}
+
 function neighborOf(element: Element): Element | null {
-  return firstBeside(element, (other) => (other.matches("button:enabled") ? other : null));
+  return firstBeside(element, (other) =>
+    other.matches('button:enabled, [tabindex="0"]') ? other : null,
+  );
 }
 
 function neighborInRows(element: Element, kind: string): Element | null {

@@ -112,7 +112,7 @@ export function AppManageView({ app, section, onSectionChange }: AppManageViewPr
   const navigation = useRef<HTMLElement>(null);
   useCenteredCurrent(navigation, section);
   return (
-    <Page>
+    <Page data-allow-shell-tab-focus="true">
       <Columns>
         <Navigation ref={navigation} aria-label={t`Manage app`}>
           {sections().map(({ id, icon, label }) => (
