@@ -82,6 +82,7 @@ const UnreadDot = styled.span`
   height: 7px;
   margin: 0 2px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: var(--blue);
 `;
 

@@ -25,6 +25,7 @@ const WorkingDot = styled.span`
   height: 12px;
   border: 2px solid var(--bg-sidebar);
   border-radius: 50%;
+  forced-color-adjust: none;
   background: var(--success);
 `;
 

@@ -90,6 +90,7 @@ const Dot = styled.span`
   width: 5px;
   height: 5px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 const Section = styled.section`
