@@ -10,7 +10,7 @@ const forcedColors = `
     [data-find-match], [data-find-active], .cm-searchMatch
   ) { outline: 1px solid Highlight; outline-offset: -1px; }
   *:focus-visible { outline: 3px solid Highlight !important; outline-offset: -3px; }
-  :root :is([role="switch"], [role="progressbar"]) { outline: 1px solid; }
+  :root :is([role="switch"], div[role="progressbar"]) { outline: 1px solid; }
   :root [role="switch"] > span { background: ButtonText; }
   :root [role="switch"][aria-checked="true"], :root [role="progressbar"] > div { background: Highlight; }
   :root [role="switch"][aria-checked="true"] > span { background: HighlightText; }
