@@ -1,7 +1,7 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { passFocusOn, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 
-/** Who deletes with the mouse is writing elsewhere, and would open the next row by the Enter that sends a message. */
+/** Whose last press was one of the mouse. */
 let usesMouse = false;
 for (const press of ["keydown", "pointerdown"]) {
   const note = () => {
@@ -21,9 +21,11 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
       if (!element) return;
       const section = kind ? element.closest("section") : null;
       const neighbor = kind ? neighborInRows(element, kind) : neighborOf(element);
+      const isBesideMessage = !element.closest("[data-tab-ring], [role=dialog]");
       // The neighbor may be the next to go.
       const leave = () => {
-        if (usesMouse) return;
+        // A message may be on its way, and the Enter that is to send it would open the next row.
+        if (usesMouse && isBesideMessage) return;
         const next = neighbor ?? firstButtonAround(element, section);
         returnFocusTo({ element: next, caret: null });
       };
