@@ -24,12 +24,12 @@ export function tellOfRun(
 }
 
 /** Null for what the user knows already, or does not want to know. */
-function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): string | null {
-  const calls = segments.flatMap((one) => (one.type === "tool_call" ? [one.content] : []));
+function newsOf(row: SqlRow, { error, outcome }: RunEnd, reply: Reply): string | null {
   if (!outcome) return "It waits for your answer.";
   if (outcome === "stopped") {
     // Who writes something else may not think of the question that this takes away.
-    const isOverlooked = calls.at(-1)?.errorText === supersededText;
+    const last = reply.segments.findLast((one) => one.type === "tool_call");
+    const isOverlooked = last?.content.errorText === supersededText;
     return isOverlooked ? String(row.last_error) : null;
   }
   if (error) {
@@ -39,8 +39,6 @@ function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): s
       ? `Paused after ${consecutive_failures} failures: ${last_error}`
       : String(last_error);
   }
-  if (automationPrompt(row.config)?.isQuiet || calls.some(({ name }) => name === "notify")) {
-    return null;
-  }
-  return segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1) ?? "";
+  if (automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify")) return null;
+  return reply.lastText ?? "";
 }

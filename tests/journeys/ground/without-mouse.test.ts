@@ -13,6 +13,7 @@ import {
   emptyThread,
   messageBox,
   openMainThread,
+  play,
   send,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
@@ -159,6 +160,39 @@ journey(
     expect(await messageBox(page).innerText()).toBe("One, two, three");
   },
 );
+
+journey("what the agent asks is read to its end before it is allowed", async ({ page, expect }) => {
+  await page.setViewportSize({ width: 640, height: 400 });
+  await openMainThread(page);
+  const texts = page.getByRole("alert");
+  const ask = async (lineCount: number) => {
+    const elements = [{ id: "yes", type: "button", label: "Allow" }];
+    const description = "echo\n".repeat(lineCount);
+    await play(page, { tool: "demo", ask: { title: "Run this?", description, elements } });
+    await texts.getByText("Run this?").waitFor();
+    await reach(page, "F6", "Messages");
+    await page.keyboard.press("Tab");
+  };
+  await ask(1);
+  expect(await focused(page)).toContain("Cancel");
+  await reach(page, "Tab", "Allow");
+  await page.keyboard.press("Enter");
+  await waitForSavedReply(page, 2);
+
+  await ask(60);
+  const isAtEnd = () =>
+    texts.evaluate((box) => box.scrollTop + box.clientHeight >= box.scrollHeight - 1);
+  expect(await isAtEnd()).toBe(false);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("ArrowDown");
+      return isAtEnd();
+    })
+    .toBe(true);
+  await reach(page, "Tab", "Allow");
+  await page.keyboard.press("Enter");
+  await waitForSavedReply(page, 4);
+});
 
 journey("nobody writes under the sidebar of a narrow window", async ({ page, expect }) => {
   await page.setViewportSize({ width: 640, height: 400 });

@@ -115,6 +115,7 @@ class RegionWalk {
 
   private moveTo(stop: HTMLElement) {
     this.isStepping = true;
+    if (stop.tabIndex < 0) lendFocus(stop);
     stop.focus();
     this.isStepping = false;
   }
@@ -132,9 +133,33 @@ function regionOf(element: Element | null): Element | null {
   return element?.closest("[data-region]") ?? null;
 }
 
-/** Without those of a region within it, as the message box is one of the conversation. */
+/**
+ * Its controls, and texts that show only a part of themselves: the arrow keys scroll what has the keyboard. Without
+ * those of a region within it, as the message box is one of the conversation.
+ */
 function stopsIn(region: Element): HTMLElement[] {
-  return tabStopsIn(region).filter((stop) => regionOf(stop) === region);
+  const controls = new Set<Element>(tabStopsIn(region));
+  return [...region.querySelectorAll<HTMLElement>("*")].filter(
+    (element) => (controls.has(element) || isCutText(element)) && regionOf(element) === region,
+  );
+}
+
+/** One with a control in it is scrolled from there. */
+function isCutText(box: HTMLElement): boolean {
+  const isHigher = box.scrollHeight > box.clientHeight + 1;
+  const isWider = box.scrollWidth > box.clientWidth + 1;
+  if (!isHigher && !isWider) return false;
+  const { overflowX, overflowY } = getComputedStyle(box);
+  const scrolls = /auto|scroll/;
+  if (!(isHigher && scrolls.test(overflowY)) && !(isWider && scrolls.test(overflowX))) return false;
+  const isOwn = box.hasAttribute("tabindex") || box.closest(ownTab);
+  return !isOwn && isReachable(box) && tabStopsIn(box).length === 0;
+}
+
+/** For as long as it has the keyboard: a click into a text takes it from nobody. */
+function lendFocus(text: HTMLElement) {
+  text.tabIndex = -1;
+  text.addEventListener("blur", () => text.removeAttribute("tabindex"), { once: true });
 }
 
 function newestMessageIn(element: Element): Element | undefined {

@@ -58,7 +58,12 @@ const chosenEffort = z.object({ effort: z.string().nullish() });
 const writtenConfig = z.object({
   seenMessages: seenMessages.optional().catch(undefined),
   automation: z
-    .object({ id: z.string(), name: z.string(), dueAt: z.number() })
+    .object({
+      id: z.string(),
+      name: z.string(),
+      dueAt: z.number(),
+      isQuiet: z.boolean().optional(),
+    })
     .optional()
     .catch(undefined),
 });

@@ -8,7 +8,7 @@ export const notify = singleTool("notify", {
   input: { title: z.string().trim().min(1), body: z.string().default("") },
   run({ title, body }, { service, message: { userId, threadId } }) {
     return notifyDevices(service, { userId, threadId, title, body })
-      ? "Sent"
+      ? "Sent. If their desktop program is closed, they will see it when they open that."
       : "None of their devices is online. They will see it when the first one is back.";
   },
 });
