@@ -1,11 +1,11 @@
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { previewOf } from "#shared/sync/text-previews.ts";
 import type { AppProcessRun, AppRuntimeError } from "#shared/types/app-preview.ts";
 import { isTurnOpen, type JsonRecord, type StoredTextContent } from "#shared/types/chat.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import type { ChatRows } from "../../conversation/rows/chat-rows.ts";
 import { ensureMainThread } from "../../conversation/rows/main-thread.ts";
-import { previewOf } from "../../conversation/rows/previews.ts";
 import type { OwnedThread } from "../../conversation/rows/thread-rows.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";

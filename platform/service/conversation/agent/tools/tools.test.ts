@@ -332,6 +332,28 @@ test("an automation that the agent has made runs at its time, with the model", a
   expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");
 });
 
+test("a quiet automation tells only what it calls `notify` for", async () => {
+  const { clock, select } = anna.service;
+  const run_at = new Date(clock.time + 60_000).toISOString();
+  for (const [name, prompt] of [
+    ["Up", "Look at the servers"],
+    ["Down", 'notify {"title": "Server 2 is down"}'],
+  ]) {
+    const config = { prompt, quiet: true, notification: { priority: "low" } };
+    await anna.allow("automation", { action: "create", name, run_at, config });
+  }
+  const told = () =>
+    select("SELECT notification FROM waiting_notifications").map(({ notification }) =>
+      JSON.parse(String(notification)),
+    );
+  const before = told().length;
+  clock.advance(60_000);
+  await expect.poll(() => select("SELECT name FROM automations")).toEqual([]);
+  expect(told().slice(before)).toMatchObject([{ title: "Server 2 is down", isSilent: true }]);
+  const asked = anna.endpoint.requests.at(-1);
+  expect(JSON.stringify(asked)).toContain("The user gets no news of this answer.");
+});
+
 test("an automation that failures have paused is told as off", async () => {
   const { clock } = anna.service;
   const run_at = new Date(clock.time + 60_000).toISOString();
