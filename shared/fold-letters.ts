@@ -3,7 +3,7 @@
  * text programs put in. A soft hyphen shows only where a line ends.
  */
 const plainSigns: Record<string, string> = {
-  ...{ ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ" },
+  ...{ ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ", "−": "-", "–": "-" },
   ...{ "‘": "'", "’": "'", "‚": "'", ʼ: "'", "“": '"', "”": '"', "„": '"', "‐": "-", "\u00ad": "" },
 };
 const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
@@ -52,6 +52,8 @@ export function keepFolded<Row extends object>(textOf: (row: Row) => string) {
 const signRanges = [
   [0x20, 0x52f],
   [0x1e00, 0x206f],
+  [0x2070, 0x209c],
+  [0x2212, 0x2212],
   [0x3000, 0x3000],
   [0x3099, 0x30fa],
   [0x3220, 0x3243],
