@@ -17,6 +17,14 @@ test.each([
   ["| a | b |\n|---|---|\n| 1 | |\n| 2 | 3 |", "a b\n1\n2 3"],
   ["```js\nlet a;\n```\nafter", "let a;\nafter"],
   ["<b>raw</b> &amp; \\*", "<b>raw</b> & *"],
+  [
+    String.raw`\(\{a\}\,b\) $x*y*z$ \[1\] \[ \] \$5 \(a)`,
+    String.raw`\(\{a\}\,b\) $x*y*z$ [1] [ ] $5 (a)`,
+  ],
+  [
+    "\\[\n\\hat{H}\\,*a*b \\\\\n\\]\n\n$$\na & b \\\\\nc\n$$",
+    "\\[ \\hat{H}\\,*a*b \\\\ \\]\n$$ a & b \\\\ c $$",
+  ],
 ])("searches %j as the reader sees it", (text, seen) => {
   expect(tiersOf({ type: "text", content: { text } })).toEqual([{ tier: "always", text: seen }]);
 });
