@@ -1,7 +1,7 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import { closeOpenMarks, eastAsian } from "./close-open-marks.ts";
-import { formula, keepFormulas, shownFormula } from "./formulas.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
+import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
 
 export interface ParsedMarkdown {
   blocks: MarkdownNode[];

@@ -1,5 +1,5 @@
 import { Mark, type Node } from "@tiptap/pm/model";
-import { formula } from "#shared/sync/markdown/formulas.ts";
+import { formula } from "#shared/sync/markdown/written-formulas.ts";
 import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
 import { unindented } from "./written-form.ts";
 
