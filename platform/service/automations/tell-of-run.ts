@@ -1,12 +1,12 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
-import { previewOf } from "../conversation/rows/previews.ts";
 import type { Reply } from "../conversation/turns/reply.ts";
 import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
-import { automationPrompt } from "./automation-prompt.ts";
+import { automationPrompt, isSilent } from "./automation-prompt.ts";
 
 /** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
 export function tellOfRun(
@@ -18,8 +18,7 @@ export function tellOfRun(
 ) {
   const text = newsOf(row, end, reply);
   if (text === null) return;
-  const isSilent = automationPrompt(row.config)?.notification?.priority === "low";
-  const told = { title: String(row.name), body: previewOf(text), isSilent };
+  const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
   notifyDevices(parts, { userId, threadId, ...told });
 }
 
