@@ -274,9 +274,10 @@ export function muteBrowserKeys() {
   const browserKey = /^(f\d+|(browser|launch|zoom|mail).*|close|new|open|save|print|find|help)$/;
 
   const isCommand = (event: KeyboardEvent) => {
-    // Chromium goes by the letter of this code, whatever sign of another alphabet the key writes.
-    const letter = /[A-Z]/.exec(String.fromCharCode(event.keyCode))?.[0];
-    const key = (letter ?? event.key).toLowerCase();
+    // Where a key writes no Latin letter, Chromium goes by its place. An Arabic "{" has the code of that letter, V.
+    const [, placed] = /^Key([A-Z])$/.exec(event.code) ?? [];
+    const isPlaced = event.key > "\x7f" || event.keyCode === placed?.charCodeAt(0);
+    const key = (placed && isPlaced ? placed : event.key).toLowerCase();
     // It writes the third sign of a key.
     if (event.getModifierState("AltGraph")) return false;
     if (browserKey.test(key) || (event.shiftKey && key === "escape")) return true;
