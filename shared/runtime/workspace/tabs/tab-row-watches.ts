@@ -204,7 +204,7 @@ export class TabRowWatches {
     if (isWriting) panes.chat.openNew().takeOver(composerStore);
     // Its draft stays too: the chat may come back.
     if (isWriting || new ThreadDrafts(this.runtime).copy(threadId, draftNameIn(this.runtime))) {
-      toast.info(t`This chat is gone. What you were writing is kept as a new conversation.`);
+      toast.info(t`A chat is gone. What you were writing there is kept as a new conversation.`);
     }
     thread.closeEverywhere(threadId);
   }
