@@ -1,3 +1,4 @@
+import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
@@ -7,6 +8,9 @@ const current = '[aria-current="true"], [aria-selected="true"]';
 
 /** Where the keyboard comes to in a region, the best place first. */
 const landings = [current, `${arrowList}, ${arrowList} *, [role=log]`, textFields, "*"];
+
+/** The fields of panels are too: the desktop program draws these in a page of their own. */
+const onTheWay = `[data-region=sidebar], [role=dialog], [${inlineLayerAttribute}]`;
 
 /** A shell and an editor have a use for Tab themselves. */
 const ownTab = "[data-own-keys]:not([data-own-keys=list])";
@@ -93,9 +97,9 @@ class RegionWalk {
       this.remoteRegion = null;
     };
     const stopToWrite = ({ target }: Event) => {
-      // Copying needs a field for a moment, and a chat gets its name on the way.
+      // Copying needs a field for a moment, and a chat gets its name on the way, as a dialog gets its answer.
       const isPlace = target instanceof HTMLElement && target.tabIndex >= 0;
-      if (isPlace && target.matches(textFields) && !target.closest("[data-region=sidebar]")) stop();
+      if (isPlace && target.matches(textFields) && !target.closest(onTheWay)) stop();
     };
     for (const type of ["pointerdown", "input"]) page.addEventListener(type, arrive, true);
     page.addEventListener("pointerdown", stop, true);
