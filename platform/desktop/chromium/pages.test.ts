@@ -270,7 +270,10 @@ test("the keys that edit text work in every layout, and those of Chromium's own 
     const press = { type: "rawKeyDown", key, code: `Key${code}`, modifiers: 2 };
     await page.debugger.send("Input.dispatchKeyEvent", press);
   }
-  await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с"]);
+  // To paste without its looks, in Arabic.
+  const press = { key: "{", code: "KeyV", windowsVirtualKeyCode: 86, modifiers: 2 + 8 };
+  await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...press });
+  await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с", "{"]);
 });
 
 test("what is typed after a crash waits for the page to come back", async () => {
