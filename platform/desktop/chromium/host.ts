@@ -101,6 +101,7 @@ export class ChromiumHost implements DesktopHost {
     const codec = createValueCodec();
     this.requests = new Requests(
       this.sessions,
+      this.pages,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       this.openedWindows,
@@ -190,7 +191,7 @@ export class ChromiumHost implements DesktopHost {
       const page = [...this.pages].find(({ target }) => target.id === event.targetId);
       page?.target.crash(pageGone(event));
     });
-    await this.requests.follow(session);
+    await this.requests.follow(browser.devTools);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
   }
 

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap, RequestDecision } from "../contract.ts";
 import { answerWhole } from "./document-answer.ts";
@@ -7,8 +7,9 @@ import { type Frame, type Frames, originOf } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
 import type { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
-import { programPath } from "./page-bridge.ts";
+import { programPath, standInPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
+import { WorkerRequests } from "./worker-requests.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 type Header = Protocol.Fetch.HeaderEntry;
@@ -16,39 +17,61 @@ type Header = Protocol.Fetch.HeaderEntry;
 /** Whose request it is; requests of workers that serve several pages belong to none. */
 type FrameOwner = Frame<ChromiumPage>;
 
+/** "XHR", "Fetch" and "EventSource" are one to Chromium here, with what a page loads ahead. */
+const typesBesideFetches = [
+  ...(["Document", "Stylesheet", "Image", "Media", "Font", "Script"] as const),
+  ...(["Ping", "CSPViolationReport", "Other"] as const),
+];
+
 /** Answers and changes what pages and their workers request, before it leaves the machine. */
 export class Requests {
   readonly largeAnswers = new LargeAnswers();
   private browser: DevToolsSession | null = null;
+  private workers: WorkerRequests | null = null;
 
   constructor(
     private readonly sessions: ChromiumSessions,
+    private readonly pages: ReadonlySet<ChromiumPage>,
     private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
     private readonly openedWindows: OpenedWindows,
     private readonly answerSync: (secret: string, channels: string) => string,
   ) {}
 
-  async follow(browser: DevToolsSession) {
+  async follow(devTools: DevTools) {
+    const { browser } = devTools;
     this.browser = browser;
-    browser.on("Fetch.requestPaused", async (request) => {
+    this.workers = new WorkerRequests(devTools, this.frames, (worker) => this.answer(worker));
+    this.answer(browser);
+    browser.ended.then(() => this.largeAnswers.close());
+    await this.applyRules();
+  }
+
+  private answer(asking: DevToolsSession) {
+    asking.on("Fetch.requestPaused", async (request) => {
       try {
-        await this.take(browser, request);
+        await this.take(asking, request);
       } catch (error) {
         // A fault of the shell must not hold up the page.
-        browser.tell("Fetch.continueRequest", { requestId: request.requestId });
+        asking.tell("Fetch.continueRequest", { requestId: request.requestId });
         throw error;
       }
     });
-    browser.ended.then(() => this.largeAnswers.close());
-    await this.applyRules();
   }
 
   /** Only these requests wait for the program; all others take their usual way. */
   async applyRules() {
     const sessions = this.sessions.all;
+    const asking = sessions.filter(({ holdsRequests }) => holdsRequests);
+    const canDecide = asking.length > 0 && asking.every(({ fetchRule }) => fetchRule);
+    this.prepareFetches(canDecide);
     const sent = sessions.flatMap(({ beforeSend }) => beforeSend?.urls ?? []);
     const received = sessions.flatMap((session) => session.received?.urls ?? []);
+    const all = { urlPattern: "http*://*" };
+    const held =
+      canDecide && this.decidesOnFetches
+        ? typesBesideFetches.map((resourceType) => ({ ...all, resourceType }))
+        : [all];
     await this.browser?.send("Fetch.enable", {
       patterns: [
         { urlPattern: "http*://*", resourceType: "Document" },
@@ -56,11 +79,27 @@ export class Requests {
         { urlPattern: "https://*.invalid/*" },
         ...sent.map((urlPattern) => ({ urlPattern })),
         ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
-        ...(sessions.some(({ holdsRequests }) => holdsRequests)
-          ? [{ urlPattern: "http*://*" }]
-          : []),
+        ...(asking.length > 0 ? held : []),
       ],
     });
+  }
+
+  /** Windows learn the rules of their pages' sessions. Until all know them, what is fetched waits too. */
+  private prepareFetches(canDecide: boolean) {
+    const changes = [
+      this.workers?.set(canDecide),
+      ...Array.from(this.pages, ({ session, place }) => place.window.fetchRules.bring(session)),
+    ];
+    for (const change of changes) {
+      // Chromium may end meanwhile.
+      change?.then((isNew) => (isNew ? this.applyRules() : undefined)).catch(() => {});
+    }
+  }
+
+  private get decidesOnFetches(): boolean {
+    const knowsRule = ({ session, place }: ChromiumPage) =>
+      place.window.fetchRules.isCurrent(session);
+    return this.workers?.isHolding === true && [...this.pages].every(knowsRule);
   }
 
   private async take(browser: DevToolsSession, paused: PausedRequest) {
@@ -101,6 +140,10 @@ export class Requests {
       });
     }
     const { pathname } = new URL(request.url);
+    if (pathname.startsWith(standInPath) && paused.resourceType === "XHR") {
+      const address = decodeURIComponent(pathname.slice(standInPath.length));
+      return fulfill(browser, requestId, await lead(address, request.headers));
+    }
     if (pathname.startsWith(programPath)) {
       const channels = pathname.slice(programPath.length);
       try {
@@ -119,6 +162,7 @@ export class Requests {
       owner.page.loads.noteMethod(request.method);
       await owner.page.hearOut();
     }
+    if (paused.resourceType === "Document") await this.workers?.holdFor(request.url);
     const url = fromPageUrl(request.url);
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
