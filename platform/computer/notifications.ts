@@ -4,34 +4,69 @@ import { type Methods, method } from "./calls.ts";
 
 const users = z.object({ userIds: z.array(z.string()) });
 
-const notification = z.object({
-  userId: z.string(),
-  title: z.string(),
+const subject = z.object({ userId: z.string(), title: z.string() });
+
+const notification = subject.extend({
   body: z.string(),
   threadId: z.string(),
   isSilent: z.boolean().optional(),
 });
 
+type Notification = z.infer<typeof notification>;
+
 /** Longer ago nobody wants to know. */
 const maxWaiting = 10;
 
-/** Hands on what the agent tells its users, if they are signed in to a desktop program of this device. */
+/**
+ * Hands on what the agent tells its users, once a desktop program of this device runs in which they are signed in. The
+ * call is answered then: until that the service keeps what it has to tell.
+ */
 export function notificationMethods(tellPrograms: (message: ProgramToDevice) => void): Methods {
-  /** Null until a program has named them, which starts a moment after this one. */
-  let userIds: string[] | null = null;
-  let waiting: z.infer<typeof notification>[] = [];
-  const tell = (told: z.infer<typeof notification>) => {
-    if (!userIds) waiting = [...waiting, told].slice(-maxWaiting);
-    else if (userIds.includes(told.userId)) tellPrograms({ type: "notify:push", ...told });
+  /** Who is signed in to each program that runs. The signal ends with its line. */
+  const userIds = new Map<AbortSignal, string[]>();
+  /** The oldest first. */
+  const waiting = new Map<Notification, (answer: { success: boolean }) => void>();
+
+  const settle = (told: Notification, success: boolean) => {
+    waiting.get(told)?.({ success });
+    waiting.delete(told);
   };
+  /** Of an automation that runs each hour, the newest is enough. */
+  const dropLike = ({ userId, title }: z.infer<typeof subject>) => {
+    for (const told of waiting.keys())
+      if (told.userId === userId && told.title === title) settle(told, false);
+  };
+  const showWaiting = () => {
+    const present = new Set([...userIds.values()].flat());
+    for (const told of waiting.keys()) {
+      if (!present.has(told.userId)) continue;
+      tellPrograms({ type: "notify:push", ...told });
+      settle(told, true);
+    }
+  };
+
   return {
-    "computer.setNotifyUsers": method(users, (named) => {
-      userIds = named.userIds;
-      for (const told of waiting.splice(0)) tell(told);
+    "computer.setNotifyUsers": method(users, (named, { signal }) => {
+      signal.throwIfAborted();
+      if (!userIds.has(signal)) signal.addEventListener("abort", () => userIds.delete(signal));
+      userIds.set(signal, named.userIds);
+      showWaiting();
       return { success: true };
     }),
-    "computer.notify": method(notification, (told) => {
-      tell(told);
+    "computer.notify": method(notification, (told, { signal }) => {
+      signal.throwIfAborted();
+      dropLike(told);
+      const answer = new Promise((resolve) => waiting.set(told, resolve));
+      // The service tells it anew when it is back.
+      signal.addEventListener("abort", () => settle(told, false));
+      showWaiting();
+      const [oldest] = waiting.keys();
+      if (oldest && waiting.size > maxWaiting) settle(oldest, false);
+      return answer;
+    }),
+    /** Another device has shown it. */
+    "computer.dropNotification": method(subject, (shown) => {
+      dropLike(shown);
       return { success: true };
     }),
   };

@@ -573,7 +573,7 @@ export const schemaSteps: Record<string, string> = {
       SELECT DISTINCT user_id, unixepoch() * 1000 FROM threads
       WHERE user_id NOT NULL AND user_id NOT IN (SELECT id FROM users);`,
 
-  // What users were told while none of their devices was online.
+  // What users were told, and none of their devices has shown yet.
   waiting_notifications: `
     CREATE TABLE waiting_notifications (
       user_id TEXT NOT NULL REFERENCES users ON DELETE CASCADE,

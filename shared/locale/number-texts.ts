@@ -14,6 +14,19 @@ const tenthsFormat = byLanguage(
     }),
 );
 
+const signs = byLanguage((locale) => {
+  // Austrians part thousands by a point only in sums of money, which most typed ones are.
+  const money = new Intl.NumberFormat(locale, { style: "currency", currency: "EUR" });
+  const found = money.formatToParts(12_345.6);
+  const signOf = (wanted: string) => found.find(({ type }) => type === wanted)?.value ?? "";
+  return { decimal: signOf("decimal"), group: signOf("group") };
+});
+
+/** What stands before decimals, and between thousands. */
+export function numberSigns(): { decimal: string; group: string } {
+  return signs();
+}
+
 /** "12,345". */
 export function formatCount(count: number): string {
   return countFormat().format(count);

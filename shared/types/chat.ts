@@ -79,6 +79,8 @@ export interface PostingAutomation {
   name: string;
   /** The time that its prompt means. The run may come later, as when the machine has slept. */
   dueAt: number;
+  /** Its run marks no thread unless there is something worth telling. Older messages don't say. */
+  isQuiet?: boolean;
 }
 
 /**

@@ -1,6 +1,15 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { passFocusOn, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 
+/** Whose last press was one of the mouse. */
+let usesMouse = false;
+for (const press of ["keydown", "pointerdown"]) {
+  const note = () => {
+    usesMouse = press === "pointerdown";
+  };
+  window.addEventListener(press, note, true);
+}
+
 /**
  * For a button in a list: when it goes, whoever has the keyboard there, or in its menu, gets it at the next one. Where
  * each stands in a row of its own, `kind` selects them in the section, whose first button takes the place of the last.
@@ -12,9 +21,12 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
       if (!element) return;
       const section = kind ? element.closest("section") : null;
       const neighbor = kind ? neighborInRows(element, kind) : neighborOf(element);
+      const isBesideMessage = !element.closest("[data-tab-ring], [role=dialog]");
       // The neighbor may be the next to go.
       const leave = () => {
-        const next = neighbor ?? section?.querySelector("button:enabled") ?? null;
+        // A message may be on its way, and the Enter that is to send it would open the next row.
+        if (usesMouse && isBesideMessage) return;
+        const next = neighbor ?? firstButtonAround(element, section);
         returnFocusTo({ element: next, caret: null });
       };
       if (document.activeElement === element) leave();
@@ -24,8 +36,18 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
   );
 }
 
+/** In the section, or else in the one around it. The button that goes may still be there. */
+function firstButtonAround(leaving: Element, section: Element | null | undefined): Element | null {
+  if (!section) return null;
+  const buttons = [...section.querySelectorAll("button:enabled")];
+  const first = buttons.find((button) => button !== leaving);
+  return first ?? firstButtonAround(leaving, section.parentElement?.closest("section"));
+}
+
 function neighborOf(element: Element): Element | null {
-  return firstBeside(element, (other) => (other.matches("button:enabled") ? other : null));
+  return firstBeside(element, (other) =>
+    other.matches('button:enabled, [tabindex="0"]') ? other : null,
+  );
 }
 
 function neighborInRows(element: Element, kind: string): Element | null {

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { StreamRequestBody } from "#shared/types/chat.ts";
 import { asSeen } from "../ai-safety/in-plain-sight.ts";
 import { fileRefs } from "../conversation/routes/requests.ts";
@@ -44,4 +45,9 @@ export function automationPrompt(config: unknown): AutomationPrompt | null {
     modelId: autoModel === true ? "auto" : modelId,
     isQuiet: quiet === true,
   };
+}
+
+/** Whether its user wants to hear no sound with its news. */
+export function isSilent({ config }: SqlRow): boolean {
+  return automationPrompt(config)?.notification?.priority === "low";
 }

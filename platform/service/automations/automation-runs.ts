@@ -263,7 +263,7 @@ export class AutomationRuns implements MessageFollower {
     const { isQuiet, ...request } = prompt;
     // The scripted agent never finds anything that is worth telling.
     if (isQuiet && !this.parts.models) return this.finish(id, null);
-    const automation = { id, name: String(row.name ?? ""), dueAt };
+    const automation = { id, name: String(row.name ?? ""), dueAt, isQuiet };
     if (message_id && is_cut_off) {
       this.renew(message_id, automation);
       const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));

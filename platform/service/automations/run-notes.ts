@@ -70,6 +70,13 @@ export class RunNotes {
     return automation ? String(automation.id) : null;
   }
 
+  /** Whether the run of this message has failed, and goes on by itself. */
+  isTriedAgain(messageId: string): boolean {
+    const id = this.ofMessage(messageId);
+    const { due_at, is_cut_off } = id ? this.read(id) : nothing;
+    return is_cut_off === 1 && due_at !== null;
+  }
+
   /** Automations whose run lies in a thread. */
   inThread(threadId: string): string[] {
     return this.ids(

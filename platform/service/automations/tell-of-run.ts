@@ -1,12 +1,12 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
-import { previewOf } from "../conversation/rows/previews.ts";
 import type { Reply } from "../conversation/turns/reply.ts";
 import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
-import { automationPrompt } from "./automation-prompt.ts";
+import { automationPrompt, isSilent } from "./automation-prompt.ts";
 
 /** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
 export function tellOfRun(
@@ -18,18 +18,17 @@ export function tellOfRun(
 ) {
   const text = newsOf(row, end, reply);
   if (text === null) return;
-  const isSilent = automationPrompt(row.config)?.notification?.priority === "low";
-  const told = { title: String(row.name), body: previewOf(text), isSilent };
+  const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
   notifyDevices(parts, { userId, threadId, ...told });
 }
 
 /** Null for what the user knows already, or does not want to know. */
-function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): string | null {
-  const calls = segments.flatMap((one) => (one.type === "tool_call" ? [one.content] : []));
+function newsOf(row: SqlRow, { error, outcome }: RunEnd, reply: Reply): string | null {
   if (!outcome) return "It waits for your answer.";
   if (outcome === "stopped") {
     // Who writes something else may not think of the question that this takes away.
-    const isOverlooked = calls.at(-1)?.errorText === supersededText;
+    const last = reply.segments.findLast((one) => one.type === "tool_call");
+    const isOverlooked = last?.content.errorText === supersededText;
     return isOverlooked ? String(row.last_error) : null;
   }
   if (error) {
@@ -39,8 +38,6 @@ function newsOf(row: SqlRow, { error, outcome }: RunEnd, { segments }: Reply): s
       ? `Paused after ${consecutive_failures} failures: ${last_error}`
       : String(last_error);
   }
-  if (automationPrompt(row.config)?.isQuiet || calls.some(({ name }) => name === "notify")) {
-    return null;
-  }
-  return segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1) ?? "";
+  if (automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify")) return null;
+  return reply.lastText ?? "";
 }

@@ -116,6 +116,29 @@ test("while no model answers no automation is paused, and each tells of it once"
   await vi.waitFor(() => expect(told().at(-1)).toMatch(/^Check: Paused after 3 failures: No such/));
 });
 
+test("a quiet run marks its conversation only for a question, a failure or what it tells", async () => {
+  const marks = async () => {
+    const before = main.row?.last_message_at ?? null;
+    await run();
+    return main.row?.last_message_at !== before;
+  };
+  const { patch } = await add("Hello", {}, { quiet: true });
+  expect([await marks(), main.replies.length]).toEqual([false, 1]);
+  // It goes on by itself.
+  anna.endpoint.answers.push({ refusal: { status: 402, message: "No credit." } });
+  expect([await marks(), await marks()]).toEqual([false, false]);
+  anna.endpoint.answers.push({ refusal: { status: 404, message: "No such model." } });
+  expect(await marks()).toBe(true);
+  for (const prompt of [
+    'notify {"title": "Shop is down"}',
+    'http_request {"url": "http://127.0.0.1"}',
+  ]) {
+    await patch({ config: configOf(prompt, { quiet: true }) });
+    expect(await marks()).toBe(true);
+  }
+  expect(main.row?.status).toBe("awaiting_action");
+});
+
 test("one-offs that have met no model are tried again, each in its place", async () => {
   const run_at = anna.service.clock.time + minuteMs;
   const once = { schedule_kind: "once", schedule: "", run_at };

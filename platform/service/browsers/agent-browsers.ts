@@ -121,7 +121,8 @@ export class AgentBrowsers {
     if (!url) return failure('Give a web address as "url", such as "https://example.com".');
     const devices = await this.devicesOf(user);
     if (devices.length === 0) return this.noBrowserFor(user);
-    const { computerId = devices[0]?.line.computerId } = input;
+    // A model may name none by an empty text.
+    const computerId = input.computerId || devices[0]?.line.computerId;
     const device = devices.find(({ line }) => line.computerId === computerId);
     if (!device) return failure('This computer has no browser. Leave "computerId" out.');
     const { line, profileId, sessionId } = device;

@@ -42,7 +42,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const timers = new Timers(service.clock);
   const rows = createChatRows(service);
   const ledger = new TurnLedger(database);
-  const recorder = new TurnRecorder(database, rows, ledger, timers);
+  const recorder = new TurnRecorder(database, rows, ledger, timers, service.runNotes);
   recorder.onRunEnd((...run) => follower.noteEnd(...run));
   const changes = new ChangeRecorder(service);
   const search = new ThreadSearch(database);

@@ -186,6 +186,23 @@ test.each([
   ]);
 });
 
+const silentWork = { tool: "terminal", input: { action: "run" }, ms: 5_000 };
+
+test.each([
+  ["a question", [silentWork, { ...silentWork, ask: { title: "Go on?", elements: [] } }], true],
+  ["a failure", [silentWork, { fail: "x", message: "No luck." }], true],
+  ["the end of silent work", [silentWork], true],
+  ["a Stop", [{ ...silentWork, ms: 600_000 }], false],
+])("%s marks a chat that its user has left: %o", async (end, steps, isMarked) => {
+  await thread.post(`/play ${JSON.stringify(steps)}`);
+  service.clock.advance(100);
+  const begunAt = Number(thread.row?.last_message_at);
+  service.clock.advance(60_000);
+  if (end === "a Stop") await thread.stop();
+  expect(thread.row?.status).not.toBe("streaming");
+  expect(Number(thread.row?.last_message_at) > begunAt).toBe(isMarked);
+});
+
 test("the sidebar has the main thread and the five with the newest messages", async () => {
   const { others, slots } = await startChats(6);
   others.forEach(markRead);

@@ -7,13 +7,18 @@ import type { Database } from "../database.ts";
 /** A page of a thread is thereby found as quickly in a long one. */
 const rootPages = `thread_id, (turn_order - 1) / ${ROOT_PAGE_SIZE}`;
 
+/** Null for a message that no automation has posted. Clients write the column, so it may hold anything. */
+export const postingAutomation =
+  "CASE WHEN json_valid(config) THEN json_type(config, '$.automation') END";
+
 /** What streams and uploads look for beyond the indexes of the local databases. */
 const serviceIndexes: Partial<Record<TableName, string[]>> = {
   browser_history_urls: ["user_id, month_bucket"],
   browser_sessions: ["space_id, ended_at"],
   drive_items: ["space_id, path"],
   files: [rootPages],
-  messages: [rootPages],
+  // What a user has written lies among the prompts of years.
+  messages: [rootPages, `thread_id, role, ${postingAutomation}, turn_order`],
   process_runs: ["drive_item_id, started_at", "fly_machine_id, started_at", "finished_at"],
   segments: [rootPages],
   settings: ["user_id"],

@@ -39,6 +39,7 @@ journey(
     await type("tw");
     await expect.poll(() => rows.allTextContents()).toContain("tw near me");
     await expect.poll(() => chosen.textContent()).toContain("Welcome – Two");
+    await page.getByRole("status").getByText("Welcome – Two").waitFor();
 
     await type("2+2");
     await expect.poll(() => rows.nth(1).textContent()).toBe("4 - 2+2");

@@ -67,6 +67,9 @@ journey(
     await open(site("shop", "/sign-in"));
     const next = await desktop.view();
     await next.getByLabel("Name").click();
+    await panels.getByRole("status").getByText("Saved logins").waitFor();
+    await keyboard.press("ArrowDown");
+    await panels.getByRole("status").getByText("ada").waitFor();
     await choose(/ada/);
     await expect.poll(() => next.getByLabel("Password").inputValue()).toBe(suggested);
     keyboard.close();

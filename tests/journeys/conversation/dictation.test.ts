@@ -1,5 +1,6 @@
 import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { switchSpace } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { button, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
@@ -11,6 +12,7 @@ declare global {
     /** The browser gives no microphone before it settles. */
     microphoneGate?: Promise<void>;
     openMicrophoneGate(): void;
+    writing: ReturnType<typeof setInterval>;
   }
 }
 
@@ -24,6 +26,16 @@ function watchMicrophones() {
     window.microphones.push(stream);
     return stream;
   };
+}
+
+/** Runs in the page, which is never so busy that these keys seem to rest. */
+function writeOn() {
+  const press = () =>
+    document.activeElement?.dispatchEvent(
+      new KeyboardEvent("keydown", { key: "x", bubbles: true }),
+    );
+  window.writing = setInterval(press, 50);
+  press();
 }
 
 const openMicrophones = (page: Page) =>
@@ -40,7 +52,7 @@ async function dictate(page: Page) {
 }
 
 journey(
-  "dictated text joins the draft; a failure leaves it as it was and frees the microphone",
+  "dictated text joins the draft; what fails is there after one more try, in its order",
   async ({ page, ownService, expect }) => {
     const { url } = ownService;
     await signIn(page, { url });
@@ -69,6 +81,50 @@ journey(
     await page.getByText("Couldn't reach the server").waitFor();
     expect(await textIn(messageBox(page))).toBe("Note: dictation 1");
     expect(await openMicrophones(page)).toEqual([false, false, false, false]);
+
+    const held: Route[] = [];
+    await page.route("**/transcribe", (route) => void held.push(route));
+    await button(page, "Try again").click();
+    await expect.poll(() => held.length).toBe(2);
+    await messageBox(page).focus();
+    await page.evaluate(writeOn);
+    for (const text of ["second", "first"]) await held.pop()?.fulfill({ json: { text } });
+    // Longer than a rest between two words.
+    await page.waitForTimeout(1000);
+    expect(await textIn(messageBox(page))).toBe("Note: dictation 1");
+    await page.evaluate(() => clearInterval(window.writing));
+    await expect.poll(() => textIn(messageBox(page))).toBe("Note: dictation 1 first second");
+  },
+);
+
+journey(
+  "a discarded recording is back after an undo, but at no later start",
+  async ({ page, expect }) => {
+    const failure = page.getByText("Dictation needs");
+    const hasNoModel = () =>
+      page.route("**/transcribe", (route) => route.fulfill({ status: 501, json: {} }));
+    await hasNoModel();
+    await signIn(page);
+    await dictate(page);
+    await failure.waitFor();
+    await page.reload();
+    await button(page, "Discard recording").click();
+    await failure.waitFor({ state: "detached" });
+    await (await panelsOf(page)).getByRole("button", { name: "Undo" }).click();
+    await failure.waitFor();
+    await page.unroute("**/transcribe");
+    await button(page, "Try again").click();
+    const written = messageBox(page).getByText(/^dictation/);
+    await written.waitFor();
+
+    await hasNoModel();
+    await dictate(page);
+    await button(page, "Discard recording").click();
+    await page.unroute("**/transcribe");
+    await page.reload();
+    await written.waitFor();
+    await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
+    expect(await textIn(messageBox(page))).toMatch(/^dictation \d+$/);
   },
 );
 

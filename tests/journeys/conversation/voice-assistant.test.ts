@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { chatRow } from "../../helpers/page/sidebar.ts";
 import { messageBox, textIn, transcript } from "../../helpers/page/thread-pane.ts";
@@ -21,7 +22,10 @@ journey("what is said goes to a chat of its own", async ({ ownDesktop, ownServic
   const page = await ownDesktop.start();
   await messageBox(page).pressSequentially("half a `message");
 
-  await speak(page);
+  // The first is written down last, and still names the chat.
+  const late = { method: "POST", path: "/transcribe", delayMs: 2000, times: 1 };
+  await ask(ownService.url, "POST /dev/faults", late);
+  for (const _ of [1, 2]) await speak(page);
   await chatRow(page, "dictation 1").waitFor();
   await ownService.stop();
   await speak(page);

@@ -39,7 +39,9 @@ journey(
     await page.mouse.wheel(0, 9999);
     await dialog(page).getByText("The last line").waitFor();
     await page.keyboard.press("ArrowDown");
+    await dialog(page).getByRole("status").getByText("index.html, ticked").waitFor();
     await page.keyboard.press("Space");
+    await dialog(page).getByRole("status").getByText("index.html, not ticked").waitFor();
     await messageField(page).fill("Change the texts");
     await page.keyboard.press("Control+Enter");
     // What was left out stays so.

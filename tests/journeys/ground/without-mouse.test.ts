@@ -1,15 +1,23 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { chatRow } from "../../helpers/page/sidebar.ts";
-import { askForCode, enterCode } from "../../helpers/page/sign-in.ts";
+import {
+  chatRow,
+  chatRows,
+  chooseInChatMenu,
+  newConversation,
+} from "../../helpers/page/sidebar.ts";
+import { askForCode, enterCode, signIn } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import {
   button,
+  emptyThread,
   messageBox,
   openMainThread,
+  play,
   send,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
+import { siteOn } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 /** What has the keyboard, by the name that a screen reader tells. */
@@ -153,6 +161,39 @@ journey(
   },
 );
 
+journey("what the agent asks is read to its end before it is allowed", async ({ page, expect }) => {
+  await page.setViewportSize({ width: 640, height: 400 });
+  await openMainThread(page);
+  const texts = page.getByRole("alert");
+  const ask = async (lineCount: number) => {
+    const elements = [{ id: "yes", type: "button", label: "Allow" }];
+    const description = "echo\n".repeat(lineCount);
+    await play(page, { tool: "demo", ask: { title: "Run this?", description, elements } });
+    await texts.getByText("Run this?").waitFor();
+    await reach(page, "F6", "Messages");
+    await page.keyboard.press("Tab");
+  };
+  await ask(1);
+  expect(await focused(page)).toContain("Cancel");
+  await reach(page, "Tab", "Allow");
+  await page.keyboard.press("Enter");
+  await waitForSavedReply(page, 2);
+
+  await ask(60);
+  const isAtEnd = () =>
+    texts.evaluate((box) => box.scrollTop + box.clientHeight >= box.scrollHeight - 1);
+  expect(await isAtEnd()).toBe(false);
+  await expect
+    .poll(async () => {
+      await page.keyboard.press("ArrowDown");
+      return isAtEnd();
+    })
+    .toBe(true);
+  await reach(page, "Tab", "Allow");
+  await page.keyboard.press("Enter");
+  await waitForSavedReply(page, 4);
+});
+
 journey("nobody writes under the sidebar of a narrow window", async ({ page, expect }) => {
   await page.setViewportSize({ width: 640, height: 400 });
   await openMainThread(page);
@@ -173,6 +214,71 @@ journey("nobody writes under the sidebar of a narrow window", async ({ page, exp
     await page.keyboard.press(leave);
     await expect.poll(isCovered, { message: leave }).toBe(false);
   }
+});
+
+journey("the next chat has the keyboard when one goes", async ({ page, expect }) => {
+  await signIn(page);
+  for (const title of ["One", "Two", "Three", "Four", "Five"]) {
+    await newConversation(page);
+    await send(page, title);
+    await chatRow(page, title).waitFor();
+  }
+  const rows = chatRows(page);
+  await expect.poll(() => rows.count()).toBe(6);
+
+  // Who writes a message, and removes a chat with the mouse, goes on writing.
+  await messageBox(page).focus();
+  await page.keyboard.type("Dear");
+  await chooseInChatMenu(page, "Four", "Delete");
+  await chatRow(page, "Four").waitFor({ state: "detached" });
+  await page.keyboard.type(" Ada");
+  await expect.poll(() => messageBox(page).innerText()).toBe("Dear Ada");
+
+  await page.setViewportSize({ width: 640, height: 400 });
+  await page.keyboard.press("Control+e");
+  await reach(page, "F6", "Five");
+  await reach(page, "ArrowDown", "Three");
+  for (const [entry, next] of [
+    ["Delete", "Two"],
+    ["Archive", "One"],
+    ["Delete", "Five"],
+  ] as const) {
+    await page.keyboard.press("Shift+F10");
+    await choose(page, entry);
+    await chatRow(page, next).and(page.locator(":focus")).waitFor();
+  }
+  await expect.poll(() => rows.count()).toBe(2);
+});
+
+journey("what a list has found is used without a mouse", async ({ desktop, expect }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  const listed = () =>
+    page.evaluate(() =>
+      window.__TOVANE_RUNTIME__?.browser.downloads?.downloads.map(({ state }) => state),
+    );
+  for (const count of [1, 2, 3]) {
+    const file = `${siteOn(desktop.serviceUrl)}/files/${count === 1 ? "small.txt" : "big.bin?mb=1"}`;
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), file);
+    await expect.poll(listed).toEqual(Array(count).fill("completed"));
+  }
+  await page.evaluate(() =>
+    window.__TOVANE_RUNTIME__?.panes.navigation.openResource({
+      config: { type: "browser-downloads" },
+      target: "work",
+    }),
+  );
+  await page.getByPlaceholder("Search downloads…").and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("big");
+  await page.getByRole("group", { name: "small.txt" }).waitFor({ state: "detached" });
+  await reach(page, "Tab", "big");
+  await reach(page, "Tab", "Remove from download history");
+  for (const left of [2, 1]) {
+    await page.keyboard.press("Enter");
+    await expect.poll(async () => (await listed())?.length).toBe(left);
+  }
+  expect(await focused(page)).toBe("Open downloads folder");
 });
 
 /** As everything stands at the start: the last press may have hidden, closed or covered a part of it. */

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { openBoxes, tabNamed } from "../../helpers/page/tab-strip.ts";
-import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
@@ -85,8 +85,11 @@ const enter = (page: Page, email: string, spaceName: string) =>
 
 async function reopen(desktop: DesktopProgram, from: Page): Promise<Page> {
   const known = desktop.pages;
-  // The shell is asked for them once the user is known.
-  await from.waitForFunction(() => window.__TOVANE_RUNTIME__?.recentlyClosed.entries.length);
+  // The shell is asked for them once the user is known, and again once their panes are there.
+  await from.waitForFunction(() => {
+    const { panes, recentlyClosed } = window.__TOVANE_RUNTIME__ ?? {};
+    return panes?.openScope === panes?.scopeKey && recentlyClosed?.entries.length;
+  });
   await from.keyboard.press("Control+Shift+t");
   const pages = await desktop.windows(known.length + 1);
   return pages.find((page) => !known.includes(page)) as Page;
@@ -112,7 +115,8 @@ journey(
     const annas = await reopen(desktop, next);
     await emptyThread(annas).waitFor();
     await enter(annas, anna, "Work");
-    await button(annas, "Show work area").click();
+    // It shows by itself if that space is the first one whose panes the window has opened.
+    await annas.evaluate(() => window.__TOVANE_RUNTIME__?.panes.setWorkVisible(true));
     await tabNamed(annas, "Box 3").waitFor();
     const pins = () =>
       annas.evaluate(() => window.__TOVANE_RUNTIME__?.panes.work.tabs.pinnedItems.length);

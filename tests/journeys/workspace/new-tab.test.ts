@@ -78,6 +78,7 @@ journey("the keys go through the suggestions of a new tab", async ({ gallery, ex
   await box.press("ArrowRight");
   await box.press("Tab");
   await expect.poll(selected).toMatch(/^trains\.test/);
+  await page.getByRole("status").getByText("trains.test, Search").waitFor();
   await box.press("ArrowDown");
   await box.press("ArrowDown");
   await box.press("Enter");

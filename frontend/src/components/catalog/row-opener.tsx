@@ -1,6 +1,7 @@
-import type { MouseEvent, ReactNode } from "react";
+import { type MouseEvent, type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import { ListRowText } from "../page/list-row.tsx";
+import { useFocusNeighbor } from "../use-focus-neighbor.ts";
 
 const Opener = styled.button`
   display: flex;
@@ -32,9 +33,11 @@ interface RowOpenerProps {
  * that stand in it.
  */
 export function RowOpener({ label, onOpen, children }: RowOpenerProps) {
+  const opener = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(opener, "[data-opens-row]");
   if (!onOpen) return <ListRowText>{children}</ListRowText>;
   return (
-    <Opener type="button" aria-label={label} onClick={onOpen} data-opens-row="">
+    <Opener ref={opener} type="button" aria-label={label} onClick={onOpen} data-opens-row="">
       {children}
     </Opener>
   );

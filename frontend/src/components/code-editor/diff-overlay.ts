@@ -124,7 +124,7 @@ function markAddedLines({ state, viewport }: EditorView): DecorationSet {
     const activeClass = id === pointedId ? " cm-diff-hunk-active" : "";
     const mark = Decoration.line({
       class: `cm-diff-added-line${activeClass}`,
-      attributes: { "data-hunk-id": id },
+      attributes: { "data-hunk-id": id, role: "insertion" },
     });
     const end = Math.min(to, viewport.to);
     for (let place = Math.max(from, viewport.from); place <= end; ) {

@@ -42,6 +42,7 @@ export class RemovedBlockWidget extends WidgetType {
     const gap = element("cm-diff-removed-gap");
     gap.style.height = `${gapPx}px`;
     const block = element("cm-diff-removed-block");
+    block.role = "deletion";
     outer.append(gap, block);
     const { lines } = this;
     this.drawLines(block, lines.slice(0, linesInAPiece));

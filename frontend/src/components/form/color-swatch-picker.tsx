@@ -13,6 +13,7 @@ const Dot = styled.span`
   width: 14px;
   height: 14px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 interface ColorSwatchPickerProps {

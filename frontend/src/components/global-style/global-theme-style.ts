@@ -6,9 +6,16 @@ const forcedColors = `
 @media (forced-colors: active) {
   :is(
     [aria-current]:not([aria-current="false"]), [aria-selected="true"], [aria-pressed="true"],
-    [data-active="true"], [data-selected="true"], [data-cursor], [data-highlighted]
+    [data-active="true"], [data-selected="true"], [data-cursor], [data-highlighted],
+    [data-find-match], [data-find-active], .cm-searchMatch
   ) { outline: 1px solid Highlight; outline-offset: -1px; }
   *:focus-visible { outline: 3px solid Highlight !important; outline-offset: -3px; }
+  :root :is([role="switch"], div[role="progressbar"]) { outline: 1px solid; }
+  :root [role="switch"] > span { background: ButtonText; }
+  :root [role="switch"][aria-checked="true"], :root [role="progressbar"] > div { background: Highlight; }
+  :root [role="switch"][aria-checked="true"] > span { background: HighlightText; }
+  [role="deletion"] { text-decoration: line-through; }
+  [role="insertion"] { border-inline-start: 3px double; }
   /* The caret would stand below it. */
   :is(input, textarea, [contenteditable]):focus-visible { outline-offset: 1px; }
 }

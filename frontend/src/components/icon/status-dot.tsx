@@ -17,6 +17,7 @@ const Dot = styled.span`
   height: ${statusDotStyle.size}px;
   border: ${statusDotStyle.borderWidth}px solid currentColor;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: currentColor;
   transition: color 0.3s, background-color 0.3s, opacity 0.3s;
 

@@ -7,6 +7,7 @@ import {
   useRef,
 } from "react";
 import styled from "styled-components";
+import { Unseen } from "../unseen.ts";
 import { useRowsInView } from "./use-rows-in-view.ts";
 
 const Scroller = styled.div`
@@ -24,6 +25,8 @@ interface RowListProps<Row> extends Omit<ComponentProps<"div">, "children" | "re
   keyOf(row: Row): string;
   /** When this changes, its row is scrolled into view. */
   currentKey: string | null;
+  /** For a list without the keyboard, which other elements have: a screen reader says this of the current row. */
+  speechOf?(row: Row): string;
   children(row: Row, index: number): ReactNode;
 }
 
@@ -33,6 +36,7 @@ export function RowList<Row>({
   rowHeight,
   keyOf,
   currentKey,
+  speechOf,
   children,
   ref,
   ...rest
@@ -42,8 +46,10 @@ export function RowList<Row>({
   const { start, end } = useRowsInView(scroller, rowHeight);
   const paddingTop = Math.min(start, rows.length) * rowHeight;
 
+  const isCurrent = (row: Row) => keyOf(row) === currentKey;
+
   const showCurrent = useEffectEvent((list: HTMLDivElement) => {
-    const index = rows.findIndex((row) => keyOf(row) === currentKey);
+    const index = rows.findIndex(isCurrent);
     if (index === -1) return;
     const highest = index * rowHeight;
     const lowest = highest + rowHeight - list.clientHeight;
@@ -54,10 +60,13 @@ export function RowList<Row>({
   }, [scroller, currentKey]);
 
   return (
-    <Scroller {...rest} ref={scroller}>
-      <div role="presentation" style={{ height: rows.length * rowHeight, paddingTop }}>
-        {rows.slice(start, end).map((row, index) => children(row, start + index))}
-      </div>
-    </Scroller>
+    <>
+      <Scroller {...rest} ref={scroller}>
+        <div role="presentation" style={{ height: rows.length * rowHeight, paddingTop }}>
+          {rows.slice(start, end).map((row, index) => children(row, start + index))}
+        </div>
+      </Scroller>
+      {speechOf && <Unseen role="status">{rows.filter(isCurrent).map(speechOf)}</Unseen>}
+    </>
   );
 }

@@ -7,6 +7,7 @@ import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.t
 import { choiceRowStyle } from "../list/choice-row-style.ts";
 import { oneLine } from "../tokens/one-line.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
+import { Unseen } from "../unseen.ts";
 import { filterOptions, isChosen, nextEnabled, type SelectPanelOption } from "./select-options.ts";
 
 const smallestWidth = 180;
@@ -146,6 +147,8 @@ export function SelectOptionList({
           onChange={({ target }) => setSearch(target.value)}
         />
       )}
+      {/* What Enter takes. An option to which an arrow leads has the keyboard itself. */}
+      {search && <Unseen role="status">{shown[nextEnabled(shown, -1, 1)]?.label}</Unseen>}
       {shown.length === 0 && <Empty>{t`No matches`}</Empty>}
       <Options
         ref={list}

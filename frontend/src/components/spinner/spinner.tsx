@@ -24,6 +24,10 @@ const Blade = styled.span`
   border-radius: 1em;
   background: currentColor;
   transform-origin: center 0.5em;
+
+  @media (forced-colors: active) {
+    background: ButtonText;
+  }
 `;
 
 /** The brightest leads; those behind it fade within half a turn. */

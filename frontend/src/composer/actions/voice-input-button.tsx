@@ -4,7 +4,7 @@ import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
 import { useEffect, useEffectEvent } from "react";
 import styled from "styled-components";
-import type { TranscriptTarget } from "#shared/runtime/conversation/dictation/audio-store.ts";
+import type { TranscriptTarget } from "#shared/runtime/conversation/dictation/utterances.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";

@@ -9,6 +9,7 @@ import { AttachmentCard } from "../../components/attachment/attachment-card.tsx"
 import { Chip, ChipRow, CornerButton } from "../../components/attachment/attachment-chip.tsx";
 import { useAttachmentUrls } from "../../components/attachment/use-attachment-urls.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 
 const ErrorMark = styled.span`
   position: absolute;
@@ -66,6 +67,8 @@ const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileCh
   const isLoading = isUploading && !src;
   const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
   const open = () => handlers.current.onFileClick?.(file);
+  const remover = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(remover, "button");
   return (
     <Chip aria-busy={isUploading} onClick={() => isLoading || open()}>
       <AttachmentCard
@@ -83,7 +86,11 @@ const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileCh
           </ErrorMark>
         </Tooltip>
       )}
-      <CornerButton aria-label={t`Remove ${name}`} onClick={() => handlers.current.onRemove(id)}>
+      <CornerButton
+        ref={remover}
+        aria-label={t`Remove ${name}`}
+        onClick={() => handlers.current.onRemove(id)}
+      >
         <XIcon weight="bold" size={10} />
       </CornerButton>
     </Chip>

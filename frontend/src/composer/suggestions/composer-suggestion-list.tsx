@@ -11,12 +11,14 @@ import {
   suggestionIconKind,
   suggestionKey,
   suggestionNavigateUrl,
+  suggestionSpeech,
   suggestionSubtitle,
 } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { Favicon } from "../../components/icon/favicon.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { Unseen } from "../../components/unseen.ts";
 import { composerRadius, composerSurface } from "../box/box-style.ts";
 import { pointerMoveGuard } from "./pointer-move-guard.ts";
 
@@ -97,7 +99,14 @@ interface ComposerSuggestionListProps {
  * positioned element of the box's size.
  */
 export function ComposerSuggestionList(props: ComposerSuggestionListProps) {
-  return props.suggestions.length > 0 && <OpenList {...props} />;
+  const selected = props.suggestions[props.selectedIndex];
+  if (props.suggestions.length === 0) return null;
+  return (
+    <>
+      <OpenList {...props} />
+      <Unseen role="status">{selected && suggestionSpeech(selected)}</Unseen>
+    </>
+  );
 }
 
 function OpenList(props: ComposerSuggestionListProps) {

@@ -130,6 +130,12 @@ test.each([
     '<ol><li>one<ol type="a" start="26"><li>x</li><li>y</li></ol></li></ol><ol type="I" start="4"><li>z</li></ol>',
     "1. one\n\n   z. x\n\n   aa. y\n\nIV. z",
   ],
+  [
+    "code whose lines are blocks",
+    '<pre><code class="language-js"><div>if (a) {</div><div><br></div><div>  <span>b</span>();</div>\n<div>}</div></code></pre><p>end</p>',
+    "```js\nif (a) {\n\n  b();\n}\n```\n\nend",
+  ],
+  ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {
   const { editor, written } = openDocument("", "one");

@@ -17,6 +17,7 @@ export function inMarkdownForm(markup: string): string {
   for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
     moveDigits(element);
   }
+  for (const code of content.querySelectorAll("pre")) joinLines(code);
   readOfficeLists(content);
   for (const heading of content.querySelectorAll<HTMLElement>("h1, h2, h3, h4, h5, h6")) {
     leaveBoldOut(heading);
@@ -31,6 +32,19 @@ export function inMarkdownForm(markup: string): string {
   }
   leaveEmptyLinesOut(content);
   return template.innerHTML;
+}
+
+/** Many pages have each line of code in a block of its own, which would end the code here. */
+function joinLines(code: HTMLPreElement) {
+  for (const lineBreak of code.querySelectorAll("br")) lineBreak.replaceWith("\n");
+  const lines = [...code.querySelectorAll("div, li, ol, p, ul")];
+  const open = lines.filter(({ nextSibling: next, textContent }) => {
+    const isParted = next instanceof Text && next.data.startsWith("\n");
+    return next && !isParted && !textContent.endsWith("\n");
+  });
+  for (const line of open) line.append("\n");
+  // What lies inside comes first.
+  for (const line of lines.reverse()) line.replaceWith(...line.childNodes);
 }
 
 /** Those of documents hold one paragraph each. */

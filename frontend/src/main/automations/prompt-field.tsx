@@ -36,7 +36,7 @@ export function PromptField({ editor, onSubmit }: PromptFieldProps) {
         onSubmit={onSubmit}
         onFilesSelected={addFiles}
         onFileClick={setPreviewed}
-        actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
+        actions={<VoiceInputButton ownerId={editor.promptOwnerId} input={prompt} />}
       />
       {previewed && (
         <PendingFileLightbox

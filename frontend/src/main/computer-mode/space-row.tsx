@@ -49,6 +49,7 @@ const Dot = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 /** Which space this device serves and how it stands; a click offers the ways out. */

@@ -31,3 +31,19 @@ test("goes on from the web page that has the keyboard, of which this page knows 
     expect(document.activeElement?.getAttribute("name")).toBe(name);
   }
 });
+
+test("ends where the user writes, but not at the answer to a dialog", () => {
+  document.body.innerHTML = `
+    <div data-region="tab"><button></button></div>
+    <div role="dialog"><input name="answer"></div>
+    <div data-region="message"><input name="message"></div>`;
+  const [answer, message] = document.querySelectorAll("input");
+  regionWalk.follow(document);
+  regionWalk.step(1);
+  const isWalking = () => document.documentElement.hasAttribute("data-walking");
+  answer?.focus();
+  answer?.dispatchEvent(new Event("input", { bubbles: true }));
+  expect(isWalking()).toBe(true);
+  message?.focus();
+  expect(isWalking()).toBe(false);
+});

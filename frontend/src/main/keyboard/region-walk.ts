@@ -1,3 +1,4 @@
+import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
@@ -7,6 +8,9 @@ const current = '[aria-current="true"], [aria-selected="true"]';
 
 /** Where the keyboard comes to in a region, the best place first. */
 const landings = [current, `${arrowList}, ${arrowList} *, [role=log]`, textFields, "*"];
+
+/** The fields of panels are too: the desktop program draws these in a page of their own. */
+const onTheWay = `[data-region=sidebar], [role=dialog], [${inlineLayerAttribute}]`;
 
 /** A shell and an editor have a use for Tab themselves. */
 const ownTab = "[data-own-keys]:not([data-own-keys=list])";
@@ -93,9 +97,9 @@ class RegionWalk {
       this.remoteRegion = null;
     };
     const stopToWrite = ({ target }: Event) => {
-      // Copying needs a field for a moment, and a chat gets its name on the way.
+      // Copying needs a field for a moment, and a chat gets its name on the way, as a dialog gets its answer.
       const isPlace = target instanceof HTMLElement && target.tabIndex >= 0;
-      if (isPlace && target.matches(textFields) && !target.closest("[data-region=sidebar]")) stop();
+      if (isPlace && target.matches(textFields) && !target.closest(onTheWay)) stop();
     };
     for (const type of ["pointerdown", "input"]) page.addEventListener(type, arrive, true);
     page.addEventListener("pointerdown", stop, true);
@@ -111,6 +115,7 @@ class RegionWalk {
 
   private moveTo(stop: HTMLElement) {
     this.isStepping = true;
+    if (stop.tabIndex < 0) lendFocus(stop);
     stop.focus();
     this.isStepping = false;
   }
@@ -128,9 +133,33 @@ function regionOf(element: Element | null): Element | null {
   return element?.closest("[data-region]") ?? null;
 }
 
-/** Without those of a region within it, as the message box is one of the conversation. */
+/**
+ * Its controls, and texts that show only a part of themselves: the arrow keys scroll what has the keyboard. Without
+ * those of a region within it, as the message box is one of the conversation.
+ */
 function stopsIn(region: Element): HTMLElement[] {
-  return tabStopsIn(region).filter((stop) => regionOf(stop) === region);
+  const controls = new Set<Element>(tabStopsIn(region));
+  return [...region.querySelectorAll<HTMLElement>("*")].filter(
+    (element) => (controls.has(element) || isCutText(element)) && regionOf(element) === region,
+  );
+}
+
+/** One with a control in it is scrolled from there. */
+function isCutText(box: HTMLElement): boolean {
+  const isHigher = box.scrollHeight > box.clientHeight + 1;
+  const isWider = box.scrollWidth > box.clientWidth + 1;
+  if (!isHigher && !isWider) return false;
+  const { overflowX, overflowY } = getComputedStyle(box);
+  const scrolls = /auto|scroll/;
+  if (!(isHigher && scrolls.test(overflowY)) && !(isWider && scrolls.test(overflowX))) return false;
+  const isOwn = box.hasAttribute("tabindex") || box.closest(ownTab);
+  return !isOwn && isReachable(box) && tabStopsIn(box).length === 0;
+}
+
+/** For as long as it has the keyboard: a click into a text takes it from nobody. */
+function lendFocus(text: HTMLElement) {
+  text.tabIndex = -1;
+  text.addEventListener("blur", () => text.removeAttribute("tabindex"), { once: true });
 }
 
 function newestMessageIn(element: Element): Element | undefined {

@@ -3,10 +3,12 @@ import { KeyIcon } from "@phosphor-icons/react/Key";
 import { StarFourIcon } from "@phosphor-icons/react/StarFour";
 import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import styled from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import type { Proposals } from "#shared/runtime/browser/passwords/proposals.ts";
 import { raised } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { Unseen } from "../../components/unseen.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
 import { proposalHeight, proposalsPadding } from "./proposals-size.ts";
 
@@ -97,29 +99,37 @@ export function PasswordProposals(props: PasswordProposalsProps & WidgetContentP
       <Texts>{texts}</Texts>
     </Row>
   );
+  const chosen = matches[selectedIndex];
+  const offer =
+    selectedIndex < 0 && matches.length > 0 ? t`Saved logins` : t`Use suggested password`;
   return (
-    <List ref={list} role="listbox" aria-label={t`Saved logins`}>
-      {matches.map(({ id, name, identifier }, index) =>
-        row(
-          index,
-          id,
-          <KeyIcon size={16} weight="fill" />,
-          <>
-            <span>{name}</span>
-            {identifier && <small>{identifier}</small>}
-          </>,
-        ),
-      )}
-      {suggestedPassword &&
-        row(
-          matches.length,
-          "suggested",
-          <StarFourIcon size={16} weight="fill" />,
-          <>
-            <span>{t`Use suggested password`}</span>
-            <code>{suggestedPassword}</code>
-          </>,
+    <>
+      <List ref={list} role="listbox" aria-label={t`Saved logins`}>
+        {matches.map(({ id, name, identifier }, index) =>
+          row(
+            index,
+            id,
+            <KeyIcon size={16} weight="fill" />,
+            <>
+              <span>{name}</span>
+              {identifier && <small>{identifier}</small>}
+            </>,
+          ),
         )}
-    </List>
+        {suggestedPassword &&
+          row(
+            matches.length,
+            "suggested",
+            <StarFourIcon size={16} weight="fill" />,
+            <>
+              <span>{t`Use suggested password`}</span>
+              <code>{suggestedPassword}</code>
+            </>,
+          )}
+      </List>
+      <Unseen role="status">
+        {chosen ? joinList([chosen.name, chosen.identifier ?? ""].filter(Boolean)) : offer}
+      </Unseen>
+    </>
   );
 }

@@ -6,18 +6,17 @@ import { LockSimpleIcon } from "@phosphor-icons/react/LockSimple";
 import { SlidersHorizontalIcon } from "@phosphor-icons/react/SlidersHorizontal";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
-import { type ReactNode, useId, useRef, useState } from "react";
+import { type ReactNode, useId, useState } from "react";
 import styled from "styled-components";
 import { dateFormat } from "#shared/locale/date-texts.ts";
 import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
 import type { SiteInfoAction, SiteInfoView } from "#shared/runtime/browser/tab/site-info.ts";
 import type { SiteCertificate, SiteInfoRecord } from "#shared/types/browser-engine.ts";
 import { PlainButton } from "../../components/button/button.tsx";
-import { IconButton } from "../../components/button/icon-button.tsx";
+import { PassingButton } from "../../components/button/passing-button.tsx";
 import { SwitchButton, SwitchKnob } from "../../components/form/switches.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import type { PopoverContentProps } from "../panel-content.ts";
 import { PanelNote, PanelTitle } from "./panel-texts.ts";
 
@@ -260,29 +259,19 @@ function CookieSection({ site: { cookieCount, cookieDomains }, send }: SiteSecti
         <Row key={domain}>
           <Domain title={domain}>{domain}</Domain>
           {count}
-          <DeleteButton
-            domain={domain}
+          <PassingButton
+            square
+            next="button"
+            $variant="plain"
+            $size="sm"
+            title={t`Delete cookies for ${domain}`}
             onClick={() => send({ type: "deleteDomainCookies", domain })}
-          />
+          >
+            <TrashIcon size={14} />
+          </PassingButton>
         </Row>
       ))}
     </Section>
-  );
-}
-
-function DeleteButton({ domain, onClick }: { domain: string; onClick(): void }) {
-  const button = useRef<HTMLButtonElement>(null);
-  useFocusNeighbor(button, "button");
-  return (
-    <IconButton
-      ref={button}
-      $variant="plain"
-      $size="sm"
-      title={t`Delete cookies for ${domain}`}
-      onClick={onClick}
-    >
-      <TrashIcon size={14} />
-    </IconButton>
   );
 }
 

@@ -4,6 +4,7 @@ import type { TabIcon } from "#shared/runtime/ground/icons/tab-icon.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { Unseen } from "../../components/unseen.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 import { TabCardIcon } from "./tab-card-icon.tsx";
 
@@ -101,6 +102,7 @@ export function TabSwitcher({ items, onAction }: TabSwitcherProps) {
 
   return (
     <Row role="group">
+      <Unseen role="status">{items.find(({ focused }) => focused)?.title}</Unseen>
       {items.map((item) => (
         <Card
           key={item.tabId}

@@ -3,6 +3,7 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
@@ -143,6 +144,7 @@ function BranchRows(props: BranchListProps) {
         rowHeight={rowHeight}
         keyOf={({ name }) => name}
         currentKey={branches[selectedIdx]?.name ?? null}
+        speechOf={({ name, current }) => (current ? joinList([name, t`current`]) : name)}
         // The field keeps the keyboard.
         onMouseDown={(event) => event.preventDefault()}
       >

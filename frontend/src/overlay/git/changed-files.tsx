@@ -135,6 +135,7 @@ export function ChangedFiles({ view }: { view: ChangedFilesView }) {
       rowHeight={fileRowHeight}
       keyOf={({ path }) => path}
       currentKey={selectedFile}
+      speechOf={({ path, staged }) => (staged ? t`${path}, ticked` : t`${path}, not ticked`)}
       onClick={onClick}
     >
       {({ path, status, staged }) => (

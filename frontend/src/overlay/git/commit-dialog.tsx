@@ -159,7 +159,14 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
   useDialogKeys(frame, { onKey, onEscape });
 
   return (
-    <Frame ref={frame} tabIndex={-1} {...{ [ownEscapeAttribute]: "" }}>
+    <Frame
+      ref={frame}
+      // Else a screen reader would read out all of it, with each file's text.
+      role="group"
+      aria-label={mode === "history" ? t`History` : t`Changes`}
+      tabIndex={-1}
+      {...{ [ownEscapeAttribute]: "" }}
+    >
       <RepositoryBar
         branch={props.branch}
         syncAction={syncAction}

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import type { GitCommit } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { RowList } from "../../components/list/row-list.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
@@ -57,6 +58,9 @@ export function CommitHistory(props: CommitHistoryProps) {
       rowHeight={rowHeight}
       keyOf={({ sha }) => sha}
       currentKey={shown?.sha ?? null}
+      speechOf={({ subject, author, timestamp }) =>
+        joinList([subject, author, formatRelativeTime(timestamp)])
+      }
       onMouseDown={(event) => event.preventDefault()}
     >
       {({ sha, shortSha, author, timestamp, subject }) => (

@@ -3,6 +3,7 @@ import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import styled from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import type { ChangedFile } from "#shared/types/changed-files.ts";
 import { RowList } from "../../components/list/row-list.tsx";
 import { fontSizes } from "../../components/tokens/sizes.ts";
@@ -36,6 +37,7 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
       rowHeight={fileRowHeight}
       keyOf={({ path }) => path}
       currentKey={selectedFile}
+      speechOf={(file) => joinList([file.path, stateLabel(file)])}
     >
       {(file) => (
         <FileRow
@@ -49,14 +51,14 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
             <>
               <ArrowDownIcon size={14} color="var(--text-muted)" />
               <FilePath path={file.path} />
-              <Origin>{t`Theirs`}</Origin>
+              <Origin>{stateLabel(file)}</Origin>
               <FileStatus status={file.status} />
             </>
           ) : (
             <>
               <GitMergeIcon size={14} color="var(--warning)" />
               <FilePath path={file.path} />
-              <ConflictStatus isResolved={file.conflictMarkerCount === 0} />
+              <ConflictStatus file={file} />
             </>
           )}
         </FileRow>
@@ -65,9 +67,14 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
   );
 }
 
-function ConflictStatus({ isResolved }: { isResolved: boolean }) {
-  const label = isResolved ? t`Resolved` : t`Conflicted`;
-  const Icon = isResolved ? CheckIcon : GitMergeIcon;
+function stateLabel({ conflictMarkerCount }: ChangedFile): string {
+  if (conflictMarkerCount === undefined) return t`Theirs`;
+  return conflictMarkerCount === 0 ? t`Resolved` : t`Conflicted`;
+}
+
+function ConflictStatus({ file }: { file: ChangedFile }) {
+  const label = stateLabel(file);
+  const Icon = file.conflictMarkerCount === 0 ? CheckIcon : GitMergeIcon;
   return (
     <Tooltip content={label}>
       <StatusBox role="img" aria-label={label} style={{ color: markColors.dot }}>

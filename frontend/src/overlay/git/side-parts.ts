@@ -3,12 +3,19 @@ import { TextArea } from "../../components/field/text-input.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { fileRowHeight } from "./changed-files.tsx";
 
 export const Side = styled.div`
   display: flex;
   flex-direction: column;
   height: 100%;
+  overflow-y: auto;
   border-right: 1px solid var(--border);
+
+  /* Where a low window has no room for three files, all of this scrolls. */
+  > :is([role="grid"], [role="listbox"]) {
+    min-height: ${3 * fileRowHeight}px;
+  }
 `;
 
 export const Tabs = styled.div.attrs({ role: "tablist" })`

@@ -33,6 +33,16 @@ export const ToastStack = styled.div`
     ${smoothCorners("var(--radius-xl)")}
   }
 
+  /* Beside two buttons the reason has no room. */
+  && [data-sonner-toast][data-type="error"]:has([data-cancel]) {
+    flex-wrap: wrap;
+    justify-content: flex-end;
+
+    [data-content] {
+      flex: 1 0 80%;
+    }
+  }
+
   && [data-sonner-toast][data-styled="true"] [data-close-button] {
     top: 0;
     right: 0;

@@ -119,6 +119,7 @@ const Dot = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: var(--text-muted);
 
   &[data-tone="online"] {

@@ -28,6 +28,7 @@ const Dot = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: currentColor;
 `;
 

@@ -6,6 +6,7 @@ import type { ReactNode } from "react";
 import styled from "styled-components";
 import type { AdblockActivityEntry } from "#shared/runtime/browser/adblock/adblock-store.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
+import { PassingButton } from "../../components/button/passing-button.tsx";
 import { Card, PlainCardRow } from "../../components/page/card.ts";
 import { InfoCallout } from "../../components/page/info.tsx";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
@@ -47,7 +48,7 @@ export const AdblockList = observer(function AdblockList() {
   const toggle = (hostname: string) => () => adblock.toggleAllowlist(hostname);
   const allowed = sortedAllowlist.length;
   return (
-    <Page aria-label={t`Ad blocker`}>
+    <Page aria-label={t`Ad blocker`} data-allow-shell-tab-focus="true">
       <header>
         <TitleRow>
           <PageTitle>{t`Ad blocker`}</PageTitle>
@@ -58,9 +59,9 @@ export const AdblockList = observer(function AdblockList() {
             {enabled ? t`Turn off` : t`Turn on`}
           </OutlineButton>
           {totalActivitySites > 0 && (
-            <OutlineButton
+            <PassingButton
               onClick={() => adblock.clearActivity()}
-            >{t`Clear activity`}</OutlineButton>
+            >{t`Clear activity`}</PassingButton>
           )}
         </TitleRow>
         <PageDescription>
@@ -119,7 +120,9 @@ function HostRow({ name, detail, action, onAction }: HostRowProps) {
         <ListRowTitle>{name}</ListRowTitle>
         {detail && <ListRowSubtitle>{detail}</ListRowSubtitle>}
       </ListRowText>
-      <OutlineButton onClick={onAction}>{action}</OutlineButton>
+      <PassingButton next="button" onClick={onAction}>
+        {action}
+      </PassingButton>
     </Row>
   );
 }

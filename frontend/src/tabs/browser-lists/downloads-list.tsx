@@ -10,9 +10,11 @@ import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-
 import type { BrowserDownloadsStore } from "#shared/runtime/browser/downloads/downloads-store.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { PassingButton } from "../../components/button/passing-button.tsx";
 import { ListRowText } from "../../components/page/list-row.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import { runtime } from "../../runtime.ts";
 import { SaveToSpace } from "../browser/toolbar/save-to-space.tsx";
 import { GroupedRows } from "./grouped-rows.tsx";
@@ -99,7 +101,7 @@ const DownloadsPage = observer(function DownloadsPage({ tabId, downloads }: Down
         {t`Open downloads folder`}
       </OutlineButton>
       {hasCompleted && (
-        <OutlineButton onClick={() => void clearCompleted()}>{t`Clear completed`}</OutlineButton>
+        <PassingButton onClick={() => void clearCompleted()}>{t`Clear completed`}</PassingButton>
       )}
     </>
   );
@@ -171,6 +173,9 @@ function DownloadButtons({ download, store, onPlace }: DownloadRowProps) {
   const isHere = state === "completed" && isLocalComputer;
   const isRunning = state === "in_progress";
   const endLabel = isRunning ? t`Cancel` : t`Remove from download history`;
+  const endButton = useRef<HTMLButtonElement>(null);
+  // Of all buttons of a row, it alone has no text.
+  useFocusNeighbor(endButton, "button[aria-label]");
   const end = () => (isRunning ? store.cancelDownload(id) : store.handleRemoveDownload(id));
   return (
     <RowButtons>
@@ -195,7 +200,13 @@ function DownloadButtons({ download, store, onPlace }: DownloadRowProps) {
         </Tooltip>
       )}
       <Tooltip content={endLabel}>
-        <IconButton $variant="plain" $size="sm" aria-label={endLabel} onClick={() => void end()}>
+        <IconButton
+          ref={endButton}
+          $variant="plain"
+          $size="sm"
+          aria-label={endLabel}
+          onClick={() => void end()}
+        >
           <XIcon size={14} />
         </IconButton>
       </Tooltip>

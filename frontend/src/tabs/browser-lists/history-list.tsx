@@ -6,7 +6,8 @@ import styled from "styled-components";
 import type { BrowserHistoryStore } from "#shared/runtime/browser/history/browser-history-store.ts";
 import type { HistoryRow } from "#shared/runtime/browser/history/visited-pages.ts";
 import { linkHostname } from "#shared/url/web-address.ts";
-import { DangerButton, OutlineButton } from "../../components/button/button.tsx";
+import { OutlineButton } from "../../components/button/button.tsx";
+import { PassingButton } from "../../components/button/passing-button.tsx";
 import { Favicon } from "../../components/icon/favicon.tsx";
 import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
@@ -19,6 +20,7 @@ import {
 } from "../../components/shortcut/selection-shortcuts.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
+import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import { runtime } from "../../runtime.ts";
 import { GroupedRows } from "./grouped-rows.tsx";
 import { ClearHistoryMenu, visitedPageItems } from "./history-menus.tsx";
@@ -78,7 +80,9 @@ const HistoryButtons = observer(function HistoryButtons() {
         </OutlineButton>
       )}
       {selectedCount > 0 ? (
-        <DangerButton onClick={() => void history.handleDeleteSelected()}>{t`Delete`}</DangerButton>
+        <PassingButton $variant="danger" onClick={() => void history.handleDeleteSelected()}>
+          {t`Delete`}
+        </PassingButton>
       ) : (
         <ClearHistoryMenu onClear={(range) => history.handleClearHistory(range)} />
       )}
@@ -134,6 +138,8 @@ const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
   const reach = () => setReached(true);
   const isSelected = selection.isSelected(id);
   const title = page.title || linkHostname(url) || url;
+  const options = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(options, "button");
   return (
     <HistoryRowFrame
       className={rowActionsHostClass}
@@ -160,7 +166,7 @@ const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
       </Tooltip>
       <RowButtons style={{ minWidth: menuButtonWidth }}>
         {isReached && (
-          <OptionsMenu $variant="plain" label={t`Options for ${title}`} width={190}>
+          <OptionsMenu ref={options} $variant="plain" label={t`Options for ${title}`} width={190}>
             {visitedPageItems((action) => void history.handleRowAction(action, page))}
           </OptionsMenu>
         )}

@@ -93,7 +93,7 @@ export const ListPage = observer(function ListPage(props: ListPageProps) {
   useShortcut("Escape", dropSearch, searchKey, [isActive, query, selection]);
 
   return (
-    <Page aria-label={title}>
+    <Page aria-label={title} data-allow-shell-tab-focus="true">
       <Top>
         <TitleRow>
           <PageTitle>{title}</PageTitle>

@@ -21,6 +21,7 @@ import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
+import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import { runtime } from "../../runtime.ts";
 
 const Page = styled.div`
@@ -150,7 +151,7 @@ export const SkillsPage = observer(function SkillsPage({ skills, isActive }: Ski
   useShortcut("/", focusSearch, { name: t`Focus search` }, [isActive]);
 
   return (
-    <Page>
+    <Page data-allow-shell-tab-focus="true">
       <PageHeader>
         <PageTitle>{t`Skills`}</PageTitle>
         <PageDescription>{t`Installed skills that extend your AI's capabilities.`}</PageDescription>
@@ -190,24 +191,35 @@ const SkillCards = observer(function SkillCards({ skills }: { skills: ListedSkil
     );
   }
 
-  const menu = [{ type: "item", id: "delete", label: t`Delete` }] as const;
   return (
     <Grid>
       {skills.filteredSkills.map((skill) => (
-        <ContextMenuTrigger
-          key={skill.id}
-          items={menu}
-          onSelect={() => skills.deleteSkill(skill.id)}
-        >
-          <SkillCard as="button" onClick={() => skills.openSkill(skill)}>
-            <CardIcon>
-              <BrainIcon size={18} weight="fill" />
-            </CardIcon>
-            <Name>{skill.name}</Name>
-            <Description>{skill.description}</Description>
-          </SkillCard>
-        </ContextMenuTrigger>
+        <ListedSkill key={skill.id} skill={skill} skills={skills} />
       ))}
     </Grid>
   );
 });
+
+interface ListedSkillProps {
+  skill: ListedSkills["filteredSkills"][number];
+  skills: ListedSkills;
+}
+
+function ListedSkill({ skill, skills }: ListedSkillProps) {
+  const card = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(card);
+  return (
+    <ContextMenuTrigger
+      items={[{ type: "item", id: "delete", label: t`Delete` }]}
+      onSelect={() => skills.deleteSkill(skill.id)}
+    >
+      <SkillCard as="button" ref={card} onClick={() => skills.openSkill(skill)}>
+        <CardIcon>
+          <BrainIcon size={18} weight="fill" />
+        </CardIcon>
+        <Name>{skill.name}</Name>
+        <Description>{skill.description}</Description>
+      </SkillCard>
+    </ContextMenuTrigger>
+  );
+}

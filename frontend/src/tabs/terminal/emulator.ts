@@ -1,6 +1,5 @@
 import { CanvasAddon } from "@xterm/addon-canvas";
 import { FitAddon } from "@xterm/addon-fit";
-import { SearchAddon } from "@xterm/addon-search";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalAddon, Terminal } from "@xterm/xterm";
@@ -20,6 +19,7 @@ import { runtime } from "../../runtime.ts";
 import { blinkCursor, cursorStyle } from "./cursor-blink.ts";
 import { DrawingQueue } from "./drawing-queue.ts";
 import { timeNextFrame } from "./frame-time.ts";
+import { LineSearch } from "./line-search.ts";
 import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.ts";
 
 const maxHighlights = 1000;
@@ -45,7 +45,7 @@ document.adoptedStyleSheets.push(sheet);
 export class Emulator implements TerminalScreen {
   readonly terminal: Terminal;
   private readonly fitting = new FitAddon();
-  private readonly search = new SearchAddon({ highlightLimit: maxHighlights });
+  private readonly search = new LineSearch({ highlightLimit: maxHighlights });
   private renderer: ITerminalAddon | null = null;
   private isShown = true;
   /** What there was room for when it was measured last; null before that. */

@@ -88,6 +88,7 @@ const Dot = styled.span`
   width: 8px;
   height: 8px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 const Danger = styled.div`

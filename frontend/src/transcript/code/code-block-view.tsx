@@ -32,8 +32,13 @@ const Code = styled.pre`
   .diff-del,
   .diff-ctx {
     display: block;
+    padding-left: 10px;
+  }
+
+  .diff-add,
+  .diff-del {
     padding-left: 8px;
-    border-left: 2px solid transparent;
+    border-left: 2px solid;
   }
 
   .diff-add {
@@ -58,6 +63,7 @@ const HiddenLines = styled.span`
 `;
 
 const lineClasses = { added: "diff-add", removed: "diff-del", context: "diff-ctx" };
+const diffRoles = { added: "insertion", removed: "deletion", context: undefined };
 
 export interface CodeBlockViewProps {
   code: string;
@@ -90,7 +96,7 @@ export const CodeBlockView = observer(function CodeBlockView(props: CodeBlockVie
     );
   }
   return (
-    <Code>
+    <Code role={diffRoles[diffMode ?? "context"]}>
       {drawLines(highlightCode(code, language), lineClasses[diffMode ?? "context"], marks)}
     </Code>
   );
@@ -101,7 +107,7 @@ function drawDiffLine(line: DiffLine, index: number, language: string | undefine
   if (type === "collapsed")
     return <HiddenLines key={index}>{t`${hiddenCount} hidden lines`}</HiddenLines>;
   return (
-    <span key={index} className={lineClasses[type]}>
+    <span key={index} className={lineClasses[type]} role={diffRoles[type]}>
       {drawRuns(highlightCode(text, language))}
       {"\n"}
     </span>

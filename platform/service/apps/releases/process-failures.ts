@@ -1,11 +1,11 @@
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { previewOf } from "#shared/sync/text-previews.ts";
 import type { AppProcessRun, AppRuntimeError } from "#shared/types/app-preview.ts";
 import { isTurnOpen, type JsonRecord, type StoredTextContent } from "#shared/types/chat.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import type { ChatRows } from "../../conversation/rows/chat-rows.ts";
 import { ensureMainThread } from "../../conversation/rows/main-thread.ts";
-import { previewOf } from "../../conversation/rows/previews.ts";
 import type { OwnedThread } from "../../conversation/rows/thread-rows.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -13,6 +13,9 @@ import { schedulesOf } from "../app-config.ts";
 
 /** What the context of a notice says of itself. */
 const processFailed = "process.failed";
+
+/** In SQL, of a segment `s`: an agent that looks into conversations finds no notice, which may have a stranger's words. */
+export const isNoFailure = `s.content ->> '$.context.event' IS NOT '${processFailed}'`;
 
 /** A process that crashes again and again is told of once in this time, and one that fails when it is called. */
 const quietMs = 86_400_000;

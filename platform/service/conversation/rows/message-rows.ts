@@ -13,6 +13,7 @@ import { asSeen } from "../../ai-safety/in-plain-sight.ts";
 import { scriptsModel } from "../../models/played-models.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
+import { postingAutomation } from "../../sync/synced-tables.ts";
 import { fileRefs, seenMessages } from "../routes/requests.ts";
 import type { OwnedThread } from "./thread-rows.ts";
 
@@ -58,14 +59,19 @@ const chosenEffort = z.object({ effort: z.string().nullish() });
 const writtenConfig = z.object({
   seenMessages: seenMessages.optional().catch(undefined),
   automation: z
-    .object({ id: z.string(), name: z.string(), dueAt: z.number() })
+    .object({
+      id: z.string(),
+      name: z.string(),
+      dueAt: z.number(),
+      isQuiet: z.boolean().optional(),
+    })
     .optional()
     .catch(undefined),
 });
 const textContent = z.object({ text: z.string() });
 
-/** For a message. Clients write the column, so it may hold anything. */
-const isOwnWord = `CASE WHEN json_valid(config) THEN json_type(config, '$.automation') END IS NULL`;
+/** For a message. */
+const isOwnWord = `${postingAutomation} IS NULL`;
 
 export function noSuchMessage(): Refusal {
   return new Refusal(404, "There is no such message.");

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { previewOf, titleOf } from "#shared/sync/text-previews.ts";
 import {
   DEFAULT_THREAD_TITLE,
   type MessageRole,
@@ -8,7 +9,6 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { mayBegin } from "../../sync/derived-ids.ts";
 import { pickColumns } from "../../sync/synced-rows.ts";
-import { previewOf, titleOf } from "./previews.ts";
 import { assignSidebarSlots } from "./sidebar-slots.ts";
 
 /** A thread, and whose it is. */

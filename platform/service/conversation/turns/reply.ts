@@ -76,6 +76,14 @@ export class Reply {
     return this.segments.some((one) => one.type === "tool_call" && grantsOf(one).includes(grant));
   }
 
+  get lastText(): string | undefined {
+    return this.segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1);
+  }
+
+  hasCalled(name: string): boolean {
+    return this.segments.some((one) => one.type === "tool_call" && one.content.name === name);
+  }
+
   /** The pages that its calls have read. */
   get links(): PageLink[] {
     const links = this.segments.flatMap((segment) => {

@@ -1,4 +1,5 @@
 import type { ThreadStatus, TurnFailure, TurnOutcome } from "#shared/types/chat.ts";
+import type { RunNotes } from "../../automations/run-notes.ts";
 import type { Database } from "../../database.ts";
 import type { StepSource } from "../agent/step-source.ts";
 import type { Step } from "../agent/steps.ts";
@@ -42,6 +43,7 @@ export class TurnRecorder {
     private readonly rows: ChatRows,
     private readonly ledger: TurnLedger,
     private readonly timers: Timers,
+    private readonly automations: RunNotes,
   ) {}
 
   /** Calls back when the agent has answered, or asks, before that is saved. The answer ends it. */
@@ -70,7 +72,9 @@ export class TurnRecorder {
       this.ledger.setProgress(message.id, progress);
       messages.markSeen(message.id);
       threads.startRun(message.threadId);
-      threads.noteLastMessage(message.threadId, "user", gistOf(message));
+      if (!message.automation?.isQuiet) {
+        threads.noteLastMessage(message.threadId, "user", gistOf(message));
+      }
     });
     this.timers.after(titleAfterMs, () => threads.giveTitle(message.threadId, gistOf(message)));
   }
@@ -103,15 +107,16 @@ export class TurnRecorder {
     const { replies, threads } = this.rows;
     const { threadId } = message;
     const { state, status } = afterRun[end.outcome ?? "asking"];
-    const lastText = reply.segments.findLast((segment) => segment.type === "text");
     this.database.transaction(() => {
       steps.save();
       this.ledger.setState(message.id, state);
       this.ledger.setProgress(message.id, progress);
       replies.save(message, reply, progress.startedAt, end.outcome);
       threads.update(threadId, { status, error_text: end.error?.text ?? null });
-      if (lastText?.type === "text") {
-        threads.noteLastMessage(threadId, "assistant", lastText.content.text);
+      for (const listener of this.listeners) listener(message, end, reply);
+      // By now it is known whether an automation tries again.
+      if (this.isNews(message, end, reply)) {
+        threads.noteLastMessage(threadId, "assistant", reply.lastText ?? "");
       }
       const played = steps.played.flatMap((step) => (step.kind === "links" ? step.links : []));
       const links = [...reply.links, ...played];
@@ -122,7 +127,6 @@ export class TurnRecorder {
         for (const step of steps.played) this.writeBehindTurn(message, step);
       }
       this.settleIntent(threadId);
-      for (const listener of this.listeners) listener(message, end, reply);
     });
   }
 
@@ -134,6 +138,15 @@ export class TurnRecorder {
     } else if (!has("expected") && this.rows.threads.wantsTurn(threadId)) {
       this.rows.threads.update(threadId, { desired_stream: "stopped" });
     }
+  }
+
+  /** Whether the end of a run marks its thread, for a user who has gone on to another one. */
+  private isNews(message: UserMessage, { error, outcome }: RunEnd, reply: Reply): boolean {
+    const { automation, id, isNotice } = message;
+    if (!outcome) return true;
+    if (error) return !this.automations.isTriedAgain(id);
+    if (automation?.isQuiet) return reply.hasCalled("notify");
+    return reply.lastText !== undefined || (outcome === "completed" && !isNotice);
   }
 
   private saveDraft({ message, reply, progress, steps }: RecordedTurn) {

@@ -1,3 +1,5 @@
+import { t } from "@lingui/core/macro";
+import { joinList } from "../../../locale/lists.ts";
 import { parseUrl } from "../../../url/own-addresses.ts";
 
 const iconKinds = {
@@ -49,6 +51,12 @@ export function suggestionNavigateUrl({ primary }: OmniboxSuggestion): string | 
 export function suggestionSubtitle(suggestion: OmniboxSuggestion): string {
   const url = suggestionIconKind(suggestion) === "site" && suggestionNavigateUrl(suggestion);
   return suggestion.subtitle ?? (url ? compactUrl(url) : "");
+}
+
+/** What a screen reader says of it while it is the one that Enter takes. */
+export function suggestionSpeech(suggestion: OmniboxSuggestion): string {
+  const subtitle = suggestion.kind === "search" ? t`Search` : suggestionSubtitle(suggestion);
+  return joinList([suggestion.label, subtitle].filter(Boolean));
 }
 
 export function suggestionKey({ primary }: OmniboxSuggestion): string {

@@ -126,6 +126,12 @@ test("where the network swallows https, what was given loads after a moment, and
   expect(addresses).toEqual(tried);
   fail("https://hotel.test/");
   expect(addresses).toEqual(tried);
+
+  // The site was only slow, and its firewall lets nothing through but https.
+  addresses.length = 0;
+  await browser.navigateView(tabId, "http://hotel.test/");
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(addresses).toEqual(tried);
   vi.useRealTimers();
 });
 

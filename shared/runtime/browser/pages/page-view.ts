@@ -12,8 +12,11 @@ import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
 import type { WebPage } from "./web-page.ts";
 
-/** A site that answers at all has mostly done so by then. Chromium waits for two minutes. */
-const httpsMs = 5000;
+/**
+ * A site that answers at all has mostly done so by then. Chromium waits for two minutes. The address as it was given may
+ * lead to the same slow https, which is not to begin anew each time.
+ */
+const answerMs = { https: 5000, given: 15_000 };
 
 /**
  * A page in the engine, which lies above this page. It belongs to its tab, not to what draws the tab: it goes on while
@@ -32,7 +35,7 @@ export class PageView {
   private isClosed = false;
   private isDiscarded = false;
   private bounds = "";
-  private httpsTimer: ReturnType<typeof setTimeout> | undefined;
+  private answerTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(
     readonly browserTabId: string,
@@ -89,7 +92,7 @@ export class PageView {
   navigate(url: string) {
     const { page } = this;
     page.beginLoading();
-    this.awaitHttps();
+    this.awaitAnswer();
     this.arrival = Promise.resolve(true);
     if (!page.isLive) return void this.openAt(url);
     const input = { url, waitUntil: "commit" };
@@ -98,7 +101,7 @@ export class PageView {
       async () => {
         if (this.arrival !== arrival) return false;
         // The user may have gone on in the page that still shows.
-        this.stopAwaitingHttps();
+        this.stopAwaitingAnswer();
         await this.askWhetherLoading("lifecycle.status");
         return false;
       },
@@ -112,8 +115,7 @@ export class PageView {
    */
   loadAsGiven() {
     const { given, navigationGeneration } = this.page;
-    if (given?.generation !== navigationGeneration - 1) return;
-    this.navigate(given.isHttpsSlow ? upgradeToHttps(given.url) : new URL(given.url).href);
+    if (given?.generation === navigationGeneration - 1) this.swapAddress(given);
   }
 
   /** The network is back. What a form has led to would send that again, and waits for the user. */
@@ -162,27 +164,37 @@ export class PageView {
     return this.line.run(operation, { browserTabId, place, generation }, input);
   }
 
-  /** A network that wants a sign-in first may swallow https without a word. */
-  private awaitHttps() {
-    const { page } = this;
-    const { given } = page;
-    this.stopAwaitingHttps();
-    if (!given || given.isHttpsSlow) return;
-    const timer = setTimeout(async () => {
-      // The user may be signing in to a proxy.
-      const question = await this.run("host.question").catch(() => null);
-      const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
-      if (this.httpsTimer !== timer || !isStillAwaited || this.isClosed) return;
-      if (question) return this.awaitHttps();
-      given.isHttpsSlow = true;
-      this.navigate(new URL(given.url).href);
-    }, httpsMs);
-    this.httpsTimer = timer;
+  private swapAddress(given: NonNullable<WebPage["given"]>) {
+    const isHttpsNext = given.swaps++ % 2 === 1;
+    this.navigate(isHttpsNext ? upgradeToHttps(given.url) : new URL(given.url).href);
   }
 
-  private stopAwaitingHttps() {
-    clearTimeout(this.httpsTimer);
-    this.httpsTimer = undefined;
+  /**
+   * A network that wants a sign-in first may swallow https without a word, and the firewall of a slow site all but that.
+   * So https has the last turn, and all the time that it needs.
+   */
+  private awaitAnswer() {
+    const { page } = this;
+    const { given } = page;
+    this.stopAwaitingAnswer();
+    if (!given || given.swaps > 1) return;
+    const timer = setTimeout(
+      async () => {
+        // The user may be signing in to a proxy.
+        const question = await this.run("host.question").catch(() => null);
+        const isStillAwaited = page.isLoading && page.navigationGeneration === given.generation;
+        if (this.answerTimer !== timer || !isStillAwaited || this.isClosed) return;
+        if (question) return this.awaitAnswer();
+        this.swapAddress(given);
+      },
+      answerMs[given.swaps === 0 ? "https" : "given"],
+    );
+    this.answerTimer = timer;
+  }
+
+  private stopAwaitingAnswer() {
+    clearTimeout(this.answerTimer);
+    this.answerTimer = undefined;
   }
 
   /** No event tells of a load that has not begun, as for an address that no page can have. */
@@ -218,7 +230,7 @@ export class PageView {
       this.place = place;
       const { url, history } = page;
       this.adopt(await this.line.create(browserTabId, place, { url: url || blankPage, history }));
-      this.awaitHttps();
+      this.awaitAnswer();
     } catch (error) {
       this.creation = null;
       page.fail({

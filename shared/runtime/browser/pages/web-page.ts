@@ -36,8 +36,11 @@ export class WebPage {
   isFilled = false;
   /** Neither the user nor the program has led it to its address. */
   isByItself = false;
-  /** What the program has made https of, and which navigation was the last before that. */
-  given: { url: string; generation: number; isHttpsSlow?: boolean } | null = null;
+  /**
+   * What the program has made https of, and which navigation was the last before that. `swaps` counts how often the two
+   * addresses have taken each other's place since.
+   */
+  given: { url: string; generation: number; swaps: number } | null = null;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;
@@ -60,7 +63,7 @@ export class WebPage {
   take(address: string): string {
     const url = upgradeToHttps(address);
     const isGiven = url === address.trim();
-    this.given = isGiven ? null : { url: address, generation: this.navigationGeneration };
+    this.given = isGiven ? null : { url: address, generation: this.navigationGeneration, swaps: 0 };
     return url;
   }
 

@@ -3,6 +3,8 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import { parseRecord } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { MicrophoneAudioStore } from "../../conversation/dictation/microphone-audio-store.ts";
+import { fakeMicrophone } from "../../conversation/dictation/testing.ts";
 import type { AutomationEditor } from "./automation-editor.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
 
@@ -319,4 +321,35 @@ test.each<[string, (editor: AutomationEditor) => void]>([
     problem,
   ]);
   expect(page.automations.rows).toEqual([]);
+});
+
+test("a dictation whose text comes after the save is for that automation alone", async () => {
+  const { editor, page, panel } = await startEditor();
+  const audio = new MicrophoneAudioStore(page, async () => fakeMicrophone());
+  const kept: string[] = [];
+  page.files.keepLocalFile = async (id) => kept.push(id) > 0;
+  page.files.listLocalFileIds = async () => kept;
+  page.files.loadLocalFile = async () => "data:,hum";
+  Object.assign(page, { audio, scheduleFrame() {} });
+  const answers: ((response: Response) => void)[] = [];
+  vi.spyOn(page.api, "fetch").mockImplementation(
+    () => new Promise((answer) => answers.push(answer)),
+  );
+
+  editor.openNew();
+  fill(editor);
+  await audio.start(editor.promptOwnerId);
+  audio.stop();
+  await until(() => answers.length === 1);
+  expect(await editor.submit()).toBe(true);
+  editor.openNew();
+  answers[0]?.(Response.json({ text: "to all" }));
+  await until(() => !audio.isTranscribing);
+  expect(editor.prompt.text).toBe("");
+
+  await until(() => panel.rowsById.size === 1);
+  for (const row of panel.rowsById.values()) editor.openEdit(row);
+  await until(() => answers.length === 2);
+  answers[1]?.(Response.json({ text: "to all" }));
+  await until(() => editor.prompt.text === "Say hello to all");
 });

@@ -45,6 +45,8 @@ export class AutomationEditor {
   @observable accessor agentId: string | null = null;
   readonly schedule = new ScheduleBuilder();
   readonly prompt = new ComposerInput();
+  /** Whose dictations are those for the prompt of any form. */
+  readonly promptOwnerId = "automation-prompt";
   readonly attachments: AttachmentTracker;
 
   @observable accessor isOpen = false;
@@ -192,6 +194,7 @@ export class AutomationEditor {
   discardChanges() {
     this.leave();
     this.drafts.remove(this.draftId);
+    this.runtime.audio.forgetDraft(dictationsFor(this.draftId));
   }
 
   /** False when nothing was saved; `problem` says why. */
@@ -233,6 +236,7 @@ export class AutomationEditor {
     const { agent_id, ...draft } = drafts.get(draftId) ?? {};
     // A new automation is for the agent that it is opened for.
     this.show(stored, editingId && agent_id !== undefined ? { ...draft, agent_id } : draft);
+    this.runtime.audio.openDraft(this.promptOwnerId, dictationsFor(draftId), this.prompt);
     this.isOpen = true;
     this.openDisposers.add(
       reaction(
@@ -303,6 +307,7 @@ export class AutomationEditor {
   /** What was typed stays among the drafts. */
   @action private leave() {
     this.openDisposers.dispose();
+    this.runtime.audio.closeDraft(this.promptOwnerId);
     this.isOpen = false;
     this.isDiscardAsked = false;
   }
@@ -386,10 +391,11 @@ export class AutomationEditor {
 
   /** Answers why nothing was written. */
   private async write(): Promise<string | null> {
-    const { basis, editingId, runtime } = this;
+    const { basis, draftId, editingId, runtime } = this;
     if (editingId) return this.update(editingId);
+    const id = crypto.randomUUID();
     await insertSyncedRow(runtime, "automations", {
-      id: crypto.randomUUID(),
+      id,
       space_id: runtime.space.currentSpaceId,
       user_id: runtime.session.user?.id ?? null,
       ...basis.fields,
@@ -402,6 +408,8 @@ export class AutomationEditor {
       last_run_at: null,
       last_error: null,
     });
+    // What still has no text was said for this one, and not for the next new one.
+    runtime.audio.renameDraft(dictationsFor(draftId), dictationsFor(id));
     return null;
   }
 
@@ -421,4 +429,9 @@ export class AutomationEditor {
     });
     return t`This automation was deleted. You can create it again.`;
   }
+}
+
+/** The name under which the dictations for the prompt of a form are kept. */
+function dictationsFor(draftId: string): string {
+  return `automation:${draftId}`;
 }

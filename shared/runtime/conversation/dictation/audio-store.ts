@@ -1,38 +1,25 @@
 import { t } from "@lingui/core/macro";
-import { action, observable, observableRef, runInAction } from "mobx";
+import { action, observable, observableRef } from "mobx";
 import { isNetworkError } from "../../../http/network-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readJsonResponse } from "../../ground/api/responses.ts";
+import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { KeptRecordings } from "./kept-recordings.ts";
+import {
+  boxOf,
+  type Dictation,
+  type TranscriptTarget,
+  type Utterance,
+  Utterances,
+} from "./utterances.ts";
 
-/** Where the text of an owner's dictation goes. */
-export interface TranscriptTarget {
-  /** The text is appended to it. */
-  input?: { text: string; setText(text: string): void };
-  /** Gets the text where there is no input. */
-  onTranscript?(text: string): void;
-  onSubmit?(): void;
-  /** What the talk is about, which helps the service with names. */
-  getTranscriptionPrompt?(): string | null | undefined;
-}
-
-/** One recording, from the press of its button to its text. */
-export interface Dictation {
-  ownerId: string | null;
-  /** The owner's target at the start, for when its view has gone by the time the text comes. */
-  target?: TranscriptTarget;
-  /** The name of the stored draft that the text belongs to, if there is one. */
-  draft?: string;
-  /** Under which its sound is kept for that. */
-  recordingId?: string;
-}
-
-/** A dictation without a text, told where it was for. */
+/** All that was said for a box and could not be written down. */
 export interface FailedDictation {
   message: string;
   tryAgain(): void;
+  discard(): void;
 }
 
 /** The service has no model that listens. */
@@ -40,8 +27,6 @@ class UnheardError extends Error {}
 
 /** The state of the page's dictation, the "Voice input", and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
-  /** Long enough to get back to it. What has no box to get back to is offered until the user has decided. */
-  static readonly retryOfferMs = 30_000;
   /** The first question about a permission takes a third as long as the start of all stores. */
   static readonly warmAfterMs = 3_000;
 
@@ -57,16 +42,16 @@ export class AudioStore implements RuntimeModule {
   /** Gets a text whose owner has no target. */
   onTranscript: ((text: string) => void) | null = null;
 
-  /** The next recording need not wait for the text of the last one. */
-  private readonly transcribing = observable.set<Dictation>([], { deep: false });
-  /** By the input that was to get the text, until the next one for it, or a press on "Dismiss". */
-  private readonly failures = observable.map<object, FailedDictation>(undefined, { deep: false });
-  /** The toasts that offer to try again. */
-  private readonly offers = new Set<string>();
-  private readonly transcriptTargets = new Map<string, TranscriptTarget>();
+  private readonly said = new Utterances();
+  /** The toasts about failures, by their box, and those with an "Undo", by their own id. */
+  private readonly offers = new Map<string | null, string>();
+  private readonly transcriptTargets = observable.map<string, TranscriptTarget>(
+    {},
+    { deep: false },
+  );
   private readonly submitAfterTranscript = new Set<string>();
   /** The name under which an owner's text is stored. */
-  private readonly drafts = new Map<string, string>();
+  private readonly drafts = observable.map<string, string>();
   protected readonly recordings: KeptRecordings;
   private warmUp: Promise<void> | null = null;
   private warmTimer?: ReturnType<typeof setTimeout>;
@@ -88,7 +73,7 @@ export class AudioStore implements RuntimeModule {
   }
 
   get isTranscribing(): boolean {
-    return this.transcribing.size > 0;
+    return this.said.all.some((utterance) => this.said.isAwaited(utterance));
   }
 
   get isRecordingSessionVisible(): boolean {
@@ -100,15 +85,19 @@ export class AudioStore implements RuntimeModule {
   }
 
   isTranscribingFor(ownerId: string): boolean {
-    return [...this.transcribing].some((dictation) => dictation.ownerId === ownerId);
+    return this.said.all.some(
+      (utterance) =>
+        utterance.ownerId === ownerId &&
+        this.said.isAwaited(utterance) &&
+        this.isDraftOpen(utterance),
+    );
   }
 
   failureFor(input: object): FailedDictation | undefined {
-    return this.failures.get(input);
-  }
-
-  @action dismissFailure(input: object) {
-    this.failures.delete(input);
+    const utterance = this.said.all.find(
+      (one) => this.targetFor(one)?.input === input && this.isDraftOpen(one),
+    );
+    return utterance && this.failureIn(boxOf(utterance));
   }
 
   /** @param _target for an owner without a registered one. */
@@ -132,12 +121,14 @@ export class AudioStore implements RuntimeModule {
     return this.warmUp;
   }
 
-  registerTranscriptTarget(ownerId: string, target: TranscriptTarget): Disposer {
+  @action registerTranscriptTarget(ownerId: string, target: TranscriptTarget): Disposer {
     this.transcriptTargets.set(ownerId, target);
-    return () => {
+    // The box tells of its failure itself.
+    if (target.input) this.withdrawOffer(this.draftOf(ownerId) ?? ownerId);
+    return action(() => {
       if (this.transcriptTargets.get(ownerId) === target) this.transcriptTargets.delete(ownerId);
       this.submitAfterTranscript.delete(ownerId);
-    };
+    });
   }
 
   /** For an owner whose input is replaced while a text is still to come. */
@@ -148,13 +139,40 @@ export class AudioStore implements RuntimeModule {
     }
   }
 
-  /** Keeps what is said for a draft, and has transcribed what an earlier page has left. */
-  openDraft(ownerId: string, draft: string, input: NonNullable<TranscriptTarget["input"]>) {
+  /** Keeps what is said for a draft, and has transcribed what has no text yet, also from earlier pages. */
+  @action openDraft(ownerId: string, draft: string, input: NonNullable<TranscriptTarget["input"]>) {
+    this.closeDraft(ownerId);
     this.drafts.set(ownerId, draft);
-    this.redirectDictations(ownerId, input);
-    for (const recordingId of this.recordings.idsOf(draft)) {
-      const dictation = { ownerId, target: { input }, draft, recordingId };
-      void this.transcribe(dictation, this.recordings.read(recordingId));
+    const known = this.dictations().filter((dictation) => dictation.draft === draft);
+    for (const dictation of known) {
+      Object.assign(dictation, { ownerId, target: { ...dictation.target, input } });
+    }
+    this.tryAgain(draft);
+    for (const kept of this.recordings.keptFor(draft)) {
+      if (known.some(({ recordingId }) => recordingId === kept.recordingId)) continue;
+      const sound = this.recordings.read(kept.recordingId);
+      void this.transcribe({ ...kept, ownerId, target: { input }, sound });
+    }
+  }
+
+  /** What was said for it waits until it is opened again. */
+  @action closeDraft(ownerId: string) {
+    this.withdrawOffer(this.draftOf(ownerId) ?? ownerId);
+    this.drafts.delete(ownerId);
+  }
+
+  /** For one whose box goes on under another name. */
+  @action renameDraft(draft: string, name: string) {
+    for (const dictation of this.dictations())
+      if (dictation.draft === draft) dictation.draft = name;
+    this.recordings.rename(draft, name);
+  }
+
+  /** For a draft that the user has given up. */
+  forgetDraft(draft: string) {
+    for (const utterance of this.said.of(draft)) this.said.take(utterance);
+    for (const { recordingId } of this.recordings.keptFor(draft)) {
+      void this.recordings.remove(recordingId);
     }
   }
 
@@ -187,18 +205,16 @@ export class AudioStore implements RuntimeModule {
     this.activeOwnerId = null;
     this.error = null;
     this.levels = [];
-    this.failures.clear();
-    this.transcribing.clear();
+    this.said.clear();
     // The next user has not said it.
-    for (const toast of this.offers) this.runtime.toast.dismiss(toast);
-    this.offers.clear();
+    for (const key of this.offers.keys()) this.withdrawOffer(key);
   }
 
   protected async warmPlatform(): Promise<void> {}
 
   /** Dictations whose text has not come yet. */
   protected dictations(): Dictation[] {
-    return [...this.transcribing];
+    return this.said.all;
   }
 
   /** The name of the stored draft that an owner's text belongs to. */
@@ -210,36 +226,37 @@ export class AudioStore implements RuntimeModule {
     return ownerId === null ? undefined : this.transcriptTargets.get(ownerId);
   }
 
-  @action protected async transcribe(
-    dictation: Dictation,
-    sound: Promise<Blob | null>,
-  ): Promise<void> {
-    this.transcribing.add(dictation);
-    const shownInput = this.targetOf(dictation.ownerId)?.input;
-    if (shownInput) this.failures.delete(shownInput);
-    const { recordingId } = dictation;
-    const work = async () => {
-      try {
-        const audio = await sound;
-        if (!this.transcribing.has(dictation)) return;
-        const text = audio && (await this.callTranscribeApi(dictation, audio));
-        this.deliverTranscript(dictation, text);
-      } catch (error) {
-        this.fail(dictation, sound, error);
-      }
-    };
+  protected async transcribe(utterance: Utterance): Promise<void> {
+    this.said.add(utterance);
+    const { recordingId } = utterance;
+    const work = () => this.writeDown(utterance);
     if (!recordingId) return work();
     const isAlone = await this.recordings.whileAlone(recordingId, work);
-    if (!isAlone) runInAction(() => this.transcribing.delete(dictation));
+    if (!isAlone) this.said.take(utterance);
   }
 
-  private async callTranscribeApi(dictation: Dictation, audio: Blob): Promise<string | null> {
+  /** Resolves when the text is in its box, or there is none. */
+  private async writeDown(utterance: Utterance): Promise<void> {
+    try {
+      const sound = await utterance.sound;
+      if (!this.said.has(utterance)) return;
+      const text = sound && (await this.callTranscribeApi(utterance, sound));
+      if (text) {
+        await this.said.untilItsTurn(utterance);
+        await untilWritingRests();
+      }
+      this.deliverTranscript(utterance, text);
+    } catch (error) {
+      this.fail(utterance, error);
+    }
+  }
+
+  private async callTranscribeApi(utterance: Utterance, sound: Blob): Promise<string | null> {
     const { api, locale, space } = this.runtime;
     if (!space.currentSpaceId) return null;
-    const target = this.targetOf(dictation.ownerId) ?? dictation.target;
-    const prompt = target?.getTranscriptionPrompt?.();
+    const prompt = this.targetFor(utterance)?.getTranscriptionPrompt?.();
     const body = new FormData();
-    body.append("audio", audio, "recording.webm");
+    body.append("audio", sound, "recording.webm");
     body.append("spaceId", space.currentSpaceId);
     body.append("language", locale.currentLocale.replace(/-.*/, "").toLowerCase());
     if (prompt) body.append("prompt", prompt);
@@ -248,18 +265,25 @@ export class AudioStore implements RuntimeModule {
     return (await readJsonResponse<{ text?: string }>(answer)).text ?? null;
   }
 
+  private targetFor({ ownerId, target }: Dictation): TranscriptTarget | undefined {
+    return this.targetOf(ownerId) ?? target;
+  }
+
   /** False once its owner has gone on with another draft. The sound is kept until this one is opened again. */
   private isDraftOpen({ ownerId, draft }: Dictation): boolean {
     return draft === undefined || draft === this.draftOf(ownerId);
   }
 
-  @action private deliverTranscript(dictation: Dictation, text: string | null) {
-    if (!this.transcribing.delete(dictation) || !this.isDraftOpen(dictation)) return;
-    if (dictation.recordingId) void this.recordings.remove(dictation.recordingId);
-    if (!text) return;
+  @action private deliverTranscript(utterance: Utterance, text: string | null) {
+    if (!this.said.take(utterance) || !this.isDraftOpen(utterance)) return;
+    if (text) this.handOver(utterance, text);
+    if (utterance.recordingId) void this.recordings.remove(utterance.recordingId);
+  }
+
+  private handOver(utterance: Utterance, text: string) {
     if (!this.isRecordingSessionVisible && !this.isTranscribing) this.activeOwnerId = null;
-    const { ownerId } = dictation;
-    const target = this.targetOf(ownerId) ?? dictation.target;
+    const { ownerId } = utterance;
+    const target = this.targetFor(utterance);
     if (ownerId === null || !target) return this.onTranscript?.(text);
 
     const { input } = target;
@@ -269,33 +293,84 @@ export class AudioStore implements RuntimeModule {
   }
 
   /** What is not tried again now is when its draft is next opened. */
-  @action private fail(dictation: Dictation, sound: Promise<Blob | null>, error: unknown) {
-    if (!this.transcribing.delete(dictation) || !this.isDraftOpen(dictation)) return;
-    const { recordingId } = dictation;
-    const tryAgain = () => {
-      // Another window may have had more luck.
-      if (recordingId && !this.recordings.has(recordingId)) return;
-      void this.transcribe(dictation, sound);
-    };
-    const message = failureOf(error);
+  @action private fail(utterance: Utterance, error: unknown) {
+    if (!this.said.has(utterance)) return;
+    const message = messageOf(error);
+    this.said.fail(utterance, message);
+    if (!this.isDraftOpen(utterance)) return;
     this.error = message;
-    const input = this.targetOf(dictation.ownerId)?.input;
-    if (input) {
-      this.failures.set(input, { message, tryAgain });
-      return;
-    }
-    const offer = this.runtime.toast.custom({
+    this.offerAgain(utterance);
+  }
+
+  private failureIn(box: string | null): FailedDictation | undefined {
+    const failures = this.said.of(box).map((one) => this.said.failureOf(one));
+    const message = failures.findLast((failure) => failure !== undefined);
+    if (message === undefined) return;
+    return {
       message,
+      tryAgain: () => this.tryAgain(box),
+      discard: () => this.discard(box, message),
+    };
+  }
+
+  /** Tells of a failure that no box shows. */
+  private offerAgain(utterance: Utterance) {
+    const box = boxOf(utterance);
+    const failure = this.isDraftOpen(utterance) && this.failureIn(box);
+    if (!failure || this.targetOf(utterance.ownerId)?.input) return;
+    this.withdrawOffer(box);
+    const toast = this.runtime.toast.custom({
+      message: failure.message,
       type: "error",
-      duration: dictation.target?.onTranscript ? Number.POSITIVE_INFINITY : AudioStore.retryOfferMs,
-      actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],
+      duration: Number.POSITIVE_INFINITY,
+      actions: [
+        { id: "retry", label: t`Try again`, primary: true, onClick: failure.tryAgain },
+        { id: "discard", label: t`Discard recording`, onClick: failure.discard },
+      ],
       isOwnOffer: true,
     });
-    this.offers.add(offer);
+    this.offers.set(box, toast);
+  }
+
+  private withdrawOffer(key: string | null) {
+    const toast = this.offers.get(key);
+    if (toast) this.runtime.toast.dismiss(toast);
+    this.offers.delete(key);
+  }
+
+  private tryAgain(box: string | null) {
+    for (const utterance of this.takeFailed(box)) void this.transcribe(utterance);
+  }
+
+  @action private discard(box: string | null, failure: string) {
+    const discarded = this.takeFailed(box);
+    const [first] = discarded;
+    this.error = null;
+    if (!first) return;
+    for (const { recordingId } of discarded) {
+      if (recordingId) void this.recordings.remove(recordingId);
+    }
+    const undo = () => {
+      for (const utterance of discarded) {
+        if (utterance.recordingId) utterance.recordingId = this.recordings.putBack(utterance);
+        this.said.fail(utterance, failure);
+      }
+      this.offerAgain(first);
+    };
+    const toast = this.runtime.toast.undo(t`Recording discarded`, undo);
+    this.offers.set(toast, toast);
+  }
+
+  /** But for what another window has had written down meanwhile. */
+  private takeFailed(box: string | null): Utterance[] {
+    this.withdrawOffer(box);
+    const failed = this.said.of(box).filter((utterance) => this.said.failureOf(utterance));
+    for (const utterance of failed) this.said.take(utterance);
+    return failed.filter(({ recordingId }) => !recordingId || this.recordings.has(recordingId));
   }
 }
 
-function failureOf(error: unknown): string {
+function messageOf(error: unknown): string {
   if (isNetworkError(error)) return t`Couldn't reach the server`;
   return error instanceof UnheardError
     ? t`Dictation needs the service's setting TRANSCRIPTION_MODEL.`

@@ -1,9 +1,12 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
+import type { Utterance } from "./utterances.ts";
 
 interface KeptRecording {
   /** The draft that its text belongs to. */
   draft: string;
+  /** Earlier versions did not note it. */
+  saidAt?: number;
 }
 
 /** What is being said, and what has no text yet: it outlasts the page, under an id of its own. */
@@ -16,10 +19,10 @@ export class KeptRecordings {
   constructor(private readonly runtime: AppRuntime) {}
 
   /** No other page takes it up before `whileAlone` has ended. */
-  begin(id: string, draft: string) {
+  begin(id: string, { draft = "", saidAt }: Pick<Utterance, "draft" | "saidAt">) {
     const isOver = new Promise<void>((end) => this.begun.set(id, end));
     void this.lock(id, () => isOver);
-    this.entries.put(id, { draft });
+    this.entries.put(id, { draft, saidAt });
   }
 
   add(id: string, piece: Blob) {
@@ -33,10 +36,17 @@ export class KeptRecordings {
     return this.entries.get(id) !== undefined;
   }
 
-  /** The recordings that an earlier page has left. */
-  idsOf(draft: string): string[] {
-    const isLeft = (id: string) => !this.begun.has(id) && this.entries.get(id)?.draft === draft;
-    return this.entries.ids().filter(isLeft);
+  keptFor(draft: string): (Pick<Utterance, "draft" | "saidAt"> & { recordingId: string })[] {
+    return this.entries.ids().flatMap((recordingId) => {
+      const kept = this.entries.get(recordingId);
+      return kept?.draft === draft ? { recordingId, draft, saidAt: kept.saidAt ?? 0 } : [];
+    });
+  }
+
+  rename(draft: string, name: string) {
+    for (const { recordingId, saidAt } of this.keptFor(draft)) {
+      this.entries.put(recordingId, { draft: name, saidAt });
+    }
   }
 
   async read(id: string): Promise<Blob | null> {
@@ -51,6 +61,17 @@ export class KeptRecordings {
     this.entries.remove(id);
     await this.writing;
     for (const name of await this.fileIdsOf(id)) void this.runtime.files.deleteLocalFiles(name);
+  }
+
+  /** For one that was removed. Answers its new id, since the old one's sound may still be on its way out. */
+  putBack(utterance: Utterance): string {
+    const id = crypto.randomUUID();
+    this.begin(id, utterance);
+    void utterance.sound.then((sound) => {
+      if (sound) this.add(id, sound);
+      this.letGo(id);
+    });
+    return id;
   }
 
   /** The sound stays for the next page, or whoever opens its draft next. */

@@ -1,9 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { memoryStorage, testAuth, testRuntime } from "../../testing.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
 import { levelOf, type Microphone } from "./microphone.ts";
 import { MicrophoneAudioStore } from "./microphone-audio-store.ts";
 import { fakeMicrophone } from "./testing.ts";
+import { Utterances } from "./utterances.ts";
 
 /** @param stored local storage, and the files that pages keep. */
 function setUp(stored = { storage: memoryStorage(), files: new Map<string, string | Blob>() }) {
@@ -20,6 +21,10 @@ function setUp(stored = { storage: memoryStorage(), files: new Map<string, strin
         custom({ message, actions = [] }) {
           offers.push(() => actions[0]?.onClick?.());
           return String(toasts.push(`${message}: ${actions[0]?.label}`));
+        },
+        undo(message, onUndo) {
+          offers.push(onUndo);
+          return String(toasts.push(message));
         },
         dismiss: (id) => void toasts.splice(Number(id) - 1, 1),
       },
@@ -123,6 +128,82 @@ test("submits after one text when asked to, and hands on a text that has no targ
     await untilIdle();
   }
   expect(heard).toEqual(["text", "submit", "text", "nobody's text"]);
+});
+
+test("texts come in the order in which they were said, but for one that never comes", async () => {
+  const { audio, dictate } = setUp();
+  const heard: string[] = [];
+  audio.registerTranscriptTarget("b", { onTranscript: (text) => heard.push(text) });
+  const [first, second] = [await dictate("b"), await dictate("b")];
+  second.answer(said("no, to 6b"));
+  await nextTask();
+  expect([heard, audio.isTranscribingFor("b")]).toEqual([[], true]);
+  first.answer(said("write to 5b"));
+  await vi.waitUntil(() => heard.length === 2, { interval: 1 });
+
+  const [lost, ...next] = [await dictate("b"), await dictate("b"), await dictate("b")];
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  for (const [index, { answer }] of next.entries()) answer(said(`next ${index}`));
+  await vi.waitUntil(() => vi.getTimerCount() === next.length, { interval: 1 });
+  expect(heard.length).toBe(2);
+  await vi.advanceTimersByTimeAsync(Utterances.patienceMs);
+  expect(heard.slice(2)).toEqual(["next 0", "next 1"]);
+  lost?.answer(said("late"));
+  await vi.waitUntil(() => heard.at(-1) === "late", { interval: 1 });
+});
+
+test("after failures all is written down by one more try, or given up until that is undone", async () => {
+  const { audio, dictate, input, offers, requests, stored, toasts, untilIdle } = setUp();
+  audio.openDraft("a", "draft", input);
+  const answerAll = async (from: number, answers: Response[]) => {
+    await vi.waitUntil(() => requests.length === from + answers.length, { interval: 1 });
+    for (const [index, answer] of answers.entries()) requests[from + index]?.answer(answer);
+    await untilIdle();
+  };
+  const fail = () => new Response("", { status: 500 });
+  for (const _ of [1, 2]) {
+    (await dictate()).answer(fail());
+    await untilIdle();
+  }
+  const last = await dictate();
+  expect(audio.failureFor(input)?.message).toBe("Transcription failed");
+  last.answer(said("three"));
+  await untilIdle();
+  audio.failureFor(input)?.tryAgain();
+  await answerAll(3, [said("one"), said("two")]);
+  expect([input.text, audio.failureFor(input), toasts]).toEqual(["three one two", undefined, []]);
+
+  for (const _ of [1, 2]) {
+    (await dictate()).answer(fail());
+    await untilIdle();
+  }
+  audio.failureFor(input)?.discard();
+  expect([audio.failureFor(input), toasts]).toEqual([undefined, ["Recording discarded"]]);
+  await vi.waitUntil(() => stored.files.size === 0, { interval: 1 });
+  const next = setUp(stored);
+  next.audio.openDraft("a", "draft", next.input);
+  expect(next.audio.isTranscribing).toBe(false);
+
+  offers[0]?.();
+  await vi.waitUntil(() => stored.files.size === 2, { interval: 1 });
+  // Its sounds are there for another page too.
+  const another = setUp(stored);
+  another.audio.openDraft("a", "draft", another.input);
+  const [first, second] = await vi.waitUntil(
+    () => another.requests.length === 2 && another.requests,
+    { interval: 1 },
+  );
+  second?.answer(said("five"));
+  await nextTask();
+  first?.answer(said("four"));
+  await another.untilIdle();
+  expect([another.input.text, audio.failureFor(input)?.message]).toEqual([
+    "four five",
+    "Transcription failed",
+  ]);
+  audio.failureFor(input)?.tryAgain();
+  expect([audio.failureFor(input), requests.length]).toEqual([undefined, 7]);
 });
 
 test.each(["stop", "cancel", "close"] as const)(

@@ -2,14 +2,14 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { fetchCode, MissingCodeError } from "../../ground/page/fetch-code.ts";
-import { AudioStore, type Dictation } from "./audio-store.ts";
+import { AudioStore } from "./audio-store.ts";
 import type { Microphone } from "./microphone.ts";
+import type { Dictation, Utterance } from "./utterances.ts";
 
 const loadMicrophone = () => fetchCode(() => import("./microphone.ts"));
 
-interface Recording extends Dictation {
+interface Recording extends Utterance {
   microphone: Microphone;
-  sound: Promise<Blob>;
 }
 
 /** Records the dictations of a page, one at a time. The microphone is held only while it does. */
@@ -63,7 +63,7 @@ export class MicrophoneAudioStore extends AudioStore {
   @action override stop() {
     const { recording } = this;
     this.endRecording();
-    if (recording) void this.transcribe(recording, recording.sound);
+    if (recording) void this.transcribe(recording);
   }
 
   @action override cancel() {
@@ -109,8 +109,8 @@ export class MicrophoneAudioStore extends AudioStore {
       const sound = microphone.record((piece) => {
         if (recordingId) this.recordings.add(recordingId, piece);
       });
-      if (recordingId && draft !== undefined) this.recordings.begin(recordingId, draft);
-      this.recording = { ...dictation, microphone, draft, recordingId, sound };
+      this.recording = { ...dictation, microphone, draft, recordingId, saidAt: Date.now(), sound };
+      if (recordingId) this.recordings.begin(recordingId, this.recording);
     } catch (error) {
       microphone.release();
       return this.setError(

@@ -4,6 +4,13 @@ import type { Disposer } from "../stores/disposers.ts";
 
 type User = Pick<AppRuntime, "env" | "session">;
 
+/** What this window has now. Each resolves once it is stored, or given up. */
+const own = new Set<Promise<void>>();
+
+export function hasUnstoredWork(): boolean {
+  return own.size > 0;
+}
+
 /** Tells all windows of the user while this one has something that a reload would lose: nothing but the page keeps it. */
 export function tellOfUnstoredWork(user: User, hasWork: () => boolean): Disposer {
   let release = () => {};
@@ -15,6 +22,8 @@ export function tellOfUnstoredWork(user: User, hasWork: () => boolean): Disposer
       const over = new Promise<void>((resolve) => {
         release = resolve;
       });
+      own.add(over);
+      void over.then(() => own.delete(over));
       // A lock goes with its window, however that ends.
       void globalThis.navigator?.locks?.request(lockOf(user), { mode: "shared" }, () => over);
     },

@@ -8,7 +8,12 @@ test("a question waits for who is writing, and not for who has pressed something
   const isAsked = () => Promise.race([untilWritingRests().then(() => true), wait(50, false)]);
   const field = document.body.appendChild(document.createElement("input"));
   // Who types a password once more begins by taking away the first.
-  for (const init of [{ key: "a" }, { key: "a", ctrlKey: true }, { key: "Backspace" }]) {
+  for (const init of [
+    { key: "a" },
+    { key: "a", ctrlKey: true },
+    { key: "Backspace" },
+    { key: "Process", isComposing: true },
+  ]) {
     field.dispatchEvent(new KeyboardEvent("keydown", { ...init, bubbles: true }));
     expect(await isAsked()).toBe(false);
     window.dispatchEvent(new Event("pointerdown"));

@@ -1,4 +1,4 @@
-import { writesSign } from "../shortcuts/shortcut-keys.ts";
+import { isComposingKey, writesSign } from "../shortcuts/shortcut-keys.ts";
 import type { Disposer } from "../stores/disposers.ts";
 import { dialogs } from "./stray-letter.ts";
 import { textFields } from "./text-fields.ts";
@@ -49,7 +49,8 @@ function onKeyDown(event: KeyboardEvent) {
   const isInField = target instanceof Element && target.matches(textFields);
   const isErased = isInField && /^(Backspace|Delete)$/.test(key);
   // Who saves or selects all in between goes on at once.
-  const isWritten = isErased || writesSign(event) || key === "s" || key === "a";
+  const isSign = writesSign(event) || isComposingKey(event);
+  const isWritten = isErased || isSign || key === "s" || key === "a";
   const isAnswer = target instanceof Element && target.matches(answers);
   const isPress = isAnswer && (key === " " || key === "Enter");
   const dialog = target instanceof Element ? target.closest(dialogs) : null;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { tellOfUnstoredWork } from "../../ground/page/unstored-work.ts";
 import { testRuntime } from "../../testing.ts";
 import { renewOldPage } from "./renew-old-page.ts";
 
@@ -62,8 +63,11 @@ test("it waits for who writes, and for words that would be lost", async () => {
   await vi.advanceTimersByTimeAsync(9000);
   unsent.isAtRisk = true;
   await vi.advanceTimersByTimeAsync(9000);
-  expect(reload).not.toHaveBeenCalled();
   unsent.isAtRisk = false;
+  const store = tellOfUnstoredWork(testRuntime(), () => true);
+  await vi.advanceTimersByTimeAsync(9000);
+  expect(reload).not.toHaveBeenCalled();
+  store();
   await vi.advanceTimersByTimeAsync(1000);
   expect(reload).toHaveBeenCalledOnce();
 });

@@ -2,6 +2,7 @@ import { when } from "mobx";
 import { pageBuild } from "../../../sync/page-build.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { hasInteractivePanel } from "../../ground/overlay/overlay-client.ts";
+import { hasUnstoredWork } from "../../ground/page/unstored-work.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
@@ -38,6 +39,8 @@ export function renewOldPage(runtime: AppRuntime): Disposer {
     hasInteractivePanel() ||
     runtime.audio.isRecordingSessionVisible ||
     runtime.audio.isTranscribing ||
+    // Such as a secret, whose user looks for it elsewhere.
+    hasUnstoredWork() ||
     wouldLose(runtime);
 
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -12,11 +12,13 @@ function start(membershipState: string, token?: string) {
   const runtime = testRuntime({ api: { rpc: { post } }, session, space } as unknown as FakeStores, {
     auth: testAuth(token),
   });
-  let show = () => {};
-  runtime.onBecameVisible = (listener) => {
-    show = listener;
+  const looks: (() => void)[] = [];
+  const listen = (listener: () => void) => {
+    looks.push(listener);
     return null;
   };
+  runtime.onBecameVisible = listen;
+  runtime.onFocused = listen;
   runtime.membership.init();
   const signIn = (id: string) =>
     runInAction(() => {
@@ -26,7 +28,7 @@ function start(membershipState: string, token?: string) {
     runInAction(() => {
       space.spacesReady = true;
     });
-  return { runtime, post, show, signIn, showSpaces };
+  return { runtime, post, looks, signIn, showSpaces };
 }
 
 test("invitations are accepted at once for a user without a space, else after the start", async () => {
@@ -42,10 +44,10 @@ test("invitations are accepted at once for a user without a space, else after th
   member.signIn("ben");
   await vi.advanceTimersByTimeAsync(4000);
   expect(counts()[1]).toBe(2);
-  // They have looked at their mail.
-  member.show();
+  // They have looked at their mail, with the window out of sight or beside it.
+  for (const look of member.looks) look();
   await vi.advanceTimersByTimeAsync(0);
-  expect(counts()[1]).toBe(3);
+  expect(counts()[1]).toBe(4);
 });
 
 test("who has no space enters one that invites them later", async () => {

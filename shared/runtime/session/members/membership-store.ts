@@ -40,6 +40,8 @@ export class MembershipStore extends StorePlace<SpaceMembers> {
         { fireImmediately: true, equals: compareStructural },
       ),
       this.runtime.onBecameVisible(accept),
+      // A window that others cover counts as seen all the time.
+      this.runtime.onFocused(accept),
       () => this.cancel(),
     );
   }

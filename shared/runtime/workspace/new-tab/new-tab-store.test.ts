@@ -176,6 +176,21 @@ test("a text of the program's own is left to no other conversation until it is c
   expect(chat.openNew().input.text).toBe("Discuss: this");
 });
 
+test("a conversation is called by what the user has written behind words of the program", async () => {
+  const { chat, runtime, submit } = await startPage();
+  for (const [text, written, title] of [
+    ["Create an app that ", "plans our shifts", "plans our shifts"],
+    ["Create an app that ", "", "New Thread"],
+    ["[Report](/ref/file/1) ", "is too long", "New Thread"],
+  ]) {
+    const { input } = chat.openNew({ type: "new", input: { text, isOffered: true } });
+    input.type(`${text}${written}`);
+    await submit();
+    const rows = await runtime.db.getAll("SELECT title FROM threads WHERE id = ?", [chat.threadId]);
+    expect(rows).toEqual([{ title }]);
+  }
+});
+
 test("new conversations that two windows write at a time are both left to the next page", async () => {
   const { chat, runtime } = await startPage();
   const { baseStorage, unsent } = runtime;

@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, when } from "mobx";
+import { titleOf } from "../../../sync/text-previews.ts";
 import type { NewTabConfig } from "../../../types/tab-config.ts";
+import { findMarkdownLinks } from "../../../url/markdown-links.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import {
   type ComposerAttachment,
@@ -168,7 +170,8 @@ export class NewTabStore {
   private async startThread(message: string, files: ComposerAttachment[]) {
     const { input, kept, runtime } = this;
     const visibility = this.incognito ? "incognito" : "private";
-    const request = { ...threadRequestOf(input), message, files, visibility } as const;
+    const title = this.titleFor(message);
+    const request = { ...threadRequestOf(input, title), message, files, visibility } as const;
     const threadInput = () =>
       runtime.panes.tabStores
         .map((list) => list.getThreadTab(request.threadId)?.composerStore)
@@ -186,5 +189,13 @@ export class NewTabStore {
       .catch((error) => runtime.toast.error(failureText(error)));
     stopWaiting();
     return threadInput();
+  }
+
+  /** By the user's own words. Undefined leaves it to the service; what the program offers as a link names the subject. */
+  private titleFor(message: string): string | undefined {
+    const { offeredText } = this;
+    const isLink = findMarkdownLinks(offeredText).length > 0;
+    if (!offeredText || isLink || !message.startsWith(offeredText)) return undefined;
+    return titleOf(message.slice(offeredText.length)) || undefined;
   }
 }

@@ -13,6 +13,7 @@ export const TreeDot = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 const icons = new Map<string, ReactElement>(

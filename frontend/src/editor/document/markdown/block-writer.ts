@@ -53,9 +53,9 @@ export class BlockWriter {
     const said = meaningOf(node);
     if (source && isOwn && origin.meaning === said) return source.text;
     if (!said) return "";
-    // It is read as source text, which has no signs to escape.
+    // It is read as source text, which has no signs to escape, nor any at the end of a line.
     if (node.type.name === "paragraph" && !unit.list && footnoteStart.test(node.textContent)) {
-      return writeOne(unit, { escaping: "nothing", formOf: noForm });
+      return writeOne(unit, { escaping: "nothing", formOf: noForm }).replace(/(\\| {2})\n/g, "\n");
     }
 
     const refused = new Set<string>();

@@ -141,6 +141,14 @@ export const Picture = Node.create({
 /** Signs, boxes and columns stand on the side where the words begin. */
 const ownDirection = { HTMLAttributes: { dir: "auto" } };
 
+const plainCell = {
+  content: "paragraph",
+  /** Markdown has no widths. The extension would look for those of what is pasted in the whole table, for each cell. */
+  addAttributes(this: { parent?: () => object }) {
+    return { ...this.parent?.(), colwidth: hidden(null) };
+  },
+};
+
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
@@ -185,8 +193,8 @@ export const documentNodes: Extensions = [
   }),
   Table.configure(ownDirection),
   TableRow,
-  TableHeader.extend({ content: "paragraph" }),
-  TableCell.extend({ content: "paragraph" }),
+  TableHeader.extend(plainCell),
+  TableCell.extend(plainCell),
   TaskList.configure(ownDirection),
   SourceBlock,
   WrittenForm,

@@ -238,8 +238,12 @@ test.each<[string, string, Edit, string]>([
   [
     "writes a new footnote",
     "one[^1]\n",
-    (tr) => tr.insert(tr.doc.content.size, paragraph("[^1]: See *there* [1]")),
-    "one[^1]\n\n[^1]: See *there* [1]\n",
+    (tr) => {
+      const { size } = tr.doc.content;
+      tr.insert(size, paragraph("[^1]: See *there* [1]"));
+      tr.insert(size + 7, schema.node("hardBreak"));
+    },
+    "one[^1]\n\n[^1]: \nSee *there* [1]\n",
   ],
   [
     "writes nothing for an empty line",

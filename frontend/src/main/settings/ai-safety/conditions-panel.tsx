@@ -10,7 +10,7 @@ import {
 } from "#shared/runtime/control/ai-safety/condition-draft.ts";
 import type { ConditionOperator } from "#shared/types/tool-policy.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
-import { IconButton } from "../../../components/button/icon-button.tsx";
+import { PassingButton } from "../../../components/button/passing-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
 import {
   PopoverButtons,
@@ -126,13 +126,15 @@ const ConditionRow = observer(function ConditionRow({ draft, index }: ConditionR
           onChange={({ target }) => draft.change(index, { value: target.value })}
         />
       )}
-      <IconButton
+      <PassingButton
+        square
+        next="button"
         $variant="plain"
         aria-label={t`Remove condition`}
         onClick={() => draft.remove(index)}
       >
         <XIcon size={12} />
-      </IconButton>
+      </PassingButton>
     </Row>
   );
 });

@@ -20,6 +20,7 @@ const Dot = styled.span`
   width: 8px;
   height: 8px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 /** The icon of a computer and how it stands. Its tooltip also tells how busy it is. */

@@ -38,6 +38,7 @@ const Dot = styled.span`
   width: 7px;
   height: 7px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: currentColor;
 `;
 

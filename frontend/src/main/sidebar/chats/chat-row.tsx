@@ -14,6 +14,7 @@ import { AgentChannelAvatar } from "../../../components/avatar/agent-channel-ava
 import { nowByTheMinute } from "../../../components/minute-clock.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
+import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
 import { runtime } from "../../../runtime.ts";
 import { ThreadContextMenu } from "../thread-context-menu.tsx";
 import {
@@ -81,6 +82,7 @@ const UnreadDot = styled.span`
   height: 7px;
   margin: 0 2px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: var(--blue);
 `;
 
@@ -104,6 +106,7 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
   const subtitle = <RowSubtitle>{isMain ? agent.description || t`Main chat` : name}</RowSubtitle>;
 
   const row = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(row, "button");
   useLayoutEffect(() => {
     if (!isEditing) return;
     // The field has gone with the keyboard.

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
-import { memo } from "react";
+import { memo, useRef } from "react";
 import styled from "styled-components";
 import type * as Home from "#shared/runtime/workspace/sidebar/home-rows.ts";
 import { Avatar } from "../../../components/avatar/avatar.tsx";
+import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
 import { runtime } from "../../../runtime.ts";
 import { ThreadContextMenu } from "../thread-context-menu.tsx";
 import { leadingSize, RowButton, RowSubtitle, RowText, RowTitle } from "../two-line-row.ts";
@@ -24,6 +25,7 @@ const WorkingDot = styled.span`
   height: 12px;
   border: 2px solid var(--bg-sidebar);
   border-radius: 50%;
+  forced-color-adjust: none;
   background: var(--success);
 `;
 
@@ -31,8 +33,11 @@ type AgentRowProps = Pick<Home.AgentRow, "agent" | "working" | "selected" | "mai
 
 /** Takes the fields of its row, since the row itself is made anew whenever any thread changes. */
 export const AgentRow = memo(function AgentRow({ agent, working, selected, main }: AgentRowProps) {
+  const row = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(row);
   const button = (
     <RowButton
+      ref={row}
       aria-current={selected}
       onClick={() => runtime.agents.openProfileFullWidth(agent.id)}
     >

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { observer } from "mobx-react-lite";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useRef } from "react";
 import styled from "styled-components";
 import { tabIconForConfig } from "#shared/runtime/ground/icons/tab-icon.ts";
 import { isTabConfig, type SidebarPin } from "#shared/runtime/workspace/sidebar/sidebar-pins.ts";
@@ -13,6 +13,7 @@ import { RowActionButton } from "../../../components/row-actions/row-action-butt
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { TreeRow, TreeRowIcon, TreeRowLabelText } from "../../../components/tree/tree-row.tsx";
 import { TreeRowContainer } from "../../../components/tree/tree-row-container.tsx";
+import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
 import { runtime } from "../../../runtime.ts";
 
 const Row = styled(TreeRowContainer)`
@@ -35,6 +36,8 @@ const PinnedFolder = onDemand(async () => {
 
 export const PinnedItemRow = observer(function PinnedItemRow(props: PinnedItemRowProps) {
   const { pin, isDropTarget, ...dragProps } = props;
+  const row = useRef<HTMLDivElement>(null);
+  useFocusNeighbor(row);
   const { id, config, title } = pin;
   if (config.type === "drive-folder")
     return (
@@ -56,6 +59,7 @@ export const PinnedItemRow = observer(function PinnedItemRow(props: PinnedItemRo
     <ContextMenuTrigger items={[{ type: "item", id: "unpin", label: t`Unpin` }]} onSelect={unpin}>
       <Row
         {...dragProps}
+        ref={row}
         draggable
         role="link"
         aria-label={title}

@@ -129,6 +129,7 @@ const StatusMark = styled.span`
   width: 6px;
   height: 6px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 /** What a chip shows of its tab. Only this is drawn again when the tab's title or icon changes. */

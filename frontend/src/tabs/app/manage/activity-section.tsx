@@ -29,6 +29,7 @@ const Dot = styled.span`
   height: 6px;
   margin-top: 7px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 const LastLines = styled.pre`

@@ -90,6 +90,7 @@ const Dot = styled.span`
   width: 5px;
   height: 5px;
   border-radius: 50%;
+  forced-color-adjust: none;
 `;
 
 const Section = styled.section`
@@ -112,7 +113,7 @@ export function AppManageView({ app, section, onSectionChange }: AppManageViewPr
   const navigation = useRef<HTMLElement>(null);
   useCenteredCurrent(navigation, section);
   return (
-    <Page>
+    <Page data-allow-shell-tab-focus="true">
       <Columns>
         <Navigation ref={navigation} aria-label={t`Manage app`}>
           {sections().map(({ id, icon, label }) => (

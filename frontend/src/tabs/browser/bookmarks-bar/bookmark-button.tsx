@@ -1,6 +1,6 @@
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { FolderIcon } from "@phosphor-icons/react/Folder";
-import type { ComponentProps, ReactNode } from "react";
+import { type ComponentProps, type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import type { BookmarkDisplayItem } from "#shared/runtime/browser/bookmarks/bookmark-display.ts";
 import { Favicon } from "../../../components/icon/favicon.tsx";
@@ -12,6 +12,7 @@ import {
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { oneLine } from "../../../components/tokens/one-line.ts";
 import { fontSizes } from "../../../components/tokens/sizes.ts";
+import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
 import type { BarRow } from "./bar-row.ts";
 import { barSizes } from "./fitting.ts";
 
@@ -51,7 +52,10 @@ interface BookmarkButtonProps {
 }
 
 export function BookmarkButton({ item, row }: BookmarkButtonProps) {
+  const button = useRef<HTMLButtonElement>(null);
+  useFocusNeighbor(button);
   const face: ComponentProps<typeof BarButton> & Record<`data-${string}`, string> = {
+    ref: button,
     "data-bookmark-item": "true",
     "data-sort-id": item.id,
     title: item.url ?? item.title,

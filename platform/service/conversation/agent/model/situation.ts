@@ -56,12 +56,14 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const zone = timeZoneOf(parts, message);
   const now = parts.clock.now();
   const time = timeIn(zone, now);
-  const { dueAt = now } = message.automation ?? {};
+  const { dueAt = now, isQuiet } = message.automation ?? {};
   const lines = [
     `This conversation is called "${thread.title}".`,
     `It is ${time.text} (${time.zone}).`,
     dueAt < now - lateAfterMs &&
       `This was due on ${timeIn(zone, dueAt).text}. "Today", "this month" and the like mean that time.`,
+    isQuiet &&
+      "The user gets no news of this answer. What the prompt wants them told goes into a call of `notify`, and nothing else does.",
     offline.length > 0 &&
       `These computers are offline: ${offline.map(({ id, label }) => label || id).join(", ")}.`,
     data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,

@@ -32,12 +32,22 @@ const values = {
 };
 const config = z.object({
   prompt: messageText.describe("What a run asks, without this conversation to go by"),
+  quiet: z
+    .boolean()
+    .optional()
+    .describe(
+      "For checks. The user hears of a run only if it calls `notify`, fails or needs an answer; else of what each one says",
+    ),
+  notification: z
+    .object({ priority: z.enum(["low", "default", "high"]) })
+    .optional()
+    .describe('How they hear of it: "low" makes no sound, "high" is for what can\'t wait'),
 });
 
 interface Changes extends JsonRecord {
   name?: string;
   schedule?: string;
-  config?: { prompt?: string };
+  config?: { prompt?: string; quiet?: boolean };
 }
 
 function changing(about: string, done: string, values: JsonRecord): ToolAction {
@@ -129,6 +139,7 @@ function ask(title: string, input: Changes, call: CallContext): Question {
     "It runs by itself, in your name.",
     input.name && `Its name will be "${input.name}".`,
     times.length > 0 && `\nWhen:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
+    input.config?.quiet && "It tells you only what it finds worth it.",
     input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: allowButton };
@@ -136,7 +147,8 @@ function ask(title: string, input: Changes, call: CallContext): Question {
 
 function askForChange({ id, ...input }: Changes & { id: string }, call: CallContext) {
   const row = automationIn(id, call);
-  const config = { prompt: automationPrompt(row.config)?.content, ...input.config };
+  const { content: prompt, isQuiet: quiet } = automationPrompt(row.config) ?? {};
+  const config = { prompt, quiet, ...input.config };
   const question = ask(`Change the automation "${row.name}"?`, { id, ...input, config }, call);
   const owner =
     row.user_id === call.message.userId ? "" : `So far it belongs to ${ownerOf(row, call)}.\n`;

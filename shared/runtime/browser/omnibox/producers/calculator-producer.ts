@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { SuggestionCandidate } from "../rank-suggestions.ts";
 import { loadMathEvaluator } from "../sums/math-evaluator.ts";
+import { readNumbers, writeNumbers } from "../sums/written-numbers.ts";
 import { AsyncSuggestionProducer } from "./async-producer.ts";
 
 interface Answer {
@@ -11,8 +12,9 @@ interface Answer {
 /** The result of a typed sum, to copy. */
 export class CalculatorProducer extends AsyncSuggestionProducer<Answer> {
   protected async fetch(typed: string, signal: AbortSignal): Promise<Answer | null> {
-    const result = looksLikeMath(typed) ? await loadMathEvaluator().evaluate(typed, signal) : null;
-    return result === null ? null : { typed, result };
+    if (!looksLikeMath(typed)) return null;
+    const result = await loadMathEvaluator().evaluate(readNumbers(typed), signal);
+    return result === null ? null : { typed, result: writeNumbers(result) };
   }
 
   protected map({ typed, result }: Answer): SuggestionCandidate[] {

@@ -141,6 +141,7 @@ export class ThreadDrafts {
         for (const [messageId, edit] of edits) this.edits.put(threadId, messageId, edit);
       },
       release: () => {
+        this.runtime.audio.forgetDraft(threadId);
         for (const gone of [draft, ...edits.values()]) this.boxes.releaseFiles(gone);
       },
     };

@@ -9,8 +9,10 @@ import {
   useRef,
 } from "react";
 import styled from "styled-components";
+import { suggestionSpeech } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
+import { Unseen } from "../../../../components/unseen.ts";
 import { runtime } from "../../../../runtime.ts";
 import { actOnAddressKey, hasSelection, setCaretToEnd } from "./address-keys.ts";
 import { GreyCompletion } from "./grey-completion.tsx";
@@ -136,8 +138,15 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
         onKeyDown={onKeyDown}
       />
       <GreyCompletion tab={tab} />
+      <SpokenSuggestion tab={tab} />
     </Room>
   );
+});
+
+/** The list itself may lie in a page of its own, and never has the keyboard. */
+const SpokenSuggestion = observer(function SpokenSuggestion({ tab }: { tab: BrowserTab }) {
+  const row = tab.omniboxOverlayData && tab.selectedUnifiedSuggestion;
+  return <Unseen role="status">{row && suggestionSpeech(row)}</Unseen>;
 });
 
 function isAllSelected(input: HTMLInputElement): boolean {

@@ -1,4 +1,4 @@
-import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
+import { withoutLinkTargets } from "../url/markdown-links.ts";
 
 const previewLength = 200;
 const titleWords = 6;
@@ -12,6 +12,7 @@ export function previewOf(text: string): string {
   return start.replaceAll("\0", "").replace(/\s+/g, " ").trim();
 }
 
+/** What a conversation is called by its first message, until somebody names it. */
 export function titleOf(text: string): string {
   const words = previewOf(text).split(" ").slice(0, titleWords).join(" ");
   return [...words].slice(0, titleLength).join("");
