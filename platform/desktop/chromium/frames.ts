@@ -83,11 +83,9 @@ export class Frames<Page> {
     return frames.find((frame) => originOf(frame?.url) === origin)?.page ?? null;
   }
 
-  /** The workers that may serve several pages, of all sites or that of an address. */
-  sharedWorkers(url?: string): string[] {
-    const isMeant = (worker: Protocol.Target.TargetInfo) =>
-      isSharedWorker(worker) && (url === undefined || originOf(worker.url) === originOf(url));
-    return [...this.targets.values()].filter(isMeant).map(({ targetId }) => targetId);
+  /** Workers that may serve several pages, each for a while after the last request. */
+  get hasSharedWorkers(): boolean {
+    return [...this.targets.values()].some(({ type }) => /^(service|shared)_worker$/.test(type));
   }
 
   /** With those in it: their process may have ended before it told of them. */
@@ -96,9 +94,6 @@ export class Frames<Page> {
     for (const [id, { parentId }] of this.known) if (parentId === frameId) this.remove(id);
   }
 }
-
-export const isSharedWorker = ({ type }: Protocol.Target.TargetInfo) =>
-  type === "service_worker" || type === "shared_worker";
 
 /** Null also for a document that has no origin of its own to share. */
 export function originOf(url = ""): string | null {

@@ -191,7 +191,7 @@ export class ChromiumHost implements DesktopHost {
       const page = [...this.pages].find(({ target }) => target.id === event.targetId);
       page?.target.crash(pageGone(event));
     });
-    await this.requests.follow(browser.devTools);
+    await this.requests.follow(session);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
   }
 

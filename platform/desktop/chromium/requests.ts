@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap, RequestDecision } from "../contract.ts";
 import { answerWhole } from "./document-answer.ts";
@@ -9,7 +9,6 @@ import type { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath, standInPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
-import { WorkerRequests } from "./worker-requests.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
 type Header = Protocol.Fetch.HeaderEntry;
@@ -27,7 +26,8 @@ const typesBesideFetches = [
 export class Requests {
   readonly largeAnswers = new LargeAnswers();
   private browser: DevToolsSession | null = null;
-  private workers: WorkerRequests | null = null;
+  /** Service workers and shared workers lie in no window that could decide on what they fetch. */
+  private hasSharedWorkers = false;
 
   constructor(
     private readonly sessions: ChromiumSessions,
@@ -38,40 +38,43 @@ export class Requests {
     private readonly answerSync: (secret: string, channels: string) => string,
   ) {}
 
-  async follow(devTools: DevTools) {
-    const { browser } = devTools;
+  async follow(browser: DevToolsSession) {
     this.browser = browser;
-    this.workers = new WorkerRequests(devTools, this.frames, (worker) => this.answer(worker));
-    this.answer(browser);
+    browser.on("Fetch.requestPaused", async (request) => {
+      try {
+        await this.take(browser, request);
+      } catch (error) {
+        // A fault of the shell must not hold up the page.
+        browser.tell("Fetch.continueRequest", { requestId: request.requestId });
+        throw error;
+      }
+    });
+    // Chromium tells of a worker long before its first script runs.
+    browser.on("Target.targetCreated", () => this.countWorkers());
+    browser.on("Target.targetDestroyed", () => this.countWorkers());
     browser.ended.then(() => this.largeAnswers.close());
     await this.applyRules();
   }
 
-  private answer(asking: DevToolsSession) {
-    asking.on("Fetch.requestPaused", async (request) => {
-      try {
-        await this.take(asking, request);
-      } catch (error) {
-        // A fault of the shell must not hold up the page.
-        asking.tell("Fetch.continueRequest", { requestId: request.requestId });
-        throw error;
-      }
-    });
+  private countWorkers() {
+    const { hasSharedWorkers } = this.frames;
+    if (hasSharedWorkers === this.hasSharedWorkers) return;
+    this.hasSharedWorkers = hasSharedWorkers;
+    // Chromium may end meanwhile.
+    this.applyRules().catch(() => {});
   }
 
   /** Only these requests wait for the program; all others take their usual way. */
   async applyRules() {
     const sessions = this.sessions.all;
     const asking = sessions.filter(({ holdsRequests }) => holdsRequests);
-    const canDecide = asking.length > 0 && asking.every(({ fetchRule }) => fetchRule);
-    this.prepareFetches(canDecide);
+    this.teachWindows();
     const sent = sessions.flatMap(({ beforeSend }) => beforeSend?.urls ?? []);
     const received = sessions.flatMap((session) => session.received?.urls ?? []);
     const all = { urlPattern: "http*://*" };
-    const held =
-      canDecide && this.decidesOnFetches
-        ? typesBesideFetches.map((resourceType) => ({ ...all, resourceType }))
-        : [all];
+    const held = this.windowsDecide(asking)
+      ? typesBesideFetches.map((resourceType) => ({ ...all, resourceType }))
+      : [all];
     await this.browser?.send("Fetch.enable", {
       patterns: [
         { urlPattern: "http*://*", resourceType: "Document" },
@@ -84,22 +87,22 @@ export class Requests {
     });
   }
 
-  /** Windows learn the rules of their pages' sessions. Until all know them, what is fetched waits too. */
-  private prepareFetches(canDecide: boolean) {
-    const changes = [
-      this.workers?.set(canDecide),
-      ...Array.from(this.pages, ({ session, place }) => place.window.fetchRules.bring(session)),
-    ];
-    for (const change of changes) {
-      // Chromium may end meanwhile.
-      change?.then((isNew) => (isNew ? this.applyRules() : undefined)).catch(() => {});
+  /** Of the rules by which they decide on what is fetched. */
+  private teachWindows() {
+    for (const { session, place } of this.pages) {
+      place.window.fetchRules
+        .bring(session)
+        .then((isNew) => (isNew ? this.applyRules() : undefined))
+        .catch(() => {});
     }
   }
 
-  private get decidesOnFetches(): boolean {
+  /** On all that is fetched. Until then, and while something else could fetch, that waits too. */
+  private windowsDecide(asking: ChromiumSession[]): boolean {
     const knowsRule = ({ session, place }: ChromiumPage) =>
       place.window.fetchRules.isCurrent(session);
-    return this.workers?.isHolding === true && [...this.pages].every(knowsRule);
+    const haveRules = asking.every(({ fetchRule }) => fetchRule);
+    return haveRules && !this.hasSharedWorkers && [...this.pages].every(knowsRule);
   }
 
   private async take(browser: DevToolsSession, paused: PausedRequest) {
@@ -162,7 +165,6 @@ export class Requests {
       owner.page.loads.noteMethod(request.method);
       await owner.page.hearOut();
     }
-    if (paused.resourceType === "Document") await this.workers?.holdFor(request.url);
     const url = fromPageUrl(request.url);
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });

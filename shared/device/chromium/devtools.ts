@@ -81,7 +81,7 @@ export class DevTools {
       start = end + 1;
       let message: Message | undefined;
       try {
-        message = parse(bytes, (id) => this.sessions.get(id)?.readsBodies !== false);
+        message = parse(bytes);
         const session = message.sessionId ? this.sessions.get(message.sessionId) : this.browser;
         session?.receive(message);
       } catch (error) {
@@ -104,7 +104,7 @@ export class DevTools {
  * With a request that waits Chromium tells all that it sends, twice. That takes long to read, and of a video it is longer
  * than a text can be. So it is left out, but where the program sends it itself: for documents, and in sessions of pages.
  */
-function parse(bytes: Buffer, readsBodies: (sessionId: string) => boolean): Message {
+function parse(bytes: Buffer): Message {
   const isLarge = bytes.length > largeSize;
   const isPaused = isLarge && bytes.subarray(0, 64).includes('"Fetch.requestPaused"');
   // Within a text each quotation mark has a backslash before it, so only names are found.
@@ -114,15 +114,12 @@ function parse(bytes: Buffer, readsBodies: (sessionId: string) => boolean): Mess
     const before = bytes.subarray(0, text < 0 ? entries : text + 1);
     const after = bytes.subarray(bytes.indexOf("]", entries) + 1);
     const message = JSON.parse(`${before}${after}`);
-    const { sessionId, params } = message;
-    if (sessionId ? !readsBodies(sessionId) : params.resourceType !== "Document") return message;
+    if (!message.sessionId && message.params.resourceType !== "Document") return message;
   }
   return JSON.parse(bytes.toString());
 }
 
 export class DevToolsSession {
-  /** Of requests that wait. */
-  readsBodies = true;
   private readonly answers = new Map<number, Answer>();
   private readonly listeners = new Map<string, Set<Listener>>();
   private listenToAll: ((method: string, params: unknown) => void) | null = null;
