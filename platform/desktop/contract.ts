@@ -852,7 +852,7 @@ export interface PolicyRule {
   change(url: string, policy: string): string;
 }
 
-/** Decides within Chromium on what pages ask for by `fetch` or `XMLHttpRequest`. While workers run that serve several, that still waits. */
+/** Decides within Chromium on what pages ask for by `fetch` or `XMLHttpRequest`, while no worker runs that may serve several. */
 export interface FetchRule {
   /**
    * Of a function that makes the one that decides, which gets `url`, `type` and `documentUrl` of a `PageRequest` and can't
