@@ -1,6 +1,6 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
-import { changedLines, hasWords, type LineChange, withChanges } from "./line-changes.ts";
-import { mergeLine } from "./merge-line.ts";
+import { changedLines, contentOf, hasWords, type LineChange, withChanges } from "./line-changes.ts";
+import { mergeLine, newWords } from "./merge-line.ts";
 import { followMoves, indentOf, keepWithOwner } from "./moved-lines.ts";
 
 /**
@@ -19,6 +19,22 @@ export function mergeParagraphs(before: string, one: string, other: string): str
 /** The same where each has changed other places; null where both changed one, since only a person can settle that. */
 export function mergeApart(before: string, one: string, other: string): string | null {
   return merge(before, one, other, null);
+}
+
+/** All of `own`, with what the other has added in other places. Lines that the other has deleted or replaced stay. */
+export function mergeOver(before: string, own: string, other: string): string {
+  const lines = before.split("\n");
+  const known = new Set(lines.map(contentOf));
+  const changes = changedLines(lines, other);
+  const changed = changes.flatMap((change) => change.lines).join("\n");
+  const written = changes.filter(({ start, end, lines: newLines, isSameLine }) => {
+    const gone = newWords(newLines.join("\n"), lines.slice(start, end).join("\n"));
+    // What has moved may stand in a place that `own` gets.
+    if (isSameLine) return !gone.some((word) => changed.includes(word));
+    return gone.length === 0 && newLines.some((line) => !known.has(contentOf(line)));
+  });
+  const others = withChanges(lines, written).join("\n");
+  return merge(before, own, others, (one, two) => (own < others ? one : two)) ?? own;
 }
 
 /** Makes one text of what both have written in a place. All its lines have an end. */

@@ -10,7 +10,7 @@ import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
-import { mergeMarkdown, mergeMarkdownApart } from "./merge-markdown.ts";
+import { mergeMarkdown, mergeMarkdownApart, mergeMarkdownOver } from "./merge-markdown.ts";
 import { mergeApart, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
@@ -89,6 +89,8 @@ async function settleWithFile(
       });
       if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
       if (answer !== "confirm") return null;
+      // In code, what one has written may not fit what the other has.
+      if (canShowBoth && content.isMarkdown) fileText = writeOver(fileText, expected, found);
     }
     fileText = merged ?? fileText;
     expected = found;
@@ -99,6 +101,12 @@ async function settleWithFile(
 function showBoth(content: FileContent, before: string, found: string) {
   const merged = mergeAll(content)(editorText(before), content.text, editorText(found));
   content.restoreEdit(found, merged);
+}
+
+/** Replaces only what stands in the way of the user's text. */
+function writeOver(own: string, before: string | null, found: string | null): string {
+  const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
+  return fileTextFrom(mergeMarkdownOver(...texts), own);
 }
 
 const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);

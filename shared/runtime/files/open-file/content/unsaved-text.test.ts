@@ -53,8 +53,8 @@ const test = baseTest.extend("browser", () => {
     const { unsent } = runtime;
     unsent.init();
     onTestFinished(() => unsent.close());
-    const open = async () => {
-      const config = { spaceId: "s", containerId: "c", filePath: "a.txt" };
+    const open = async (filePath = "a.txt") => {
+      const config = { spaceId: "s", containerId: "c", filePath };
       const content = new FileContent(config, runtime);
       const wasDirty = content.isDirty;
       void content.load(runtime);
@@ -164,6 +164,20 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   ]);
   ask.mockResolvedValue("confirm");
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
+});
+
+test("who replaces what others wrote in one place of a document keeps the rest, and all of their own", async ({
+  browser,
+}) => {
+  browser.file.text = "# Lena\r\n\r\n# Omer\r\n\r\nWhales\r\n\r\n- a\r\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open("a.md");
+  content.setText(`${content.text}- mine\n`);
+  browser.file.text = "# Lena\r\n\r\nSharks\r\n\r\n# Omer\r\n\r\n- a\r\n- theirs\r\n";
+  vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
+  expect(await content.save(runtime)).toBe(true);
+  const saved = "# Lena\n\nSharks\n\n# Omer\n\nWhales\n\n- a\n- mine\n";
+  expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
 });
 
 test("who takes an edit back rather than replace a newer text sees that one", async ({
