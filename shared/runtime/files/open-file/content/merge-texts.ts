@@ -21,19 +21,17 @@ export function mergeApart(before: string, one: string, other: string): string |
   return merge(before, one, other, null);
 }
 
-/** All of `own`, with what the other has added in other places. Lines that the other has deleted or replaced stay. */
+/** All of `own`, with what the other has added in other places. What the other has deleted or replaced stays as it is. */
 export function mergeOver(before: string, own: string, other: string): string {
   const lines = before.split("\n");
   const known = new Set(lines.map(contentOf));
-  const changes = changedLines(lines, other);
-  const changed = changes.flatMap((change) => change.lines).join("\n");
-  const written = changes.filter(({ start, end, lines: newLines, isSameLine }) => {
-    const gone = newWords(newLines.join("\n"), lines.slice(start, end).join("\n"));
-    // What has moved may stand in a place that `own` gets.
-    if (isSameLine) return !gone.some((word) => changed.includes(word));
-    return gone.length === 0 && newLines.some((line) => !known.has(contentOf(line)));
+  const additions = changedLines(lines, other).filter((change) => {
+    const [older, newer] = [lines.slice(change.start, change.end), change.lines];
+    if (newWords(newer.join("\n"), older.join("\n")).length > 0) return false;
+    // Lines that have only moved would be there twice.
+    return change.isSameLine || newer.some((line) => !known.has(contentOf(line)));
   });
-  const others = withChanges(lines, written).join("\n");
+  const others = withChanges(lines, additions).join("\n");
   return merge(before, own, others, (one, two) => (own < others ? one : two)) ?? own;
 }
 

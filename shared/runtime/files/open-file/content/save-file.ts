@@ -89,7 +89,7 @@ async function settleWithFile(
       });
       if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
       if (answer !== "confirm") return null;
-      // In code, what one has written may not fit what the other has.
+      // In code, what others have added may not fit.
       if (canShowBoth && content.isMarkdown) fileText = writeOver(fileText, expected, found);
     }
     fileText = merged ?? fileText;
@@ -103,7 +103,7 @@ function showBoth(content: FileContent, before: string, found: string) {
   content.restoreEdit(found, merged);
 }
 
-/** Replaces only what stands in the way of the user's text. */
+/** The user's text, with what others have added in other places. */
 function writeOver(own: string, before: string | null, found: string | null): string {
   const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
   return fileTextFrom(mergeMarkdownOver(...texts), own);
@@ -111,7 +111,8 @@ function writeOver(own: string, before: string | null, found: string | null): st
 
 const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);
 
-function mergeWithFile(
+/** Null where both have changed one place, or one of the texts is none. */
+export function mergeWithFile(
   { isMarkdown }: FileContent,
   before: string | null,
   own: string,
