@@ -92,6 +92,7 @@ beforeAll(async () => {
     onContextMenu() {},
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
+    readListRule: () => Promise.reject(),
     sitePermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
     incognitoPermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
     extensions: noExtensions,

@@ -1,4 +1,4 @@
-import { foldLetters, signVariants } from "../fold-letters.ts";
+import { foldLetters, signVariants, vowelSigns } from "../fold-letters.ts";
 import type { TextRange } from "./markdown/nodes.ts";
 
 /** One letter or sign, or several that also come as one, as "ss" and "fi". */
@@ -16,7 +16,7 @@ export function searchPattern(text: string, between = ""): RegExp {
     const folded = foldLetters(sign);
     return isSeveral(folded) && !variants.has(folded) ? sign : folded;
   });
-  const gap = `[\\u0300-\\u036f\\u00ad${between}]*`;
+  const gap = `[\\u0300-\\u036f\\u00ad${vowelSigns}${between}]*`;
   const anyForm = (part: string, next = "") => {
     const capital = part.toUpperCase();
     const forms = variants.get(part) ?? (isSeveral(capital) ? part : part + capital);

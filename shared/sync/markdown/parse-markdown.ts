@@ -1,5 +1,5 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks, eastAsian } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 
 export interface ParsedMarkdown {
@@ -82,7 +82,7 @@ parser.inline.State = class extends parser.inline.State {
     const found = super.scanDelims(start, canSplitWord);
     const before = this.src[start - 1] ?? " ";
     const after = this.src[start + found.length] ?? " ";
-    if (canSplitWord && eastAsian.test(before) && /\S/.test(after)) found.can_open = true;
+    if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
     return found;
   }
