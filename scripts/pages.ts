@@ -6,6 +6,7 @@ import { decorators } from "./vite/decorators.ts";
 import { documentParts } from "./vite/document.ts";
 import { iconWeights } from "./vite/icon-weights.ts";
 import { messageCatalogs, messageMacros } from "./vite/messages.ts";
+import { shortStyles } from "./vite/short-styles.ts";
 import { startChunks } from "./vite/start-chunks.ts";
 import { filesToPreload, startFiles } from "./vite/start-files.ts";
 
@@ -30,6 +31,7 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       messageMacros(),
       messageCatalogs(),
       decorators(),
+      shortStyles(),
       iconWeights(),
       documentParts(),
       startFiles(),

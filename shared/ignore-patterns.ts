@@ -1,5 +1,8 @@
 import { DEFAULT_IGNORES } from "./ignored-names.ts";
 
+/** A line that is longer than the paths of a disk fits none. */
+const longestPath = 4096;
+
 interface IgnoreRule {
   dirOnly: boolean;
   negated: boolean;
@@ -31,16 +34,38 @@ export class IgnorePatterns {
 }
 
 function parseIgnoreLine(line: string): IgnoreRule | null {
-  const [, negation, anchor, glob, slash] = /^(!?)(\/?)(.*?)(\/?)$/s.exec(line.trim()) ?? [];
-  if (!glob || line.trim().startsWith("#")) return null;
+  const plain = line
+    .trim()
+    .replace(/^(!?)\/?(?:\*\*\/)+(?=.)/, "$1")
+    .replace(/(?:\/\*\*)+(?=\/?$)/, "/*");
+  const [, negation, anchor, glob, slash] = /^(!?)(\/?)(.*?)(\/?)$/s.exec(plain) ?? [];
+  if (!glob || glob.length > longestPath || plain.startsWith("#")) return null;
   const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`, "s");
   return { dirOnly: Boolean(slash), negated: Boolean(negation), re };
 }
 
+/**
+ * What stands before the last star is settled where it fits first, since that star takes any rest. Else a few stars
+ * would be tried in all ways, which takes hours for one long name.
+ */
 function globToRegexSource(glob: string): string {
-  return glob.replace(/\*\*\/?|[*?.+^${}()|[\]\\]/g, (sign) => {
-    if (sign.startsWith("**")) return ".*";
-    if (sign === "*") return "[^/]*";
-    return sign === "?" ? "[^/]" : `\\${sign}`;
+  let settledCount = 0;
+  const join = ([first = "", ...others]: string[], gap: string) => {
+    const last = others.pop();
+    const settled = others.map((part) => {
+      const name = `part${settledCount++}`;
+      return `(?=(?<${name}>${gap}${part}))\\k<${name}>`;
+    });
+    return first + settled.join("") + (last === undefined ? "" : gap + last);
+  };
+  const folders = glob.split(/(?<=\/)(?:\*\*\/)+/).map((names) => {
+    const parts = names
+      .split("/")
+      .map((name) => join(name.split(/\*+/).map(signsSource), "[^/]*?"));
+    return parts.join("/");
   });
+  return join(folders, "(?:.*?/)??");
 }
+
+const signsSource = (signs: string) =>
+  signs.replace(/[?.+^${}()|[\]\\]/g, (sign) => (sign === "?" ? "[^/]" : `\\${sign}`));

@@ -35,7 +35,10 @@ export function iconWeights(): Plugin {
       handler(code, id) {
         const weights = drawn.get(iconDrawings.exec(id)?.[1] ?? "") ?? new Set(designWeights);
         return {
-          code: code.replace(drawing, (text, weight) => (weights.has(weight) ? text : "")),
+          code: code
+            .replace(drawing, (text, weight) => (weights.has(weight) ? text : ""))
+            // Of 256 units, a tenth is less than any screen shows.
+            .replace(/(\.\d)\d+/g, "$1"),
           map: { mappings: "" },
         };
       },

@@ -7,6 +7,7 @@ const isShared = inFolder("shared");
 const isPlatform = inFolder("platform");
 const isSchema = (id: string) => id === resolve("shared/sync/schema.ts");
 const isKit = inFolder("frontend/src/components");
+const isCodeEditor = inFolder("frontend/src/components/code-editor");
 const isOverlay = inFolder("frontend/src/overlay");
 const isPackage = (id: string) => id.includes("node_modules");
 
@@ -49,6 +50,14 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
       (id, graph) => later.some(({ needs }) => needs(id, graph)) && desktop(id, graph),
     ),
     ...later.map(({ name, needs }) => group(name, needs)),
+
+    // Icons and controls that several views on demand need: dozens of small files, each of which the start would name.
+    {
+      name: "controls",
+      test: (id) => isIcon(id) || (isKit(id) && !isCodeEditor(id)),
+      minShareCount: 2,
+      maxModuleSize: 12_000,
+    },
   ];
 }
 

@@ -1,6 +1,10 @@
-import { basename, resolve } from "node:path";
+import { basename, parse, resolve } from "node:path";
 import type { Plugin, Rolldown } from "vite";
-import { type StartFiles, startModules } from "#frontend/main/document/start-files.ts";
+import {
+  laterModules,
+  type StartFiles,
+  startModules,
+} from "#frontend/main/document/start-files.ts";
 
 const listTag = '<script type="application/json" id="start-files">';
 
@@ -26,6 +30,17 @@ const askedForByStores = [...startModules.signedIn, ...startModules.desktop]
 /** In these every start comes, whoever signs in. */
 const firstFiles = ["rolldown-runtime", "libraries", "stores", "page"];
 
+/** Who is signed in has these too before a view opens on demand: the last come as soon as the page is idle. */
+const signedInFiles = [
+  ...["basics", "session", "engine", "kit", "conversation", "workspace"],
+  ...["later", ...Object.keys(laterModules)],
+];
+const startViews = [
+  ...startModules.signedIn,
+  ...startModules.signedOut,
+  ...startModules.desktopViews,
+].map((path) => parse(path).name);
+
 /**
  * The files that an `import()` asks for beside its own. It looks each of them up among the document's links,
  * so the stores, which start before anything is drawn, leave that to the document. After the sign-in form
@@ -33,7 +48,9 @@ const firstFiles = ["rolldown-runtime", "libraries", "stores", "page"];
  */
 export function filesToPreload(file: string, imported: string[]): string[] {
   if (askedForByStores.includes(nameOf(file))) return [];
-  return imported.filter((one) => one !== file && !firstFiles.includes(nameOf(one)));
+  const isStart = startViews.includes(nameOf(file));
+  const there = isStart ? firstFiles : [...firstFiles, ...signedInFiles];
+  return imported.filter((one) => one !== file && !there.includes(nameOf(one)));
 }
 
 function nameOf(file: string): string {

@@ -20,7 +20,7 @@ export const maxIgnoreBytes = 20_000;
 
 /** `ignoreText` is what the `.gitignore` at the top of the folder says. */
 export function turnsBy(ignoreText: string | null): TurnOf {
-  const patterns = IgnorePatterns.create(ignoreText && quickLines(ignoreText));
+  const patterns = IgnorePatterns.create(ignoreText);
   return (path, isFolder) => {
     if (isFolder && isClosed(basename(path))) return "never";
     return patterns.ignores(path, isFolder) ? "last" : "first";
@@ -32,18 +32,4 @@ export async function turnsIn(folder: string): Promise<TurnOf> {
   const stats = statsAt(file);
   const isRead = stats?.isFile() && stats.size <= maxIgnoreBytes;
   return turnsBy(isRead ? await readFile(file, "utf8").catch(() => null) : null);
-}
-
-/**
- * Without the lines of several stars. Anybody may have written them, and a few are enough to keep the service busy with
- * one long path for hours. Those at either end say nothing that the line wouldn't say without them.
- */
-function quickLines(ignoreText: string): string {
-  const lines = ignoreText.split("\n").map((line) => {
-    return line
-      .trim()
-      .replace(/^(!?)\/?\*\*\//, "$1")
-      .replace(/\/\*\*$/, "/");
-  });
-  return lines.filter((line) => !/\*.*\*/.test(line)).join("\n");
 }

@@ -84,7 +84,9 @@ export class OwnRequests {
         [value].flat().map((one) => ({ name, value: one })),
       );
       if ("location" in answer) this.noteLed(requestId, extension, `${answer.location}`);
-      await this.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...answer.response });
+      const { response } = answer;
+      // One that is too large is refused, and would leave the extension waiting.
+      await this.protocol.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...response });
     } catch (error) {
       const message = `${request.url} can't be reached: ${(error as Error).message}`;
       log({ level: "warn", source: extension.source.name, message });

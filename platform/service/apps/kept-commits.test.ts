@@ -24,6 +24,9 @@ test("the commits of an app outlast its computer, whoever has made them, and so 
   await change("commit", { message: "Take guests in" });
   expect(item()).toMatchObject({ branch: "guests", commits_ahead: 0, commit_hash: pushed() });
 
+  const asked = await ask(`GET /spaces/${anna.spaceId}/git/:app/status?fetch=1`);
+  expect(asked).toMatchObject({ status: 200, body: { ahead: 0, behind: 0 } });
+
   // A publication takes along what a terminal has committed.
   edit(page, '"Guests"', '"Our guests"');
   git(folder(), "commit", "-qam", "Name them");

@@ -15,6 +15,8 @@ import { builtIn } from "./browser-rows.ts";
 export interface ToolUser {
   spaceId: string;
   userId: string;
+  /** The id of the computer on which they have written the message, if it was one. */
+  sitsAt?: unknown;
   /** Whether the agent may use a computer; left out, it has all. */
   hasComputer?(computerId: string): boolean;
 }
@@ -121,7 +123,9 @@ export class AgentBrowsers {
     if (!url) return failure('Give a web address as "url", such as "https://example.com".');
     const devices = await this.devicesOf(user);
     if (devices.length === 0) return this.noBrowserFor(user);
-    const { computerId = devices[0]?.line.computerId } = input;
+    const ids = devices.map(({ line }) => line.computerId);
+    // A model may name none by an empty text.
+    const computerId = input.computerId || (ids.find((id) => id === user.sitsAt) ?? ids[0]);
     const device = devices.find(({ line }) => line.computerId === computerId);
     if (!device) return failure('This computer has no browser. Leave "computerId" out.');
     const { line, profileId, sessionId } = device;

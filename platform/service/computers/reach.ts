@@ -36,12 +36,18 @@ export async function obstacleToComputers(
   return (await isOwn) ? null : "Computers answer programs of the service's own user only.";
 }
 
-export async function refuseOutsiders(access: ComputerAccess, c: Context<ServiceEnv>) {
+/** The same for whoever asks a route. */
+export async function obstacleToAsker(
+  access: ComputerAccess,
+  c: Context<ServiceEnv>,
+): Promise<string | null> {
   // Without a connection of its own it is asked for somebody who is known.
   const isKnown = !c.env?.incoming && hasKnownCaller();
-  const obstacle = isKnown
-    ? obstacleToCaller()
-    : await obstacleToComputers(access, c.env?.incoming);
+  return isKnown ? obstacleToCaller() : obstacleToComputers(access, c.env?.incoming);
+}
+
+export async function refuseOutsiders(access: ComputerAccess, c: Context<ServiceEnv>) {
+  const obstacle = await obstacleToAsker(access, c);
   if (obstacle) throw new Refusal(403, obstacle);
 }
 

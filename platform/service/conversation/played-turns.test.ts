@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { rejectedText } from "#shared/types/chat.ts";
-import { registerDevice } from "../computers/testing.ts";
+import { openTestComputer, registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { openTestPage } from "../realtime/testing.ts";
 import { signIn } from "../sync/testing.ts";
@@ -124,6 +125,40 @@ test("a device tool runs on the user's newest page, and its tab is named in late
     { status: "success" },
     { status: "error", errorText: "Tab not found" },
   ]);
+});
+
+test("the agent works where a message was written, and on the newest page once that has gone", async () => {
+  const calls: string[] = [];
+  const openDevice = async (deviceId: string) => {
+    const { id, machineToken } = await registerDevice(service.url, thread.user, { deviceId });
+    const hello = { computerId: id, token: machineToken };
+    await openTestComputer(service.url, hello, ({ id: callId, method }, send) => {
+      if (method.endsWith("create")) calls.push(deviceId);
+      const value = method.endsWith("list") ? [] : { browserWindowId: "w" };
+      send({ type: "rpc-response", id: callId, result: { ok: true, value } });
+    });
+    return { id, ...(await openTestPage(service.url, { ...thread.user, computerId: id })) };
+  };
+  await openDevice("desktop");
+  const laptop = await openDevice("laptop");
+  const browser = await openTestPage(service.url, thread.user);
+  const askFrom = async (deviceComputerId: string | undefined, page: typeof browser) => {
+    const steps = [
+      { client: "browser", input: { action: "tab_open", url: "a.test" } },
+      { client: "tab", input: { action: "list" } },
+    ];
+    const line = await thread.post(`/play ${JSON.stringify(steps)}`, { deviceComputerId });
+    service.clock.advance(1000);
+    page.answer((await page.next()).request.toolCallId, "[]");
+    await page.wasHeard();
+    await thread.finish(line);
+  };
+  await askFrom(laptop.id, laptop);
+  await askFrom(undefined, browser);
+  laptop.socket.close();
+  await once(laptop.socket, "close");
+  await askFrom(laptop.id, browser);
+  expect(calls).toEqual(["laptop", "desktop", "desktop"]);
 });
 
 test("who may not reach computers has no web page of the user read either", async () => {

@@ -66,7 +66,11 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
       const { folder, keepsOther, lastModified, ...wished } = parseBody(uploadedFile, fields);
-      if (lastModified !== undefined) await utimes(received, new Date(), lastModified / 1000);
+      if (lastModified !== undefined) {
+        const now = Date.now();
+        // By a camera whose clock is ahead it would be the newest file for years.
+        await utimes(received, now / 1000, Math.min(lastModified, now) / 1000);
+      }
       const { spaceId } = c.req.param();
       const { containerId = containers.main(spaceId).id } = wished;
       const onDevice = deviceFolders.find(spaceId, containerId);

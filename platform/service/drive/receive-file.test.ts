@@ -66,6 +66,8 @@ test("a file keeps its date, and is listed among the newest", async () => {
   const lastModified = "920000000000";
   expect(await upload("photo.jpg", "", anna, { containerId, lastModified })).toBe("photo.jpg");
   expect(statSync(join(folder, "photo.jpg")).mtimeMs).toBe(Number(lastModified));
+  await upload("ahead.jpg", "", anna, { containerId, lastModified: "9920000000000" });
+  expect(statSync(join(folder, "ahead.jpg")).mtimeMs).toBeLessThanOrEqual(Date.now());
   const route = `GET /spaces/${anna.spaceId}/fs?containerId=${containerId}`;
   const { entries } = (await ask(service.url, route, null, anna.token)).body;
   const listed = entries.find(({ name }: { name: string }) => name === "photo.jpg");

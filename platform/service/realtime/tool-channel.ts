@@ -73,10 +73,15 @@ export class ToolChannel {
     return this.ask(page, request, signal);
   }
 
-  /** On whichever of the user's devices has connected last. */
-  callUser(spaceId: string, userId: string, request: ClientToolInvocation, signal?: AbortSignal) {
-    const page = this.pagesIn(spaceId).findLast(({ identity }) => identity === userId);
-    return this.ask(page, request, signal);
+  /** At the computer where the user sits, if a page there is connected; else on whichever device has connected last. */
+  callUser(
+    { spaceId, userId, sitsAt }: { spaceId: string; userId: string; sitsAt?: unknown },
+    request: ClientToolInvocation,
+    signal?: AbortSignal,
+  ) {
+    const pages = this.pagesIn(spaceId).filter(({ identity }) => identity === userId);
+    const page = pages.findLast(({ computerId }) => computerId && computerId === sitsAt);
+    return this.ask(page ?? pages.at(-1), request, signal);
   }
 
   /** Who uses the newest page of a computer; undefined when nobody does, or not the one who is named. */

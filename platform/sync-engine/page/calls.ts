@@ -1,3 +1,5 @@
+import { byColumn, byRow } from "./result-columns.ts";
+
 /** Where messages go to and come from: one end of a message channel, or a broadcast channel of just two. */
 export type Line = MessagePort | BroadcastChannel;
 
@@ -52,7 +54,7 @@ export class CallLine<Remote extends object> {
       if (data.type === "call") return void this.answer(local, data);
       const call = this.waiting.get(data.id);
       this.waiting.delete(data.id);
-      if (data.type === "result") call?.resolve(data.value);
+      if (data.type === "result") call?.resolve(byRow(data.value));
       else call?.reject(data.error);
     };
   }
@@ -66,7 +68,7 @@ export class CallLine<Remote extends object> {
   private call(name: string, args: unknown[]) {
     const id = ++this.lastId;
     const isNotice = this.notices.includes(name);
-    this.say({ type: "call", id, name, args, isNotice });
+    this.say({ type: "call", id, name, args: args.map((value) => this.packed(value)), isNotice });
     if (isNotice) return Promise.resolve();
     return new Promise((resolve, reject) => {
       this.waiting.set(id, { resolve, reject });
@@ -76,11 +78,16 @@ export class CallLine<Remote extends object> {
   private async answer(local: object, { id, name, args, isNotice }: Call) {
     try {
       const method: (...args: unknown[]) => unknown = Reflect.get(local, name);
-      const value = await method.apply(local, args);
-      if (!isNotice) this.say({ type: "result", id, value });
+      const value = await method.apply(local, args.map(byRow));
+      if (!isNotice) this.say({ type: "result", id, value: this.packed(value) });
     } catch (error) {
       if (!isNotice) this.say({ type: "failure", id, error });
     }
+  }
+
+  /** Only the page's own worker is sure to be of its build. */
+  private packed(value: unknown): unknown {
+    return this.line instanceof MessagePort ? byColumn(value) : value;
   }
 
   /** A closed broadcast channel would throw. */

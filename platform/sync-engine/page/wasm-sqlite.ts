@@ -228,7 +228,8 @@ export class WasmSqlite implements Sqlite {
         return library.sqlite3_column_double(pointer, column);
       case textType: {
         const start = library.sqlite3_column_text(pointer, column);
-        return this.decoder.decode(this.bytesAt(start, pointer, column));
+        const bytes = this.bytesAt(start, pointer, column);
+        return readShortText(bytes) ?? this.decoder.decode(bytes);
       }
       case blobType: {
         const start = library.sqlite3_column_blob(pointer, column);
@@ -247,4 +248,16 @@ export class WasmSqlite implements Sqlite {
   private check(code: number) {
     if (code) throw new Error(this.sqlite3.capi.sqlite3_errmsg(this.database));
   }
+}
+
+/** A call of the decoder takes longer than to read an id or a name, of which a result has thousands. */
+function readShortText(bytes: Uint8Array): string | null {
+  if (bytes.length > 64) return null;
+  const codes: number[] = [];
+  for (let index = 0; index < bytes.length; index++) {
+    const code = bytes[index] as number;
+    if (code > 127) return null;
+    codes.push(code);
+  }
+  return String.fromCharCode(...codes);
 }

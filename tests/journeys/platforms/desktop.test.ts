@@ -135,6 +135,11 @@ journey(
     const box = editorOf(messageBox(page));
     await box.waitFor();
     await waitForSync(page);
+    // The last of what the page fetches when it is idle. The browser repeats a request whose line breaks, and nobody is
+    // asked about that.
+    await page.waitForFunction(() =>
+      performance.getEntriesByType("resource").some(({ name }) => name.includes("/settings-page-")),
+    );
 
     const asked: string[] = [];
     const stranger = createServer(({ url = "" }, response) => {

@@ -13,21 +13,28 @@ import { markText } from "./find-marks.tsx";
 import { MarkdownTable } from "./markdown-table.tsx";
 import { StreamingCursor } from "./streaming-cursor.tsx";
 
-/** A long text is drawn in runs of blocks, of which a new word changes only the last. */
-const blocksPerRun = 24;
+/** A long text is drawn in runs of blocks, and these in shorter ones: a new word changes only the last of each. */
+const runLengths = [192, 24];
 
 /** A block keeps its place for good, so the browser keeps its nodes, and a selection in them. */
 export function MarkdownBlocks({ blocks }: { blocks: readonly MarkdownNode[] }) {
+  return drawRuns(blocks, 0);
+}
+
+function drawRuns(blocks: readonly MarkdownNode[], level: number): ReactNode[] {
+  const length = runLengths[level];
+  if (!length) return drawNodes(blocks);
   const runs: ReactNode[] = [];
-  for (let start = 0; start < blocks.length; start += blocksPerRun) {
-    runs.push(<BlockRun key={start} blocks={blocks.slice(start, start + blocksPerRun)} />);
+  for (let start = 0; start < blocks.length; start += length) {
+    const run = blocks.slice(start, start + length);
+    runs.push(<BlockRun key={start} blocks={run} level={level + 1} />);
   }
   return runs;
 }
 
 const BlockRun = memo(
-  function BlockRun({ blocks }: { blocks: readonly MarkdownNode[] }) {
-    return drawNodes(blocks);
+  function BlockRun({ blocks, level }: { blocks: readonly MarkdownNode[]; level: number }) {
+    return drawRuns(blocks, level);
   },
   (before, now) => compareShallow(before.blocks, now.blocks),
 );

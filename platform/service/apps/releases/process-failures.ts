@@ -14,6 +14,9 @@ import { schedulesOf } from "../app-config.ts";
 /** What the context of a notice says of itself. */
 const processFailed = "process.failed";
 
+/** In SQL, of a segment `s`: an agent that looks into conversations finds no notice, which may have a stranger's words. */
+export const isNoFailure = `s.content ->> '$.context.event' IS NOT '${processFailed}'`;
+
 /** A process that crashes again and again is told of once in this time, and one that fails when it is called. */
 const quietMs = 86_400_000;
 

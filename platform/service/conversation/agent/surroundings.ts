@@ -115,18 +115,19 @@ export class Surroundings {
 
   /** A failure to reach the page is a failure of the call. */
   async callDevice({ content }: ToolCall): Promise<ClientToolResult> {
-    const { spaceId, userId, threadId } = this.message;
+    const { id, spaceId, userId, threadId } = this.message;
     const { toolCallId, name: toolName, input } = content;
     const context = { source: "thread" as const, threadId };
     const request = { toolCallId, toolName, input, context };
-    const { agentBrowsers, tools } = this.parts.service;
+    const { agentBrowsers, rows, tools } = this.parts.service;
+    const user = { spaceId, userId, sitsAt: rows.read("messages", id)?.sender_computer_id };
     const { hasComputer } = accessOf(this.parts.service, this.message);
     const { signal } = this.stopping;
     // Only one device has the page that is meant.
     const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
     const result: ClientToolResult = await (isOfBrowser
-      ? agentBrowsers.call({ spaceId, userId, hasComputer }, request, signal)
-      : tools.callUser(spaceId, userId, request, signal)
+      ? agentBrowsers.call({ ...user, hasComputer }, request, signal)
+      : tools.callUser(user, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
     if (signal.aborted) return result;
     const { agentSecrets } = this.parts.service;

@@ -2,6 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import type { ToolOutput } from "#shared/types/chat.ts";
 import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
+import { isNoFailure } from "../../apps/releases/process-failures.ts";
 import type { Database } from "../../database.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 
@@ -48,7 +49,7 @@ export class ThreadSearch {
          CROSS JOIN threads t ON t.id = s.thread_id
        WHERE segment_words MATCH ? AND s.user_id = ? AND t.user_id = s.user_id AND t.space_id = ?
          AND NOT (t.id = ? AND s.turn_order IS ?)
-         AND (t.id = ? OR t.visibility IS NOT 'incognito')
+         AND ${isNoFailure} AND (t.id = ? OR t.visibility IS NOT 'incognito')
        ORDER BY w.rowid DESC LIMIT ${maxHits + 1}`,
       [
         words.map((word) => `"${searchable(word)}"*`).join(" "),

@@ -1,5 +1,7 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
+import { workFor } from "../../computers/current-caller.ts";
+import { obstacleToAsker } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { parseBody, readBody } from "../../refusal.ts";
@@ -27,7 +29,7 @@ const versionQuery = z.object({ path: z.string().min(1), side: z.enum(["ours", "
 
 /** What members do with the repositories of their space. */
 export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { checkouts } = parts;
+  const { checkouts, settings } = parts;
   const member = requireMember(parts);
   const addressOf = (c: Context<ServiceEnv>) => {
     const { spaceId = "", itemId = "" } = c.req.param();
@@ -37,11 +39,11 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   return new Hono<ServiceEnv>()
     .basePath("/:spaceId/git/:itemId")
     .get("/status", member, async (c) => {
-      const asksRemote = c.req.query("fetch") === "1";
       const address = addressOf(c);
-      return c.json(
-        answerOf(await (asksRemote ? checkouts.fetch(address) : checkouts.status(address))),
-      );
+      if (c.req.query("fetch") !== "1") return c.json(answerOf(await checkouts.status(address)));
+      // The repository of an app answers git only for somebody who is known, and who only reads is not otherwise.
+      const obstacle = await obstacleToAsker(settings.computers, c);
+      return c.json(answerOf(await workFor(obstacle, () => checkouts.fetch(address))));
     })
     .post("/pull", member, async (c) => {
       const { conflicts, ...result } = await checkouts.pull(addressOf(c));

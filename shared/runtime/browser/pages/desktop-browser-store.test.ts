@@ -22,8 +22,12 @@ test("a link opens in a tab, its page tells what it does, and closing ends both"
 test("a page that is closed while it is still being made does not stay behind", async () => {
   const { browser, calls, pageTab, tabs } = startBrowser();
   await browser.openUrl({ url: "https://a.test/" });
-  await browser.closeBrowserTab(pageTab(0).browserTabId);
-  expect(tabs.tabs).toEqual([]);
+  const { browserTabId } = pageTab(0);
+  await browser.closeBrowserTab(browserTabId);
+  // Who has begun before that may still want something of it.
+  await expect(browser.executeJS(browserTabId, "1")).rejects.toThrow("not open");
+  expect(await browser.navigateView(browserTabId, "https://b.test/")).toBe(false);
+  expect([tabs.tabs.length, browser.viewTabs.size]).toEqual([0, 0]);
   expect(calls).toEqual(["tab.prepare", "lifecycle.create", "lifecycle.destroy"]);
 });
 

@@ -200,7 +200,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override async navigateView(browserTabId: string, url: string): Promise<boolean> {
-    if (!(await this.mayLeave(browserTabId))) return false;
+    if (!(await this.mayLeave(browserTabId)) || !this.viewTabs.has(browserTabId)) return false;
     const view = this.ensureBrowserTab(browserTabId);
     this.visits.resume(browserTabId, null);
     view.navigate(view.page.take(url));
@@ -277,6 +277,8 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override async executeJS(browserTabId: string, script: string): Promise<unknown> {
+    // Its tab may have closed since. To make the page anew would leave one that nobody sees.
+    if (!this.viewTabs.has(browserTabId)) return super.executeJS(browserTabId, script);
     const running = this.ensureBrowserTab(browserTabId).run("page.runScript", { script });
     const answer = await waitAtMost(scriptMs, running);
     if (answer.isLate) throw new Error("The page did not answer in time.");
@@ -284,6 +286,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override async insertCSS(browserTabId: string, css: string): Promise<void> {
+    if (!this.viewTabs.has(browserTabId)) return super.insertCSS(browserTabId, css);
     await this.ensureBrowserTab(browserTabId).run("page.insertCss", { css });
   }
 
@@ -405,7 +408,9 @@ export class DesktopBrowserStore extends WebPagesStore {
     const page = this.viewTabs.get(browserTabId);
     if (page?.incognito) return null;
     await this.runtime.tabs.lifecycle?.maybeRestore(browserTabId);
-    if (page && !page.isLive) await this.ensureBrowserTab(browserTabId).open();
+    if (this.viewTabs.get(browserTabId)?.isLive === false) {
+      await this.ensureBrowserTab(browserTabId).open();
+    }
     const { profileId } = await this.findPlace(browserTabId, false);
     const tab = await this.line.find(browserTabId);
     return tab?.profileId === profileId ? tab : null;

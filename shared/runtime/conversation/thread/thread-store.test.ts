@@ -48,11 +48,14 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await page.thread.promptRename(first, "New Thread");
   expect(titlesOf(page)[1]).toBe("Plans");
 
+  const info = vi.spyOn(page.toast, "info");
   await other.thread.deleteThread(first);
   await until(() => !page.thread.findThreadTab(first));
   expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
   // It may come back by an "Undo" there.
-  expect(new ThreadDrafts(page).threadIds()).toEqual([first]);
+  expect(new ThreadDrafts(page).threadIds()).toContain(first);
+  expect([info.mock.calls.length, page.panes.chat.draft]).toEqual([1, null]);
+  expect(page.panes.chat.openNew().input.submitText).toBe("unsent");
 });
 
 test("what is being written in a chat that another device deletes goes on as a new conversation", async () => {

@@ -6,9 +6,11 @@ import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import { selectThreadTitle } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { watchRowById } from "../../ground/sync/watch-row-by-id.ts";
+import { draftNameIn } from "../new-tab/left-draft.ts";
 import { type TabRowTarget, tabRowTarget } from "./config/tab-identity.ts";
 import { withAppName } from "./pins/pinned-item.ts";
 import type { TabsStore } from "./tabs-store.ts";
@@ -198,11 +200,12 @@ export class TabRowWatches {
   private leaveVanishedThread(tab: ThreadTab) {
     const { panes, thread, toast } = this.runtime;
     const { composerStore, threadId } = tab;
-    if (composerStore?.hasContent && panes.isTabShown(tab.id)) {
-      panes.chat.openNew().takeOver(composerStore);
-      toast.info(t`This chat is gone. What you were writing is kept as a new conversation.`);
+    const isWriting = composerStore?.hasContent && panes.isTabShown(tab.id);
+    if (isWriting) panes.chat.openNew().takeOver(composerStore);
+    // Its draft stays too: the chat may come back.
+    if (isWriting || new ThreadDrafts(this.runtime).copy(threadId, draftNameIn(this.runtime))) {
+      toast.info(t`A chat is gone. What you were writing there is kept as a new conversation.`);
     }
-    // Its draft stays: the chat may come back.
     thread.closeEverywhere(threadId);
   }
 }

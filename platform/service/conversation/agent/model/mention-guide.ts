@@ -21,4 +21,4 @@ ${Object.entries(paths)
   .map(([kind, rest]) => `- /ref/${kind}${rest}`)
   .join("\n")}
 
-Your answers can name them in the same way, behind "tovane:/". As a picture such a link shows the file itself: ![Chart](tovane://ref/file/<container_drive_item_id>/chart.png)`;
+Your answers can name them in the same way, behind "tovane:/". As a picture such a link shows the file itself: \`![Chart](tovane://ref/file/<container_drive_item_id>/chart.png)\``;

@@ -1,10 +1,8 @@
 import { z } from "zod";
 import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
-import type { JsonRecord } from "#shared/types/chat.ts";
-import { failureForModel } from "../../../apps/releases/process-failures.ts";
+import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import type { Database } from "../../../database.ts";
-import { parseJson } from "../../../parse-json.ts";
 import { noSuchMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
@@ -73,9 +71,7 @@ export const spaceSearch: Tool = {
         const texts = found.slice(Math.max(place - 1, 0), place + 2).map((row) => {
           const rest = `Read this message by its id: ${row.id}.`;
           const isAsked = row.id === messageId;
-          const context = parseJson(String(row.context)) as JsonRecord | null;
-          const said = failureForModel(context ?? {}) ?? String(row.text);
-          const text = beginningOf(said, isAsked ? Infinity : maxBesideChars, rest);
+          const text = beginningOf(String(row.text), isAsked ? Infinity : maxBesideChars, rest);
           return `${row.role}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
         });
         return texts.join("\n\n");
@@ -88,12 +84,12 @@ export const spaceSearch: Tool = {
 function messagesAround(id: string, database: Database, { spaceId, userId }: OwnedThread) {
   return database.all(
     `SELECT m.id, m.role, m.created_at,
-       group_concat(s.content ->> 'text', char(10, 10) ORDER BY s."order") AS text,
-       max(s.content ->> 'context') AS context
+       group_concat(s.content ->> 'text', char(10, 10) ORDER BY s."order") AS text
      FROM messages asked JOIN threads t ON t.id = asked.thread_id
        JOIN messages m ON m.thread_id = t.id
          AND m.turn_order BETWEEN asked.turn_order - 1 AND asked.turn_order + 1
        JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND s.user_id = t.user_id
+         AND ${isNoFailure}
      WHERE asked.id = ? AND t.space_id = ? AND t.user_id = ? AND t.visibility IS NOT 'incognito'
      GROUP BY m.id ORDER BY m.turn_order, m.global_message_order`,
     [id, spaceId, userId],

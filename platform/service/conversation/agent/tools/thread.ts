@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
@@ -132,7 +133,7 @@ function otherThread(threadId: string, { around, message }: CallContext): OwnedT
 function newestMessages({ threadId }: OwnedThread, count: number, { service }: CallContext) {
   const found = service.database.all(
     `SELECT m.role, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
-     FROM messages m JOIN segments s ON s.message_id = m.id AND s.type = 'text'
+     FROM messages m JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND ${isNoFailure}
      WHERE m.thread_id = ? GROUP BY m.id ORDER BY m.turn_order DESC, m.role = 'user' LIMIT ?`,
     [threadId, count],
   );

@@ -119,6 +119,13 @@ export class ThreadDrafts {
     if (input) this.boxes.keepFiles(input);
   }
 
+  /** The next box under the name goes on with the draft of a thread, too. Answers whether there was any. */
+  copy(threadId: string, name: string): boolean {
+    const draft = this.entries.get(threadId);
+    if (draft) this.entries.put(`${name}/${threadId}`, draft);
+    return Boolean(draft);
+  }
+
   /** The next box under the other name goes on with all of that. Answers whether there was any. */
   handOver(name: string, nextName: string): boolean {
     const ids = this.entries.ids().filter((id) => id.startsWith(`${name}/`));
