@@ -136,6 +136,11 @@ test.each([
     "```js\nif (a) {\n\n  b();\n}\n```\n\nend",
   ],
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
+  [
+    "names that are numbers",
+    '<p><a href="/w" title="1.20">1.20</a></p><p><img src="1" alt="1" title="true"></p>',
+    '[1.20](/w "1.20")\n\n![1](1 "true")',
+  ],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {
   const { editor, written } = openDocument("", "one");
