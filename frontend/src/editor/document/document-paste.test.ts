@@ -73,6 +73,16 @@ test("several blocks go out as markdown, and into another folder with their pict
   await vi.waitFor(() => expect(other.written()).toBe(text.replace("c.png", "2%20c.png")));
 });
 
+test.each([
+  ["Keys:\\\nAA-1\\\nBB-2\n\nBest,\\\nBen", "Keys:  \nAA-1  \nBB-2\n\nBest,  \nBen"],
+  ["> C:\\a\\\n>\n> b\n\n- D:\\a\\\n- E:\\", "> C:\\a\\\n>\n> b\n\n- D:\\a\\\n- E:\\"],
+  ["one\n\n> ```\n> curl x\\\n> -d y\n> ```", "one\n\n> ```\n> curl x\\\n> -d y\n> ```"],
+])("lines go out without a sign of their own at the end: %j", (text, copied) => {
+  const { editor } = openDocument(text, "one");
+  editor.commands.selectAll();
+  expect(use(editor, "copy")["text/plain"]).toBe(copied);
+});
+
 test("an item that is selected without its list goes out with what lies below it", () => {
   const { editor } = openDocument("- one\n  - two\n- three\n", "one");
   editor.commands.setNodeSelection(1);
