@@ -151,6 +151,11 @@ test.each([
     '<p><a href="/w" title="1.20">1.20</a></p><p><img src="1" alt="1" title="true"></p>',
     '[1.20](/w "1.20")\n\n![1](1 "true")',
   ],
+  [
+    "emoji as letters, and other pictures as such",
+    `<p>${["🟢", "1️⃣", "❤", ":+1::skin-tone-2:", "1", "Up 🟢"].map((alt) => `<img src="/a" alt="${alt}">`).join(" ")}</p>`,
+    "🟢 1️⃣ ❤ :+1::skin-tone-2: ![1](/a) ![Up 🟢](/a)",
+  ],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {
   const { editor, written } = openDocument("", "one");
