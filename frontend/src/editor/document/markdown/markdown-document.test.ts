@@ -225,6 +225,12 @@ test.each<[string, string, Edit, string]>([
     "$\\{x_1\\}$ \\*a\\* $$a*b*c_1$$ \\(a*b*c\\), $5 \\*or\\* $6 one\n",
   ],
   [
+    "makes no formula of what is in brackets behind an address",
+    "one\n",
+    (tr, find) => tr.insertText("https://a.example/b_c_d (old) *e* ", find("one")),
+    "https\\:\\/\\/a\\.example\\/b\\_c\\_d (old\\) \\*e\\* one\n",
+  ],
+  [
     "keeps a formula whose paragraph changes",
     "see $\\{x_1\\} * a*b$ and \\(a\\,b\\)\n",
     (tr, find) => tr.insertText("s", find("see") + 3),

@@ -28,7 +28,8 @@ const escaped: Record<Escaping, (text: string) => string> = {
       .replace(/^(\s*)([-+=>#~]|\d+(?=[.)]))/, (_, blank, sign) =>
         /\d/.test(sign) ? `${blank}${sign}\\` : `${blank}\\${sign}`,
       ),
-  everything: (text) => text.replace(/[!-/:-@[-`{-~]/g, "\\$&"),
+  // "\(…\)" would be a formula.
+  everything: (text) => text.replace(/[!-')-/:-@[-`{-~]/g, "\\$&"),
 };
 
 /** The sign before each item, with the blanks around it. */
