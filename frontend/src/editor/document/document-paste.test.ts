@@ -146,6 +146,7 @@ test.each([
     "```js\nif (a) {\n\n  b();\n}\n```\n\nend",
   ],
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
+  ["code whose first line is bare", "<pre>a<div>b</div><div>c</div></pre>", "```\na\nb\nc\n```"],
   [
     "names that are numbers",
     '<p><a href="/w" title="1.20">1.20</a></p><p><img src="1" alt="1" title="true"></p>',
