@@ -36,13 +36,15 @@ export function mergeOver(before: string, own: string, other: string): string {
 }
 
 function keepsWords(older: string, newer: string): boolean {
-  const [words, newWords] = [older, newer].map((text) => text.match(/[\p{L}\p{N}]+/gu) ?? []);
+  const words = wordsIn(newer);
   let place = 0;
-  return words.every((word) => {
-    place = newWords.indexOf(word, place) + 1;
+  return wordsIn(older).every((word) => {
+    place = words.indexOf(word, place) + 1;
     return place > 0;
   });
 }
+
+const wordsIn = (text: string): readonly string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** Makes one text of what both have written in a place. All its lines have an end. */
 type Settle = (one: string, other: string) => string;
