@@ -204,7 +204,6 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, place?
   const { kind, held } = await enter(hand, element, place);
   if (kind === "choice") refuse('is a list. Choose from it by "select".');
   if (kind === "tick") refuse('is ticked by "check" and "uncheck".');
-  if (kind === "file") refuse('takes files. Give it some by "upload".');
   if (kind === "none") refuse("takes no text.");
   if (kind === "value") {
     const held = await hand.run(setFieldValue, { ref, value: text }, frameId);
