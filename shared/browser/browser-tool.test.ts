@@ -254,6 +254,21 @@ test("boxes and file fields that a site draws itself are seen and used", async (
   expect(await run("upload", { ...file, paths })).toMatchObject({ isError: false });
 });
 
+test("a field is not filled in with a part of what it was to hold", async () => {
+  const { run } = await openTab("/flat");
+  const fill = (text: string, value: string, where?: string) =>
+    run("fill_form", { fields: [{ text, value, where }] });
+  const refused = { isError: true, code: "browser_element_unusable" };
+  for (const value of ["87,5", "1.250.000"])
+    expect(await fill("Area", value)).toMatchObject(refused);
+  expect(await fill("Title", "A sunny flat in town")).toMatchObject(refused);
+  expect(await fill("Area", "87.5")).toMatchObject({ isError: false });
+  expect(await fill("Title", "A sunny flat")).toMatchObject({ isError: false });
+  expect(await fill("Title", "in town", "behind")).toMatchObject(refused);
+  const script = "Array.from(new FormData(document.forms[0]).values()).join()";
+  expect((await run("eval", { script })).content).toBe('"87.5,A sunny flat"');
+});
+
 test("what stands in a field for a password is in no answer", async () => {
   const { run } = await openTab("/form");
   const secret = "hunter2secret";

@@ -83,7 +83,7 @@ export function locateElement(
   };
 }
 
-export type FieldKind = "text" | "choice" | "tick" | "value" | "file" | "none";
+export type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
 
 /** Where a text goes, seen from what stands in its field already. */
 export type TextPlace = "before" | "behind" | "instead";
@@ -92,6 +92,8 @@ export interface EnteredField {
   kind: FieldKind;
   /** What stands in a box or a field of several lines. Such a one is entered only when its place is named. */
   held: string;
+  /** So many more characters go in. Browsers leave out the rest without a word. */
+  room?: number;
 }
 
 /** Gives a field the caret. Text that is to go is selected, as all of a single line is unless a place is named. */
@@ -129,7 +131,9 @@ export function enterField(
     if (place === "behind") selection?.collapseToEnd();
   } else if (isAll) field.select();
   else selection?.modify("move", place === "before" ? "backward" : "forward", "documentboundary");
-  return as("text", held);
+  if (field.type === "number") return as("number");
+  const room = field.maxLength - (isAll ? 0 : field.value?.length);
+  return { ...as("text", held), room: field.maxLength >= 0 ? room : undefined };
 }
 
 /** For a field that takes no typing, such as a date. Answers what it holds then. */
