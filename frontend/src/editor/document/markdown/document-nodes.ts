@@ -155,10 +155,10 @@ const numberOfItem = new InputRule({
   handler({ state: { tr }, range, match }) {
     const $start = tr.doc.resolve(range.from);
     const list = $start.node(-2);
-    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return null;
+    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
     const { start, step } = list.attrs;
-    if (Number(match[1]) !== start + $start.index(-2) * step) return null;
-    tr.delete(range.from, range.to);
+    const own = start + $start.index(-2) * step;
+    if (Number(match[1]) === own) tr.delete(range.from, range.to);
   },
 });
 
