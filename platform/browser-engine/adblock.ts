@@ -17,7 +17,6 @@ export class EngineAdblock implements Adblock {
   private listRule: ListRule | null = null;
   /** The same for Chromium. */
   private program: Omit<FetchRule, "allowedHosts"> | null = null;
-  private readonly settings = new Map<string, AdblockSettings>();
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
   private firstRules: Promise<unknown> | null = null;
@@ -58,13 +57,10 @@ export class EngineAdblock implements Adblock {
     return this.rulesArtifactId;
   }
 
-  updateSettings(settings: AdblockSettings) {
-    const { partition, enabled, allowlist } = settings;
+  updateSettings({ partition, enabled, allowlist }: AdblockSettings) {
     const allowed = new Set(allowlist);
     const decide = (request: PageRequest) => this.decide(request, allowed);
-    if (enabled) this.settings.set(partition, settings);
-    else this.settings.delete(partition);
-    const fetchRule = this.program && { ...this.program, allowedHosts: allowlist };
+    const fetchRule = () => this.program && { ...this.program, allowedHosts: allowlist };
     this.rules.set(partition, "ad blocker", enabled ? decide : null, fetchRule);
   }
 
@@ -85,10 +81,7 @@ export class EngineAdblock implements Adblock {
     const source = `(() => { ${script}\nreturn listRule.readRules })()`;
     const onRefused = (request: PageRequest) => this.tell(request, siteOf(request));
     this.program = script ? { source, data: bytes, onRefused } : null;
-    for (const settings of this.settings.values()) {
-      if (this.rules.concern(settings.partition)) this.updateSettings(settings);
-      else this.settings.delete(settings.partition);
-    }
+    this.rules.renew();
   }
 
   private decide(
