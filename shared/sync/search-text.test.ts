@@ -17,6 +17,14 @@ test.each([
   ["| a | b |\n|---|---|\n| 1 | |\n| 2 | 3 |", "a b\n1\n2 3"],
   ["```js\nlet a;\n```\nafter", "let a;\nafter"],
   ["<b>raw</b> &amp; \\*", "<b>raw</b> & *"],
+  [
+    String.raw`\(\{a\}\,b\) $x*y*z$ \[1\] \[ \] \$5 \(a)`,
+    String.raw`\(\{a\}\,b\) $x*y*z$ [1] [ ] $5 (a)`,
+  ],
+  [
+    "\\[\n\\hat{H}\\,*a*b \\\\\n\\]\n\n$$\na & b \\\\\nc\n$$",
+    "\\[ \\hat{H}\\,*a*b \\\\ \\]\n$$ a & b \\\\ c $$",
+  ],
 ])("searches %j as the reader sees it", (text, seen) => {
   expect(tiersOf({ type: "text", content: { text } })).toEqual([{ tier: "always", text: seen }]);
 });
@@ -50,6 +58,11 @@ test.each([
   ["d’identité", "d'identité", "[d’identité]"],
   ["that's", "that’s", "[that's]"],
   ["a „b-c“…", '"B‑C"...', "a [„b-c“…]"],
+  ["CO₂ m² 10⁻¹⁹", "co2", "[CO₂] m² 10⁻¹⁹"],
+  ["CO₂ m² 10⁻¹⁹", "10⁻¹⁹", "CO₂ m² [10⁻¹⁹]"],
+  ["−5 °C, 2020–24", "-5", "[−5] °C, 2020–24"],
+  ["−5 °C, 2020–24", "0-2", "−5 °C, 202[0–2]4"],
+  ["ℏ ≠ ℝ", "ℏ ≠ ℝ", "[ℏ ≠ ℝ]"],
   ["12\u202f500 12\u00a0500", "12 500", "[12\u202f500] [12\u00a0500]"],
   ["Bundes\u00adregierung", "bundesregierung", "[Bundes\u00adregierung]"],
   ["أحمد, ا\u0654حمد, مُحَمَّد", "احمد", "[أحمد], [ا\u0654حمد], مُحَمَّد"],

@@ -1,6 +1,7 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
+import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
 
 export interface ParsedMarkdown {
   blocks: MarkdownNode[];
@@ -60,6 +61,8 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
     return true;
   });
 
+  keepFormulas(parser, formula);
+
   parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
     tokens.forEach((item, index) => {
       if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
@@ -87,6 +90,8 @@ parser.inline.State = class extends parser.inline.State {
     return found;
   }
 };
+
+keepFormulas(parser, shownFormula);
 
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 

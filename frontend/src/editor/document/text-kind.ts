@@ -15,7 +15,7 @@ const commonSigns = [
 /** How lines of code, of settings and of a program's output look. */
 const codeSigns = [
   /[{};([]\s*$|\w\(.*\)\s*:?$/,
-  /^\s*([})\]<"'@$]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
+  /^\s*([})\]<]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
   /^\s*["'\w$.-]+\s*[:+|]?=|^\s*["'a-z$.][\w$.-]*["']?\s*:( |$)/,
   /^\s*(import|from|def|class|if|elif|else|for|while|return|try|with|function|const|let|var|export|echo|fi|done|case)\b.*[:;()"'=]/,
   /^(diff --git|index \w|@@ |[+-]{3} \S|[\w.@~:/-]+[$#%] )/,

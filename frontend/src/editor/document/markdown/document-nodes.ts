@@ -127,13 +127,23 @@ const CodeLines = Extension.create({
   },
 });
 
+/** By itself the editor makes a number of "1.20". */
+const asWritten = (name: string, initial: string | null) => ({
+  default: initial,
+  parseHTML: (element: HTMLElement) => element.getAttribute(name),
+});
+
 export const Picture = Node.create({
   name: "image",
   group: "inline",
   inline: true,
   atom: true,
   draggable: true,
-  addAttributes: () => ({ src: { default: "" }, alt: { default: "" }, title: { default: null } }),
+  addAttributes: () => ({
+    src: asWritten("src", ""),
+    alt: asWritten("alt", ""),
+    title: asWritten("title", null),
+  }),
   parseHTML: () => [{ tag: "img[src]" }],
   renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
 });
@@ -183,7 +193,11 @@ export const documentNodes: Extensions = [
     },
   }),
   Code.extend({ excludes: "" }),
-  Link.configure({
+  Link.extend({
+    addAttributes() {
+      return { ...this.parent?.(), title: asWritten("title", null) };
+    },
+  }).configure({
     openOnClick: false,
     linkOnPaste: false,
     markdownLinks: true,
