@@ -82,7 +82,7 @@ import { AnnouncementsStore } from "./workspace/preferences/announcements-store.
 import { IncognitoPreference } from "./workspace/preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./workspace/preferences/user-preferences-store.ts";
 import { RecentsStore } from "./workspace/recents/recents-store.ts";
-import { SearchStore } from "./workspace/search/search-store.ts";
+import type { SearchStore } from "./workspace/search/search-store.ts";
 import type { MemoryPressureStore } from "./workspace/tabs/lifecycle/memory-pressure-store.ts";
 import { TabsService } from "./workspace/tabs/switcher/tabs-service.ts";
 import { RecentlyClosedStore } from "./workspace/windows/recently-closed-store.ts";
@@ -107,7 +107,7 @@ export const storeFactories = {
   fs: (runtime) => new FsStore(runtime),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
-  search: (runtime) => new SearchStore(runtime),
+  search: () => new StorePlace<SearchStore>(),
   actions: (runtime) => new ActionsStore(runtime),
   mentions: (runtime: AppRuntime) => new MentionsStore(runtime),
   toast: () => new ToastStore(),

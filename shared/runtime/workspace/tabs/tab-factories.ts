@@ -10,6 +10,8 @@ import { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { BrowserListType, OpenTab, OpenTabOf } from "./open-tab.ts";
 
+export { TabRowWatches } from "./tab-row-watches.ts";
+
 type Factory<Type extends TabType> = (
   id: string,
   config: TabConfigOf<Type>,
