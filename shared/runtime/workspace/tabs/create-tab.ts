@@ -26,7 +26,14 @@ export async function loadTabCode(): Promise<void> {
 
 /** Runs once the code is there, unless the returned function is called before. */
 export function whenTabsCanOpen(run: (code: TabCode) => void): Disposer {
-  return when(canCreateTabs, () => run(code.get() as TabCode));
+  return when(canCreateTabs, () => run(tabCode()));
+}
+
+/** For what only somebody with tabs can do. */
+export function tabCode(): TabCode {
+  const loaded = code.get();
+  if (!loaded) throw new Error("No tab can open before the first session.");
+  return loaded;
 }
 
 export function createTab<Type extends TabType>(
@@ -34,7 +41,5 @@ export function createTab<Type extends TabType>(
   config: TabConfigOf<Type>,
   runtime: AppRuntime,
 ): OpenTab {
-  const factories = code.get();
-  if (!factories) throw new Error("No tab can open before the first session.");
-  return factories.createTab(id, config, runtime);
+  return tabCode().createTab(id, config, runtime);
 }

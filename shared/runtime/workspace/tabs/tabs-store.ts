@@ -12,7 +12,7 @@ import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
 import { newTabId, singletonTabId, tabTypes } from "./config/tab-types.ts";
-import { createTab, whenTabsCanOpen } from "./create-tab.ts";
+import { createTab, tabCode, whenTabsCanOpen } from "./create-tab.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
 import { PanePins } from "./pins/pane-pins.ts";
@@ -27,11 +27,7 @@ import type { TabRowWatches } from "./tab-row-watches.ts";
 import { TabSelection } from "./tab-selection.ts";
 import { tabSnapshotKey } from "./tab-snapshot-key.ts";
 import { ThreadContents } from "./thread-contents.ts";
-import {
-  createThreadFromInput,
-  createThreadInList,
-  type ThreadRequest,
-} from "./thread-creation.ts";
+import type { ThreadRequest } from "./thread-request.ts";
 
 export interface TabsStoreOptions {
   paneId: PaneId;
@@ -275,11 +271,11 @@ export class TabsStore {
   }
 
   createThreadFromNewTab(tabId: string, request: ThreadRequest): Promise<ThreadTab> {
-    return createThreadInList(this.runtime, this, request, tabId);
+    return tabCode().createThreadInList(this.runtime, this, request, tabId);
   }
 
   createThreadFromInput(input: ComposerInput, options: { message?: string; title?: string } = {}) {
-    return createThreadFromInput(this.runtime, this, input, options);
+    return tabCode().createThreadFromInput(this.runtime, this, input, options);
   }
 
   // ---- which is active

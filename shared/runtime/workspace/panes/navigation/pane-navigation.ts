@@ -10,10 +10,10 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
 import { lateCode, loadLateCode } from "../../../load-late-code.ts";
 import { tabConfigsEqual } from "../../tabs/config/tab-identity.ts";
+import { tabCode } from "../../tabs/create-tab.ts";
 import type { OpenTab, OpenTabOf } from "../../tabs/open-tab.ts";
 import { type OpenOptions, type PaneId, paneForTabType } from "../open-defaults.ts";
 import type { PaneStore } from "../pane-store.ts";
-import { showAppPicker } from "./app-picker.ts";
 import { reuseTabInPane } from "./preview-tab.ts";
 import { requireLeadsSomewhere, requireOwnBuild, requireSafeForSystem } from "./system-links.ts";
 
@@ -138,7 +138,7 @@ export class PaneNavigation {
   }
 
   openAppPicker(options: OpenOptions = {}) {
-    showAppPicker(this.runtime, options);
+    tabCode().showAppPicker(this.runtime, options);
   }
 
   findOpenTab(paneId: PaneId, config: TabConfig): OpenTab | undefined {
