@@ -1,6 +1,7 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "esbuild";
+import { bundleListRule } from "#platform/browser-engine/bundle.ts";
 import { bundleExtensionRuntime } from "#platform/extension-runtime/bundle.ts";
 import { updateKeys } from "./update-keys.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
@@ -46,6 +47,7 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
       format: "esm",
       target: "node20",
     }),
+    bundleListRule(join(folder, "shell/list-rule.js")),
     bundleExtensionRuntime(join(folder, "packages/extension-runtime")),
   ]);
   for (const icon of icons)

@@ -3,10 +3,16 @@
  * text programs put in. A soft hyphen shows only where a line ends.
  */
 const plainSigns: Record<string, string> = {
-  ...{ ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ" },
+  ...{ ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ", "−": "-", "–": "-" },
   ...{ "‘": "'", "’": "'", "‚": "'", ʼ: "'", "“": '"', "”": '"', "„": '"', "‐": "-", "\u00ad": "" },
+  ...{ "׳": "'", "״": '"', "־": "-" },
 };
 const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
+
+/** Hebrew and Arabic are mostly typed without: vowels, the hamza on a letter, and the line that stretches a word. */
+export const vowelSigns = "\\u0591-\\u05bd\\u05bf-\\u05c7\\u0640\\u064b-\\u065f\\u0670";
+
+const accents = new RegExp(`[\\u0300\\u0301${vowelSigns}]|(?<![иі])[\\u0302-\\u036f]`, "gi");
 
 /**
  * Lower case without accents, in which "Café" and "cafe" are the same. So are "i", "İ", "ı" and "I", which are two
@@ -25,7 +31,7 @@ function foldSigns(signs: string): string {
   if (known !== undefined) return known;
   // Anybody may have written it, and to sort very many accents of one letter takes hours.
   const short = signs.replace(/(\p{M}{20})\p{M}+/gu, "$1");
-  const bare = short.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
+  const bare = short.normalize("NFKD").replace(accents, "");
   const small = bare.toLowerCase().replace(typedOtherwise, (sign) => plainSigns[sign] ?? sign);
   // Composed again: the syllables of Korean fall apart too.
   const folded = small.normalize("NFC");
@@ -46,12 +52,16 @@ export function keepFolded<Row extends object>(textOf: (row: Row) => string) {
 }
 
 /**
- * Latin, Greek, Cyrillic and Kana, blanks and quotes, and with "ﬁ" and "㈱" what one sign holds of several: all that
- * has other forms in common texts.
+ * Latin, Greek, Cyrillic, Hebrew, Arabic and Kana, blanks and quotes, and with "ﬁ" and "㈱" what one sign holds of
+ * several: all that has other forms in common texts.
  */
 const signRanges = [
   [0x20, 0x52f],
+  [0x5be, 0x5f4],
+  [0x621, 0x64a],
   [0x1e00, 0x206f],
+  [0x2070, 0x209c],
+  [0x2212, 0x2212],
   [0x3000, 0x3000],
   [0x3099, 0x30fa],
   [0x3220, 0x3243],

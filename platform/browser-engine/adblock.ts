@@ -1,9 +1,9 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
+import type { FetchRule, PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
-import { type ListRule, readRules } from "./adblock-rules.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import type { ListRule } from "./list-rule.ts";
 import type { RequestRules } from "./request-rules.ts";
 
 /** A list is some megabytes long. */
@@ -15,6 +15,9 @@ const firstRulesMs = 3000;
 /** Refuses what filter lists name, or answers it with what replaces it. */
 export class EngineAdblock implements Adblock {
   private listRule: ListRule | null = null;
+  /** The same for Chromium. */
+  private program: Pick<FetchRule, "source" | "data"> | null = null;
+  private readonly settings = new Map<string, AdblockSettings>();
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
   private firstRules: Promise<unknown> | null = null;
@@ -43,8 +46,7 @@ export class EngineAdblock implements Adblock {
 
   async updateSerializedRules(bytes: Uint8Array, rulesArtifactId: string): Promise<void> {
     try {
-      this.listRule = await readRules(bytes);
-      this.rulesArtifactId = rulesArtifactId;
+      this.adopt(bytes, rulesArtifactId, await this.loadProgram());
     } finally {
       this.stopWaiting();
     }
@@ -56,10 +58,41 @@ export class EngineAdblock implements Adblock {
     return this.rulesArtifactId;
   }
 
-  updateSettings({ partition, enabled, allowlist }: AdblockSettings) {
+  updateSettings(settings: AdblockSettings) {
+    const { partition, enabled, allowlist } = settings;
     const allowed = new Set(allowlist);
     const decide = (request: PageRequest) => this.decide(request, allowed);
-    this.rules.set(partition, "ad blocker", enabled ? decide : null);
+    if (enabled) this.settings.set(partition, settings);
+    else this.settings.delete(partition);
+    this.rules.set(partition, "ad blocker", enabled ? decide : null, this.fetchRule(allowlist));
+  }
+
+  private fetchRule(allowedHosts: string[]): FetchRule | null {
+    if (!this.program) return null;
+    const onRefused = (request: PageRequest) => this.tell(request, siteOf(request));
+    return { ...this.program, allowedHosts, onRefused };
+  }
+
+  /** Large, and of no use to who opens no web page. */
+  private async loadProgram() {
+    const script = this.hooks.readListRule().catch(() => null);
+    return { ...(await import("./list-rule.ts")), script: await script };
+  }
+
+  private adopt(
+    bytes: Uint8Array,
+    rulesArtifactId: string,
+    { readRules, script }: Awaited<ReturnType<EngineAdblock["loadProgram"]>>,
+  ) {
+    this.listRule = readRules(bytes);
+    this.rulesArtifactId = rulesArtifactId;
+    // Without the script all that is fetched waits.
+    const source = `(() => { ${script}\nreturn listRule.readRules })()`;
+    this.program = script ? { source, data: bytes } : null;
+    for (const settings of this.settings.values()) {
+      if (this.rules.concern(settings.partition)) this.updateSettings(settings);
+      else this.settings.delete(settings.partition);
+    }
   }
 
   private decide(
@@ -67,8 +100,7 @@ export class EngineAdblock implements Adblock {
     allowed: Set<string>,
   ): RequestDecision | Promise<RequestDecision> {
     if (request.type === "page") return false;
-    // The page's address may still be that of the document before.
-    const site = request.isMainFrame ? request.documentUrl : request.page.getURL();
+    const site = siteOf(request);
     if (allowed.has(hostOf(site))) return false;
     if (this.listRule) return this.block(request, site, this.listRule);
     this.firstRules ??= this.awaitRules();
@@ -97,13 +129,16 @@ export class EngineAdblock implements Adblock {
     return this.kept;
   }
 
-  /** Rules that another version of the program has written may not be readable. */
   private async adoptKeptRules() {
     const kept = await this.hooks.adblockRules.read().catch(() => null);
-    const listRule = kept && (await readRules(kept.bytes).catch(() => null));
-    if (!listRule || this.listRule) return;
-    this.listRule = listRule;
-    this.rulesArtifactId = kept.rulesArtifactId;
+    if (!kept) return;
+    const program = await this.loadProgram();
+    if (this.listRule) return;
+    try {
+      this.adopt(kept.bytes, kept.rulesArtifactId, program);
+    } catch {
+      // Another version of the program has written them.
+    }
   }
 }
 
@@ -116,6 +151,10 @@ async function fetchFile(url: string): Promise<Response> {
   if (!response.ok) throw new Error(`${url} answers ${response.status}`);
   return response;
 }
+
+/** The page's address may still be that of the document before. */
+const siteOf = ({ isMainFrame, documentUrl, page }: PageRequest) =>
+  isMainFrame ? documentUrl : page.getURL();
 
 function hostOf(url: string): string {
   return URL.canParse(url) ? new URL(url).hostname : "";

@@ -352,6 +352,8 @@ export interface BrowserEngineHooks {
   /** They leave nothing on the disk. */
   incognitoPermissions: SitePermissions;
   adblockRules: KeptAdblockRules;
+  /** The script that `bundleListRule` has written. */
+  readListRule(): Promise<string>;
   extensions: ExtensionHooks;
 }
 

@@ -1,5 +1,6 @@
 import type {
   DesktopHost,
+  FetchRule,
   PageRequest,
   RequestDecision,
   RequestRule,
@@ -9,21 +10,42 @@ import { RefusedElements } from "./refused-elements.ts";
 /** Whom a partition asks before its pages load anything. */
 export type RuleOwner = "ad blocker" | "extensions";
 
+interface OwnedRule {
+  decide: RequestRule;
+  fetchRule: FetchRule | null;
+}
+
 /** What one of them refuses does not load, and leaves no hole in the page. */
 export class RequestRules {
   private readonly elements = new RefusedElements();
-  private readonly partitions = new Map<string, Map<RuleOwner, RequestRule>>();
+  private readonly partitions = new Map<string, Map<RuleOwner, OwnedRule>>();
 
   constructor(private readonly host: DesktopHost) {}
 
   /** Null takes the rule back: requests wait only while there is one. */
-  set(partition: string, owner: RuleOwner, rule: RequestRule | null) {
-    const rules = this.partitions.get(partition) ?? new Map<RuleOwner, RequestRule>();
+  set(
+    partition: string,
+    owner: RuleOwner,
+    decide: RequestRule | null,
+    fetchRule: FetchRule | null = null,
+  ) {
+    const rules = this.partitions.get(partition) ?? new Map<RuleOwner, OwnedRule>();
     this.partitions.set(partition, rules);
-    if (rule) rules.set(owner, rule);
+    if (decide) rules.set(owner, { decide, fetchRule });
     else rules.delete(owner);
     const session = this.host.sessions.fromPartition(partition);
-    session.onBeforeRequest(rules.size ? (request) => this.decide(rules, request) : null);
+    const [first, second] = rules.values();
+    if (!first) return session.onBeforeRequest(null);
+    // Rules of extensions can't be told to Chromium.
+    session.onBeforeRequest(
+      (request) => this.decide(rules, request),
+      second ? null : first.fetchRule,
+    );
+  }
+
+  /** False once `forget` was called for it. */
+  concern(partition: string): boolean {
+    return this.partitions.has(partition);
   }
 
   /** Its profile is gone. */
@@ -33,12 +55,12 @@ export class RequestRules {
   }
 
   private async decide(
-    rules: Map<RuleOwner, RequestRule>,
+    rules: Map<RuleOwner, OwnedRule>,
     request: PageRequest,
   ): Promise<RequestDecision> {
     let change: RequestDecision = false;
     for (const rule of rules.values()) {
-      const decision = await rule(request);
+      const decision = await rule.decide(request);
       if (decision === true) {
         this.elements.hide(request);
         return true;

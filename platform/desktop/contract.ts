@@ -757,9 +757,10 @@ export interface Session {
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>): void;
   /**
    * Asked before anything comes from the web. Each request waits for the answer, so null takes the rule back when there
-   * is nothing to decide.
+   * is nothing to decide. With one that waits Chromium tells the program all that is sent, which may be long: where
+   * `fetchRule` can decide in its place, what scripts fetch doesn't wait.
    */
-  onBeforeRequest(decide: RequestRule | null): void;
+  onBeforeRequest(decide: RequestRule | null, fetchRule?: FetchRule | null): void;
   /**
    * Changes the content policy with which a site sends a document. Null lets such a document pass as it is. One that is
    * changed comes in one piece, and no longer piece by piece.
@@ -849,6 +850,21 @@ export interface PolicyRule {
   /** Asked before the document is requested. */
   concerns(url: string): boolean;
   change(url: string, policy: string): string;
+}
+
+/** Decides within Chromium on what pages ask for by `fetch` or `XMLHttpRequest`, while no worker runs that may serve several. */
+export interface FetchRule {
+  /**
+   * Of a function that makes the one that decides, which gets `url`, `type` and `documentUrl` of a `PageRequest` and can't
+   * change headers.
+   */
+  source: string;
+  /** For that function. All sessions go by the same, the last one. */
+  data: Uint8Array;
+  /** Their pages fetch everything. */
+  allowedHosts: string[];
+  /** What was refused, or led elsewhere. */
+  onRefused(request: PageRequest): void;
 }
 
 export type RequestRule = (request: PageRequest) => RequestDecision | Promise<RequestDecision>;

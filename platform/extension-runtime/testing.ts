@@ -52,6 +52,7 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     onContextMenu: nothing,
     onEvent: nothing,
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
+    readListRule: () => Promise.reject(),
     sitePermissions: { decision: () => false, list: () => ({}), set: nothing, clear: nothing },
     incognitoPermissions: { decision: () => false, list: () => ({}), set: nothing, clear: nothing },
     extensions: {

@@ -19,7 +19,7 @@ import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
 
 const pages: Record<string, string> = {
-  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>1</b></p>
+  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>10</b><sup>5</sup></p>
     <form onsubmit="event.preventDefault(); output.value = [...new FormData(this)].join(' ')">
       <label>Name <input name="name" required></label>
       <label>Password <input type="password" name="pass"></label>
@@ -92,6 +92,7 @@ beforeAll(async () => {
     onContextMenu() {},
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
+    readListRule: () => Promise.reject(),
     sitePermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
     incognitoPermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
     extensions: noExtensions,
@@ -154,6 +155,7 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   const { content, links } = await run("snapshot");
   expect(links).toEqual([{ url: `${address}/form`, title: "Form", image: `${address}/pen.png` }]);
   expect(content).toContain("# Guest book");
+  expect(content).toContain("Visit 10^5");
   expect(content).toContain('textbox "Name" (required)');
   expect(content).toMatch(/Embedded page f1: .*\nf1e\d+ From next door/);
   expect(content).not.toContain("Unseen");

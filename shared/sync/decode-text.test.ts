@@ -14,6 +14,20 @@ test("a BOM stays, another encoding is told, and what no text has is binary", ()
 });
 
 test.each([
+  ["ùìåí, îä ùìåîê äéåí? çæøúé äáéúä îàåçø.", "שלום, מה שלומך היום? חזרתי הביתה מאוחר."],
+  [
+    "ãÑÍÈÇ¡ ßíÝ ÍÇáß Çáíæã¿ æÕáÊ Åáì ÇáÈíÊ ãÊÃÎÑÇ.",
+    "مرحبا، كيف حالك اليوم؟ وصلت إلى البيت متأخرا.",
+  ],
+  ...["Çà et là, où l'été a été élevé.", "/[àèéìòù]+|[àèéìòù]+|[àèéìòù]+|[àèéìòù]+/"].map(
+    (text) => [text, text],
+  ),
+])("reads %j of an older program, and doesn't write it back", (signs = "", text) => {
+  const read = decodeText(Uint8Array.from(Buffer.from(signs, "latin1")));
+  expect(read).toEqual({ kind: "text", text, isUtf8: false });
+});
+
+test.each([
   ["little", [0xff, 0xfe, 0x61, 0, 0xe9, 0]],
   ["big", [0xfe, 0xff, 0, 0x61, 0, 0xe9]],
 ])("UTF-16 of %s endian is text, and can't be written back", async (_, values) => {

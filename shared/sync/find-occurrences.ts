@@ -1,4 +1,4 @@
-import { foldLetters, signVariants } from "../fold-letters.ts";
+import { foldLetters, signVariants, vowelSigns } from "../fold-letters.ts";
 import type { TextRange } from "./markdown/nodes.ts";
 
 /** One letter or sign, or several that also come as one, as "ss" and "fi". */
@@ -11,17 +11,21 @@ let anyPart: RegExp | null = null;
 export function searchPattern(text: string, between = ""): RegExp {
   const variants = signVariants();
   anyPart ??= partPattern([...variants.keys()].filter(isSeveral));
+  const typed = new Map<string, string>();
   // What isn't known to stand for several signs, as "㎡" for "m2", is found as it is.
   const plain = Array.from(text.normalize("NFC"), (sign) => {
     const folded = foldLetters(sign);
-    return isSeveral(folded) && !variants.has(folded) ? sign : folded;
+    if (isSeveral(folded) && !variants.has(folded)) return sign;
+    typed.set(folded, (typed.get(folded) ?? "") + sign);
+    return folded;
   });
-  const gap = `[\\u0300-\\u036f\\u00ad${between}]*`;
+  const gap = `[\\u0300-\\u036f\\u00ad${vowelSigns}${between}]*`;
   const anyForm = (part: string, next = "") => {
     const capital = part.toUpperCase();
     const forms = variants.get(part) ?? (isSeveral(capital) ? part : part + capital);
     // Two gaps with an accent between them would share very many accents in all ways.
-    return `[${escaped(forms)}]${isAccent.test(next) ? "" : gap}`;
+    // Also as it was typed: only common signs are among the variants, and not "ℝ".
+    return `[${escaped(forms + (typed.get(part) ?? ""))}]${isAccent.test(next) ? "" : gap}`;
   };
   const source = plain
     .join("")

@@ -1,6 +1,9 @@
 /** A link as `mentionMarkdownLink` writes it: the escaped label, then the target. */
 const markdownLink = /\[((?:\\.|[^\\[\]])*)\]\(([^\s)]+)\)/g;
 
+/** Without one, an address right behind a word is none: "list[index](value)", "F[q](t)". */
+const hasScheme = /^[a-z][\w+.-]*:/i;
+
 /** Every link in the text of a message, be it a mention or not. */
 export function findMarkdownLinks(text: string) {
   return Array.from(
@@ -11,7 +14,7 @@ export function findMarkdownLinks(text: string) {
       start: index,
       end: index + link.length,
     }),
-  );
+  ).filter(({ start, url }) => hasScheme.test(url) || !/[\w\])]/.test(text.charAt(start - 1)));
 }
 
 /** The text of a message as people read it, where a link is only its label. */

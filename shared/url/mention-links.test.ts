@@ -57,6 +57,13 @@ test.each<Omit<Mention, "label">>([
   expect(parseMentionLink(mention.url, "")?.pageUrl).toBe(url);
 });
 
+test("only its address makes a link of what stands right behind a word, as in code and formulas", () => {
+  const typed = "F[q](t/2) m[0][1](x) handlers[type](event.target)";
+  expect(withoutLinkTargets(`${typed} 看[计划](https://a.test) [plan](plan.md)`)).toBe(
+    `${typed} 看计划 plan`,
+  );
+});
+
 test.each([
   ["tab", "Tab mention is missing tabId or tabType"],
   ["secret-collection", "Secret collection mention is missing collectionId"],

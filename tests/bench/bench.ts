@@ -74,6 +74,7 @@ import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureSavedWindows } from "./saved-windows.ts";
 import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
+import { measureSentBodies } from "./sent-bodies.ts";
 import { measureSettingsPage } from "./settings-page.ts";
 import { measureSidebar } from "./sidebar.ts";
 import { measureSpaceSettings } from "./space-settings.ts";
@@ -167,6 +168,7 @@ const timed: Subjects = {
   "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),
+  "sent-bodies": measureSentBodies,
   extensions: () => measureExtensions(service),
   panels: () => measurePanels(browser, service),
   passwords: () => measurePasswords(service),

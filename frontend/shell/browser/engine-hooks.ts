@@ -1,3 +1,5 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import { extensionHooks } from "../extensions/extension-hooks.ts";
 import type { Shell } from "../shell.ts";
@@ -47,6 +49,7 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
     incognitoPermissions: new SitePermissionStore(),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
+    readListRule: () => readFile(join(shell.host.app.resourcesPath, "shell/list-rule.js"), "utf8"),
     extensions: extensionHooks(shell),
   };
 }

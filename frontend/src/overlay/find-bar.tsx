@@ -13,7 +13,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { commandKey, isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { type FindBarProps, findBarSize } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";
@@ -101,7 +101,7 @@ export function FindBar(props: FindBarProps & PanelContentProps) {
   }, [opening, firstOpening]);
   useEffect(() => {
     const onFindKey = (event: globalThis.KeyboardEvent) => {
-      if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "f") return;
+      if (!(event.metaKey || event.ctrlKey) || commandKey(event).toLowerCase() !== "f") return;
       event.preventDefault();
       selectAll(field.current);
     };

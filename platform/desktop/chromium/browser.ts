@@ -5,13 +5,14 @@ import type { Protocol } from "devtools-protocol";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageGone, Rect } from "../contract.ts";
 import { installDialogPlaces } from "./dialog-places.ts";
+import { installFetchGate } from "./fetch-gate.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { startOwnBrowser } from "./own-browser.ts";
-import { programPath } from "./page-bridge.ts";
+import { programPath, standInPath } from "./page-bridge.ts";
 import { installPageDialogs } from "./page-dialog.ts";
 import { installQuestionCards } from "./question-card.ts";
 import { installSignIn } from "./sign-in.ts";
@@ -128,7 +129,8 @@ export class Browser {
     const dialogs = hasUser ? [installDialogPlaces, installQuestionCards, installPageDialogs] : [];
     const keys = [muteBrowserKeys, muteZoomWheel];
     const parts = [...keys, installFullScreen, ...dialogs, installSignIn, runHostPage];
-    const source = parts.map((run) => scriptOf(run)).join(";");
+    const gate = scriptOf(installFetchGate, standInPath);
+    const source = [gate, ...parts.map((run) => scriptOf(run))].join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     await nextReady();
 

@@ -83,6 +83,11 @@ export class Frames<Page> {
     return frames.find((frame) => originOf(frame?.url) === origin)?.page ?? null;
   }
 
+  /** Workers that may serve several pages, each for a while after the last request. */
+  get hasSharedWorkers(): boolean {
+    return [...this.targets.values()].some(({ type }) => /^(service|shared)_worker$/.test(type));
+  }
+
   /** With those in it: their process may have ended before it told of them. */
   private remove(frameId: string) {
     this.known.delete(frameId);

@@ -7,6 +7,7 @@ import type {
   Rect,
   TypedKey,
 } from "../contract.ts";
+import type { FetchGate, FetchRefusal } from "./fetch-gate.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent } from "./page-dialog.ts";
 import type { PageQuestions } from "./question-card.ts";
@@ -61,6 +62,8 @@ export type HostPageReport =
   | { type: "answering"; id: number; isPressed: boolean }
   /** What it asks takes its turn in the frame's place. */
   | { type: "turn"; id: number; action: string; key: KeyPress }
+  /** Something that a script wanted to fetch. */
+  | { type: "refused"; id: number; request: FetchRefusal }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -164,11 +167,12 @@ export function runHostPage() {
   // Chromium runs this also in frames before their own page takes them over, and in what stands
   // in the window before the host page.
   if (window.top !== window || location.protocol !== "isolated-app:") return;
-  const { hostReport, fullScreen, signIn, showPageDialog, pageQuestions } =
+  const { hostReport, fullScreen, signIn, fetchGate, showPageDialog, pageQuestions } =
     globalThis as unknown as {
       hostReport(text: string): void;
       fullScreen: FullScreen;
       signIn: SignIn;
+      fetchGate: FetchGate;
       /** Missing where no user could answer. */
       showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
       pageQuestions?: PageQuestions;
@@ -270,6 +274,10 @@ export function runHostPage() {
       const { detail: isPage } = event as Event as CustomEvent<boolean>;
       report({ type: "signs-in", id, isPage });
     });
+    on("refuses", (event) => {
+      const { detail } = event as Event as CustomEvent<FetchRefusal>;
+      report({ type: "refused", id, request: detail });
+    });
     on("signed-in", () => report({ type: "signed-in", id }));
     on("turn", (event) => {
       const { action, pressed } = (event as Event as CustomEvent).detail;
@@ -328,6 +336,7 @@ export function runHostPage() {
     const frame = document.createElement("controlledframe") as ControlledFrame;
     frame.partition = partition;
     signIn.follow(frame);
+    fetchGate.follow(frame);
     // Else Tab would lead from a page into the next one, also into one that nobody sees.
     frame.tabIndex = -1;
     frame.setAttribute("allowtransparency", "");

@@ -101,6 +101,7 @@ export class ChromiumHost implements DesktopHost {
     const codec = createValueCodec();
     this.requests = new Requests(
       this.sessions,
+      this.pages,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
       this.openedWindows,

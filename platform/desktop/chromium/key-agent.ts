@@ -131,11 +131,15 @@ export function runKeyAgent(...agent: KeyAgent) {
       timer = setTimeout(askNext);
       return;
     }
+    // Hebrew has "'" on W, and Arabic "~" on Shift+Z. Where a Latin keyboard has such a sign, its code is no letter's.
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
+    const letter =
+      isCommand && /^\P{L}$/u.test(event.key) && /[A-Z]/.exec(String.fromCharCode(event.keyCode));
     // Within a component, the event names only that.
     const [target] = event.composedPath();
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",
-      key: event.key,
+      key: letter ? letter[0].toLowerCase() : event.key,
       code: event.code,
       keyCode: event.keyCode,
       meta: event.metaKey,
@@ -270,9 +274,10 @@ export function muteBrowserKeys() {
   const browserKey = /^(f\d+|(browser|launch|zoom|mail).*|close|new|open|save|print|find|help)$/;
 
   const isCommand = (event: KeyboardEvent) => {
-    // Where a key writes no Latin letter, Chromium goes by its place.
+    // Where a key writes no Latin letter, Chromium goes by its place. An Arabic "{" has the code of that letter, V.
     const [, placed] = /^Key([A-Z])$/.exec(event.code) ?? [];
-    const key = (placed && event.key > "\x7f" ? placed : event.key).toLowerCase();
+    const isPlaced = event.key > "\x7f" || event.keyCode === placed?.charCodeAt(0);
+    const key = (placed && isPlaced ? placed : event.key).toLowerCase();
     // It writes the third sign of a key.
     if (event.getModifierState("AltGraph")) return false;
     if (browserKey.test(key) || (event.shiftKey && key === "escape")) return true;

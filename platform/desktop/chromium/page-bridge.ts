@@ -18,6 +18,9 @@ export type ProgramCall =
  */
 export const programPath = "/.program-call/";
 
+/** What takes the place of something that a page's script wants to fetch; the rest of the path says what that is. */
+export const standInPath = `${programPath}stand-in/`;
+
 /** Only such an origin has a path of its own. */
 const originlessPages = "https://program-call.invalid";
 

@@ -209,6 +209,9 @@ export class PageReports {
         this.host.keys.decide(page, key, { prevent: true, action, keepsNext: false });
         break;
       }
+      case "refused":
+        page.session.fetchRule?.onRefused({ ...report.request, page });
+        break;
       case "signed-in":
         page.reload();
         break;

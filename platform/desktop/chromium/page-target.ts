@@ -216,6 +216,7 @@ export class PageTarget {
     const beginning = isOrdinary ? beginningAddress : null;
     link.call("create", page.id, page.session.partition, content, asksInPlace, beginning);
     page.prepareFrame();
+    page.session.meetWindow();
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
     layout.change();

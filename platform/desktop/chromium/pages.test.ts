@@ -7,7 +7,7 @@ import { text } from "node:stream/consumers";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import type { PageOptions, WebContents, Window } from "../contract.ts";
+import type { PageOptions, PageRequest, WebContents, Window } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startTestHost } from "../testing.ts";
 import type { ChromiumHost } from "./host.ts";
@@ -45,6 +45,11 @@ const curiousPage = `<body style="height: 100vh"><script>
   onclick = () => navigator.clipboard.readText().then(() => tell("read"), () => tell("refused"));
 </script>`;
 
+/** Tells the page around it what comes of a request. */
+const fetchingPage = `<script>
+  fetch("/ads/frame").then(() => "answered", () => "refused").then((text) => parent.postMessage(text, "*"));
+</script>`;
+
 /** Asks for addresses of the program's in each way that a document has, and at last goes to one. */
 const nosyPage = `<body><script>
   const address = (name) => "${schemeUrl("tovane-local", "media")}" + name;
@@ -64,6 +69,7 @@ const files: Record<string, [type: string, content: string]> = {
   "/pushy": ["text/html", pushyPage],
   "/curious": ["text/html", curiousPage],
   "/nosy": ["text/html", nosyPage],
+  "/fetching": ["text/html", fetchingPage],
   "/picture": ["image/svg+xml", picture],
 };
 
@@ -270,7 +276,10 @@ test("the keys that edit text work in every layout, and those of Chromium's own 
     const press = { type: "rawKeyDown", key, code: `Key${code}`, modifiers: 2 };
     await page.debugger.send("Input.dispatchKeyEvent", press);
   }
-  await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с"]);
+  // To paste without its looks, in Arabic.
+  const press = { key: "{", code: "KeyV", windowsVirtualKeyCode: 86, modifiers: 2 + 8 };
+  await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...press });
+  await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с", "{"]);
 });
 
 test("what is typed after a crash waits for the page to come back", async () => {
@@ -744,6 +753,79 @@ test("a site's workers run, and get nothing of the program's", async () => {
       "refused",
     ]);
   }
+});
+
+test("a rule holds for what is fetched anywhere in a page, of which the program hears nothing", async () => {
+  const { page } = host.windows.createView(windowForPages(), { role: "guest", partition: "ruled" });
+  onTestFinished(() => page.session.onBeforeRequest(null));
+  const { port } = site.address() as AddressInfo;
+  const asked: string[] = [];
+  const onRefused = vi.fn();
+  const decide = ({ url }: { url: string }) =>
+    url.endsWith("/ads/calm") ? { redirectUrl: "data:text/plain,calm" } : url.includes("/ads/");
+  const ask = (request: PageRequest) => {
+    if (request.type === "xhr") asked.push(new URL(request.url).pathname);
+    return decide(request);
+  };
+  const data = new Uint8Array([1]);
+  const source = `((data) => data[0] === 1 && (${decide}))`;
+  const fetchRule = { source, data, allowedHosts: ["127.0.0.1"], onRefused };
+  page.session.onBeforeRequest(ask, fetchRule);
+  await page.loadURL(`http://localhost:${port}/`);
+  const fetchText = (path: string): Promise<unknown> =>
+    page.executeJavaScript(`fetch("${path}").then((got) => got.text(), () => "refused")`);
+  // Until the window knows the rule.
+  expect(await fetchText("/ads/first")).toBe("refused");
+  await vi.waitFor(async () => {
+    asked.length = 0;
+    await fetchText("/");
+    expect(asked).toEqual([]);
+  }, busyMs);
+
+  await page.loadURL(siteAddress("/"));
+  expect(await fetchText("/ads/allowed")).toBe("");
+  await page.loadURL(`http://localhost:${port}/`);
+  expect(await fetchText("/ads/page")).toBe("refused");
+  expect(await fetchText("/ads/calm")).toBe("calm");
+  const embedded = `http://two.localhost:${port}/`;
+  expect(
+    await page.executeJavaScript(`(async () => {
+      const askWorker = (worker, path) => new Promise((resolve) => {
+        const { port1, port2 } = new MessageChannel();
+        port1.onmessage = ({ data }) => resolve(data);
+        worker.postMessage(path, [port2]);
+      });
+      const askShared = ({ port }, path) => new Promise((resolve) => {
+        port.onmessage = ({ data }) => resolve(data);
+        port.postMessage(path);
+      });
+      await navigator.serviceWorker.register("/worker.js");
+      const { active } = await navigator.serviceWorker.ready;
+      const frame = document.createElement("iframe");
+      const told = new Promise((resolve) => addEventListener("message", ({ data }) => resolve(data)));
+      frame.src = "${embedded}fetching";
+      document.body.append(frame);
+      return Promise.all([
+        askWorker(new Worker("/worker.js"), "/ads/worker"),
+        askShared(new SharedWorker("/worker.js"), "/ads/shared"),
+        askWorker(active, "/ads/service"),
+        askWorker(active, "/"),
+        told,
+      ]);
+    })()`),
+  ).toEqual(["refused", "refused", "refused", 0, "refused"]);
+  // No window has these.
+  expect(asked).toEqual(expect.arrayContaining(["/ads/service", "/ads/shared"]));
+  const refusals = onRefused.mock.calls.map(([{ url, documentUrl, isMainFrame }]) =>
+    [new URL(url).pathname, documentUrl, isMainFrame].join(" "),
+  );
+  const own = `http://localhost:${port}/ true`;
+  expect(refusals.filter((text) => !text.startsWith("/ads/first")).toSorted()).toEqual([
+    `/ads/calm ${own}`,
+    `/ads/frame ${embedded}fetching false`,
+    `/ads/page ${own}`,
+    `/ads/worker ${own}`,
+  ]);
 });
 
 test("a page's scripts cannot change what its bridge asks", async () => {

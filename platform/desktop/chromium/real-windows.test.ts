@@ -324,6 +324,24 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect([taken, await text()]).toEqual([["w"], "ani"]);
   });
 
+  test("knows a command by its letter where the key writes a sign of another alphabet", async () => {
+    const setLayout = (name: string) => execFileSync("setxkbmap", [name]);
+    onTestFinished(() => void setLayout("us"));
+    const { host } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const taken: string[] = [];
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[a-z~'[]$/.test(key) }));
+    host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
+    readDisplay("mousemove", "140", "140", "click", "1");
+    const [keyW, keyF, keyZ] = ["25", "41", "52"];
+    setLayout("il");
+    await pressKeys(`ctrl+${keyW}`);
+    await vi.waitFor(() => expect(taken).toEqual(["w"]), busyMs);
+    setLayout("ara");
+    await pressKeys(`ctrl+shift+${keyF}`, `ctrl+shift+${keyZ}`);
+    await vi.waitFor(() => expect(taken).toEqual(["w", "f", "z"]), busyMs);
+  });
+
   test("acts on a chord once the one before it has led the keyboard on", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

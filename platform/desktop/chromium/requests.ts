@@ -7,7 +7,7 @@ import { type Frame, type Frames, originOf } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
 import type { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
-import { programPath } from "./page-bridge.ts";
+import { programPath, standInPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
 
 type PausedRequest = Protocol.Fetch.RequestPausedEvent;
@@ -16,13 +16,22 @@ type Header = Protocol.Fetch.HeaderEntry;
 /** Whose request it is; requests of workers that serve several pages belong to none. */
 type FrameOwner = Frame<ChromiumPage>;
 
+/** "XHR", "Fetch" and "EventSource" are one to Chromium here, with what a page loads ahead. */
+const typesBesideFetches = [
+  ...(["Document", "Stylesheet", "Image", "Media", "Font", "Script"] as const),
+  ...(["Ping", "CSPViolationReport", "Other"] as const),
+];
+
 /** Answers and changes what pages and their workers request, before it leaves the machine. */
 export class Requests {
   readonly largeAnswers = new LargeAnswers();
   private browser: DevToolsSession | null = null;
+  /** Service workers and shared workers lie in no window that could decide on what they fetch. */
+  private hasSharedWorkers = false;
 
   constructor(
     private readonly sessions: ChromiumSessions,
+    private readonly pages: ReadonlySet<ChromiumPage>,
     private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
     private readonly openedWindows: OpenedWindows,
@@ -40,15 +49,32 @@ export class Requests {
         throw error;
       }
     });
+    // Chromium tells of a worker long before its first script runs.
+    browser.on("Target.targetCreated", () => this.countWorkers());
+    browser.on("Target.targetDestroyed", () => this.countWorkers());
     browser.ended.then(() => this.largeAnswers.close());
     await this.applyRules();
+  }
+
+  private countWorkers() {
+    const { hasSharedWorkers } = this.frames;
+    if (hasSharedWorkers === this.hasSharedWorkers) return;
+    this.hasSharedWorkers = hasSharedWorkers;
+    // Chromium may end meanwhile.
+    this.applyRules().catch(() => {});
   }
 
   /** Only these requests wait for the program; all others take their usual way. */
   async applyRules() {
     const sessions = this.sessions.all;
+    const asking = sessions.filter(({ holdsRequests }) => holdsRequests);
+    this.teachWindows();
     const sent = sessions.flatMap(({ beforeSend }) => beforeSend?.urls ?? []);
     const received = sessions.flatMap((session) => session.received?.urls ?? []);
+    const all = { urlPattern: "http*://*" };
+    const held = this.windowsDecide(asking)
+      ? typesBesideFetches.map((resourceType) => ({ ...all, resourceType }))
+      : [all];
     await this.browser?.send("Fetch.enable", {
       patterns: [
         { urlPattern: "http*://*", resourceType: "Document" },
@@ -56,11 +82,27 @@ export class Requests {
         { urlPattern: "https://*.invalid/*" },
         ...sent.map((urlPattern) => ({ urlPattern })),
         ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
-        ...(sessions.some(({ holdsRequests }) => holdsRequests)
-          ? [{ urlPattern: "http*://*" }]
-          : []),
+        ...(asking.length > 0 ? held : []),
       ],
     });
+  }
+
+  /** Of the rules by which they decide on what is fetched. */
+  private teachWindows() {
+    for (const { session, place } of this.pages) {
+      place.window.fetchRules
+        .bring(session)
+        .then((isNew) => (isNew ? this.applyRules() : undefined))
+        .catch(() => {});
+    }
+  }
+
+  /** On all that is fetched. Until then, and while something else could fetch, that waits too. */
+  private windowsDecide(asking: ChromiumSession[]): boolean {
+    const knowsRule = ({ session, place }: ChromiumPage) =>
+      place.window.fetchRules.isCurrent(session);
+    const haveRules = asking.every(({ fetchRule }) => fetchRule);
+    return haveRules && !this.hasSharedWorkers && [...this.pages].every(knowsRule);
   }
 
   private async take(browser: DevToolsSession, paused: PausedRequest) {
@@ -101,6 +143,10 @@ export class Requests {
       });
     }
     const { pathname } = new URL(request.url);
+    if (pathname.startsWith(standInPath) && paused.resourceType === "XHR") {
+      const address = decodeURIComponent(pathname.slice(standInPath.length));
+      return fulfill(browser, requestId, await lead(address, request.headers));
+    }
     if (pathname.startsWith(programPath)) {
       const channels = pathname.slice(programPath.length);
       try {

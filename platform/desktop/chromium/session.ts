@@ -2,6 +2,7 @@ import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
   DocumentListener,
+  FetchRule,
   HeaderMap,
   IncomingResponse,
   OutgoingRequest,
@@ -41,6 +42,7 @@ export class ChromiumSession implements Session {
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
   requestRule: RequestRule | null = null;
+  fetchRule: FetchRule | null = null;
   policyRule: PolicyRule | null = null;
   private openPages = 0;
   private documentRule: DocumentRule | null = null;
@@ -91,10 +93,16 @@ export class ChromiumSession implements Session {
     this.documentRule = { matches: urlMatcher(urls), mayCome };
   }
 
-  onBeforeRequest(decide: RequestRule | null) {
-    const wasHeld = this.holdsRequests;
+  onBeforeRequest(decide: RequestRule | null, fetchRule: FetchRule | null = null) {
+    const { holdsRequests: wasHeld, fetchRule: last } = this;
     this.requestRule = decide;
-    if (this.holdsRequests !== wasHeld) this.changeRules();
+    this.fetchRule = fetchRule;
+    if (this.holdsRequests !== wasHeld || fetchRule !== last) this.changeRules();
+  }
+
+  /** A frame for one of its pages is made in a window, which may not know the rule yet. */
+  meetWindow() {
+    if (this.fetchRule) this.changeRules();
   }
 
   /** Then all requests of the program wait, those of other sessions too. */

@@ -12,6 +12,7 @@ import { blankImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
 import type { HostWindow } from "./browser.ts";
+import { FetchRules } from "./fetch-rules.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { FramePlace, HostPageReport } from "./host-page.ts";
 import { HostPageLink } from "./host-page-link.ts";
@@ -43,6 +44,7 @@ export class ChromiumWindow implements Window {
   readonly link: HostPageLink;
   readonly layout: WindowLayout;
   readonly readyFrames: ReadyFrames;
+  readonly fetchRules: FetchRules;
   /** All views that were made for the window, in its content or not. */
   readonly views = new Set<ChromiumView>();
   /** Another may be meant to have it, whose document is still on its way. */
@@ -90,6 +92,7 @@ export class ChromiumWindow implements Window {
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
     this.readyFrames = new ReadyFrames(this.link);
+    this.fetchRules = new FetchRules(this.link);
     this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
     this.page = new ChromiumPage(host, options.page, {
       window: this,
@@ -480,6 +483,7 @@ export class ChromiumWindow implements Window {
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
       this.readyFrames.clear();
+      this.fetchRules.clear();
       this.#drawFrame();
       for (const { target } of pages) target.replace(report.details);
       this.#regainKeys().catch(() => {});

@@ -58,3 +58,10 @@ HOST=db-7.example.com
     `…\n…\n…\n…\n#\n${open}`,
   );
 });
+
+test("a short number is found where it stands by itself, and no measured value loses its digits", () => {
+  const values = "0.4711\t1.247114e-3\t4711.5\n34\t711";
+  expect(without("4711", `${values}\npin4711, -p 4711. a,4711,12`, "…")).toBe(
+    `${values}\npin…, -p …. a,…,12`,
+  );
+});

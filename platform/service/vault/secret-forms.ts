@@ -1,5 +1,7 @@
 /** Shorter pieces stand in ordinary texts by chance. */
 const minPiece = 6;
+/** A PIN, for one. The same digits stand within longer numbers by chance. */
+export const shortNumber = /^\d{1,5}$/;
 
 /** Such as "[default]", and the first line of a key. */
 const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
@@ -25,6 +27,17 @@ export function formsOfSecret(value: string): string[] {
 
 /** Puts a mark in the place of each form that a text has, also where a program has broken its lines. */
 export function markForms(text: string, forms: readonly string[], mark: string): string {
+  const numbers = forms.filter((form) => shortNumber.test(form));
+  const others = forms.filter((form) => !shortNumber.test(form));
+  return numbers.reduce(
+    (words, number) => {
+      return words.replace(new RegExp(`(?<!\\d\\.?)${number}(?!\\.?\\d)`, "g"), mark);
+    },
+    markLetters(text, others, mark),
+  );
+}
+
+function markLetters(text: string, forms: readonly string[], mark: string): string {
   const letters = withoutSpace(text);
   const places = forms.flatMap((form) => placesOf(form, letters)).sort((a, b) => a.start - b.start);
   if (places.length === 0) return text;

@@ -124,6 +124,8 @@ export async function takeSnapshot(
       enter(node);
     } else if (inline.test(node.tagName)) {
       if (node.tagName === "BR") text += " ";
+      // Else 10⁵ would be 105. What leads to a footnote has a line of its own.
+      if (node.tagName === "SUP" && !node.querySelector(holdsMore)) text += "^";
       enter(node);
     } else {
       endText();

@@ -291,7 +291,7 @@ export class FileClient implements RuntimeModule {
   }
 }
 
-function failToRead(): never {
+export function failToRead(): never {
   throw new Error(t`This file can no longer be read.`);
 }
 

@@ -14,6 +14,15 @@ const unfinishedBreak = /<br?\s*\/?$/i;
 /** Japanese, Chinese and Korean have no blank between a mark and the next word. */
 export const eastAsian = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Hang}]/u;
 
+/** Hebrew and Arabic write "the" or "in" as a letter of the next word, which may begin with a quote or "₪". */
+const prefixed = /[\p{scx=Hebr}\p{scx=Arab}][\p{Ps}\p{Pi}\p{Sc}"'״׳-]/u;
+
+/** Whether a mark of so many signs begins something though a letter stands before it. A single one may be a footnote's. */
+export function opensInWord(before: string, length: number, after: string): boolean {
+  if (eastAsian.test(before)) return /\S/.test(after);
+  return length > 1 && prefixed.test(before + after);
+}
+
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;
 
@@ -59,7 +68,10 @@ export function closeOpenMarks(words: string): string {
       for (const mark of marks) if (open.at(-1) === mark) open.pop();
     } else if (!rest) {
       text = text.slice(0, index);
-    } else if (/^\S/.test(rest) && (eastAsian.test(before) || !/[\p{L}\p{N}]/u.test(before))) {
+    } else if (
+      /^\S/.test(rest) &&
+      (opensInWord(before, run.length, rest.charAt(0)) || !/[\p{L}\p{N}]/u.test(before))
+    ) {
       open.push(...marks);
     }
   }

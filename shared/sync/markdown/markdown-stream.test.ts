@@ -38,6 +38,7 @@ test("shows no bare sign and no half address at any moment", () => {
   const text = [
     "## Head\n\nSome **bold *and* `code`** with a [link](https://a.example/x_(y)) ![pic](https://b.example)",
     "\nこれは**「重要」**です。**重要**な~~（古い）~~文。それ**は。**です\n",
+    'חתמנו על ה**״הסכם״** ועל ה**"חוזה"**, מ**₪500** עד **₪700**, **א**, **ב**. لـ**«العقد»**\n',
     "One [named][home] and [another][away], in<br>lines.\n",
     "- one\n- [x] ***two***\n\n| a | b |\n|:--|---|\n| **1** | `2` |\n\n```js\nlet a\n```\n\nEnd",
   ].join("\n");
@@ -49,6 +50,11 @@ test("shows no bare sign and no half address at any moment", () => {
       expect(["https://a.example/x_(y)", "https://b.example"]).toContain(url);
     }
   }
+});
+
+test("an asterisk that points to a footnote stays", () => {
+  const text = "מחיר*, כמות*, מחיר**, כמות**";
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
 });
 
 test.each([

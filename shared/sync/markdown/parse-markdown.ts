@@ -1,6 +1,7 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks, eastAsian } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
+import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
 
 export interface ParsedMarkdown {
   blocks: MarkdownNode[];
@@ -60,6 +61,8 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
     return true;
   });
 
+  keepFormulas(parser, formula);
+
   parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
     tokens.forEach((item, index) => {
       if (item.type !== "list_item_open" || tokens[index + 1]?.type !== "paragraph_open") return;
@@ -82,11 +85,13 @@ parser.inline.State = class extends parser.inline.State {
     const found = super.scanDelims(start, canSplitWord);
     const before = this.src[start - 1] ?? " ";
     const after = this.src[start + found.length] ?? " ";
-    if (canSplitWord && eastAsian.test(before) && /\S/.test(after)) found.can_open = true;
+    if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
     return found;
   }
 };
+
+keepFormulas(parser, shownFormula);
 
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 

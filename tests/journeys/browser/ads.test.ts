@@ -31,6 +31,19 @@ journey("what a site loads and keeps is up to the user", async ({ desktop, expec
 
   const shields = button(page, "Shields");
   await expect.poll(() => shields.textContent()).toBe("2");
+  const fetched = await (await webPage(page, url)).evaluate(() => {
+    const tracker = `//ads.localhost:${location.port}/goats.svg`;
+    const ask = `fetch("${location.protocol}${tracker}", { mode: "no-cors" }).then(() => "came", () => "refused")`;
+    const worker = new Worker(URL.createObjectURL(new Blob([`${ask}.then(postMessage)`])));
+    const told = new Promise((resolve) => worker.addEventListener("message", resolve));
+    return Promise.all([
+      // biome-ignore lint/security/noGlobalEval: the same text runs in both.
+      eval(ask),
+      told.then((event) => (event as MessageEvent).data),
+    ]);
+  });
+  expect(fetched).toEqual(["refused", "refused"]);
+  await expect.poll(() => shields.textContent()).toBe("4");
   await (await webPage(page, url)).getByRole("heading").click();
   const clientHasKeyboard = () => page.evaluate(() => document.hasFocus());
   await expect.poll(clientHasKeyboard).toBe(false);

@@ -112,6 +112,29 @@ journey(
   },
 );
 
+journey(
+  "a plain text wraps its lines in Hebrew, and else keeps its columns",
+  async ({ page, expect }) => {
+    const { write, follow } = await useFiles(page);
+    write("table.txt", "Column\t".repeat(100));
+    write(
+      "film.srt",
+      `1\n00:00:01,000 --> 00:00:02,000\n${"העברנו ל-John Smith 500 ש״ח. ".repeat(30)}`,
+    );
+    for (const [name, isWrapped] of [
+      ["table.txt", false],
+      ["film.srt", true],
+    ] as const) {
+      await follow(name);
+      await tabNamed(page, name).waitFor();
+      const text = shownFile(page).locator(".cm-scroller");
+      const fits = () => text.evaluate((box) => box.scrollWidth <= box.clientWidth);
+      await text.locator(".cm-line").last().waitFor();
+      expect(await fits()).toBe(isWrapped);
+    }
+  },
+);
+
 threadJourney("each file shows as what it is", async ({ page, expect }) => {
   await send(page, "[mock:files]");
   await waitForSavedReply(page);

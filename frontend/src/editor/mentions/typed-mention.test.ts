@@ -15,6 +15,7 @@ test.each([
   ["ada@example.org", null],
   ["ada.@", null],
   ["https://example.org/@ada", null],
+  ["R(T) @ 3 T", null],
 ])("what is typed as %j asks for %j", (text, query) => {
   const doc = schema.node("doc", null, schema.text(`${text}!`));
   const $position = doc.resolve(text.length);

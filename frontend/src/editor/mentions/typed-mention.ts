@@ -2,9 +2,9 @@ import type { findSuggestionMatch } from "@tiptap/suggestion";
 
 /**
  * Chinese and Japanese have no blank before a name, and a wide form of the sign. In the middle of an address it begins
- * none.
+ * none, nor before a blank: "12 pcs @ 4".
  */
-const beginning = /(?<![\p{Script=Latin}\p{N}._%+\-/])[@＠]/gu;
+const beginning = /(?<![\p{Script=Latin}\p{N}._%+\-/])[@＠](?!\s)/gu;
 
 /** The mention that is being typed at a place. */
 export const findTypedMention: typeof findSuggestionMatch = ({

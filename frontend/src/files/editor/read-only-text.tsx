@@ -12,7 +12,12 @@ const Area = styled.div`
 export const ReadOnlyText = observer(function ReadOnlyText({ content }: { content: FileContent }) {
   return (
     <Area>
-      <CodeEditor readOnly value={content.source} filename={content.fileName} />
+      <CodeEditor
+        readOnly
+        value={content.source}
+        filename={content.fileName}
+        lineWrapping={content.isProse}
+      />
     </Area>
   );
 });

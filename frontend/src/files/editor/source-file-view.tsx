@@ -43,8 +43,7 @@ export const SourceEditor = observer(function SourceEditor({ tab }: { tab: FileT
         onChange={handleChange}
         filename={content.fileName}
         readOnly={content.readOnly}
-        // In prose a paragraph is one line.
-        lineWrapping={content.isMarkdown}
+        lineWrapping={content.isProse}
         onSave={handleSave}
         extraExtensions={extraExtensions}
         onViewReady={handleViewReady}

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { type CommandPress, commandKey } from "../../ground/shortcuts/shortcut-keys.ts";
 
 const shownCopyLength = 60;
 
@@ -10,14 +11,14 @@ export async function copyWithToast(runtime: AppRuntime, text: string): Promise<
   await runtime.utils.writeToClipboard(text);
 }
 
-type KeyPress = Record<"metaKey" | "ctrlKey" | "shiftKey" | "altKey", boolean> & { key: string };
+type KeyPress = CommandPress & Record<"metaKey" | "ctrlKey" | "shiftKey" | "altKey", boolean>;
 
 /** For a hotkey such as "Cmd+C", in which Command and Control stand for each other. */
 export function matchesHotkey(event: KeyPress, hotkey: string): boolean {
   const parts = hotkey.split("+").map((part) => part.trim().toLowerCase());
   const asks = (...names: string[]) => names.some((name) => parts.includes(name));
   return (
-    event.key.toLowerCase() === parts.at(-1) &&
+    commandKey(event).toLowerCase() === parts.at(-1) &&
     (event.metaKey || event.ctrlKey) === asks("cmd", "meta", "ctrl") &&
     event.shiftKey === asks("shift") &&
     event.altKey === asks("alt", "option")

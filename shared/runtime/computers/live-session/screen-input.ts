@@ -1,5 +1,10 @@
 import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
-import { commandKey, type SignKey, writesSign } from "../../ground/shortcuts/shortcut-keys.ts";
+import {
+  type CommandPress,
+  commandKey,
+  type SignKey,
+  writesSign,
+} from "../../ground/shortcuts/shortcut-keys.ts";
 
 interface Size {
   width: number;
@@ -42,7 +47,7 @@ export function buttonOf({ button }: Pick<MouseEvent, "button">): "left" | "midd
   return button === 2 ? "right" : button === 1 ? "middle" : "left";
 }
 
-type KeyPress = SignKey & Pick<KeyboardEvent, "code" | "shiftKey">;
+type KeyPress = SignKey & CommandPress & Pick<KeyboardEvent, "shiftKey">;
 
 /** What a press types or, with a command key, names: a copy is "c" on every keyboard. */
 export function keyOf(press: KeyPress): string {

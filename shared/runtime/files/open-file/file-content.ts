@@ -212,6 +212,15 @@ export class FileContent {
     return this.filePath.endsWith(".md");
   }
 
+  /**
+   * Where a paragraph is one line, and each has the direction of its own text. Other texts may hold columns: they count
+   * only if they are in Hebrew or Arabic, whose lines would begin out of sight.
+   */
+  get isProse(): boolean {
+    const isText = /^(txt|srt|vtt)$/.test(this.fileExtension);
+    return this.isMarkdown || (isText && /[\u05d0-\u06ff]/.test(this.savedText.slice(0, 2000)));
+  }
+
   get isPreviewable(): boolean {
     return isPreviewableExtension(this.fileExtension);
   }

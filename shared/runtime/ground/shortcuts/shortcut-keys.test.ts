@@ -49,6 +49,18 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   expect(normalizeForwardedInput({ type: "keyDown", ...input })).toBe(chord);
 });
 
+test.each([
+  ["'", "KeyW", 87, false, "ctrl+w", "Hebrew"],
+  ["/", "KeyL", 76, true, "ctrl+shift+l", "Arabic"],
+  ["~", "KeyZ", 90, true, "ctrl+shift+z", "Arabic"],
+  ["ि", "KeyF", 70, false, "ctrl+f", "Hindi"],
+  [",", "KeyW", 188, false, "ctrl+,", "Dvorak"],
+  ["/", "Digit7", 55, true, "ctrl+/", "German"],
+])("knows by %s on %s, with the code %i, a letter's key", (key, code, keyCode, shiftKey, chord) => {
+  const event = { key, code, keyCode, shiftKey, ctrlKey: true };
+  expect(shortcutKeyFromEvent(event as KeyboardEvent)).toBe(chord);
+});
+
 test.each<[key: string, held: string[], onMac: boolean, elsewhere: boolean]>([
   ["ß", [], true, true],
   // German: on macOS it is Option+L, elsewhere the right Alt key and Q, which may count as both.

@@ -70,7 +70,8 @@ export function normalizeShortcutKey(written: string, isMac = isMacPlatform()): 
 }
 
 export function shortcutKeyFromEvent(event: KeyboardEvent): string {
-  const { key, code, metaKey, ctrlKey, altKey, shiftKey } = event;
+  const { code, metaKey, ctrlKey, altKey, shiftKey } = event;
+  const key = metaKey || ctrlKey ? commandKey(event) : event.key;
   return chord(key, code, [metaKey, ctrlKey, altKey, shiftKey]);
 }
 
@@ -124,8 +125,14 @@ function mainKey(key: string, code: string, isAltHeld: boolean): string {
   return (placed ?? keysByCharacter[key] ?? key).toLowerCase();
 }
 
+export type CommandPress = Pick<KeyboardEvent, "key" | "code"> &
+  Partial<Pick<KeyboardEvent, "keyCode" | "altKey">>;
+
 /** The key of a command: with a letter of another alphabet the one that an English keyboard has there. */
-export function commandKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+export function commandKey({ key, code, keyCode = 0, altKey }: CommandPress): string {
+  // Hebrew has "'" on W, and Arabic "~" on Shift+Z. Where a Latin keyboard has such a sign, its code is no letter's.
+  const letter = !altKey && /^\P{L}$/u.test(key) && /[A-Z]/.exec(String.fromCharCode(keyCode));
+  if (letter) return letter[0].toLowerCase();
   return (isForeignLetter(key) && englishKey(code)?.toLowerCase()) || key;
 }
 

@@ -104,22 +104,6 @@ inline.at("link", (state, isSilent) => {
   return true;
 });
 
-/** Other programs draw it. Between prices, as in "$5 to $6", stand blanks, letters, digits or the signs of bold words. */
-export const formula =
-  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])/u;
-
-const formulaHere = new RegExp(formula, "uy");
-
-inline.before("escape", "formula", (state, isSilent) => {
-  formulaHere.lastIndex = state.pos;
-  const [content] = formulaHere.exec(state.src) ?? [];
-  if (!content) return false;
-  // A plain text could hold an address.
-  if (!isSilent) Object.assign(state.push("text_special", "", 0), { content });
-  state.pos += content.length;
-  return true;
-});
-
 const startedBox = /^\[~\](?:\s+|$)/;
 
 parser.core.ruler.after("tasks", "started-tasks", ({ tokens }) => {

@@ -220,14 +220,15 @@ test.each<[string, string, Edit, string]>([
   [
     "leaves formulas as they are, beside what is escaped, and prices",
     "one\n",
-    (tr, find) => tr.insertText("$\\{x_1\\}$ *a* $$a*b*c_1$$, $5 *or* $6 ", find("one")),
-    "$\\{x_1\\}$ \\*a\\* $$a*b*c_1$$, $5 \\*or\\* $6 one\n",
+    (tr, find) =>
+      tr.insertText("$\\{x_1\\}$ *a* $$a*b*c_1$$ \\(a*b*c\\), $5 *or* $6 ", find("one")),
+    "$\\{x_1\\}$ \\*a\\* $$a*b*c_1$$ \\(a*b*c\\), $5 \\*or\\* $6 one\n",
   ],
   [
     "keeps a formula whose paragraph changes",
-    "see $\\{x_1\\} * a*b$\n",
+    "see $\\{x_1\\} * a*b$ and \\(a\\,b\\)\n",
     (tr, find) => tr.insertText("s", find("see") + 3),
-    "sees $\\{x_1\\} * a*b$\n",
+    "sees $\\{x_1\\} * a*b$ and \\(a\\,b\\)\n",
   ],
   [
     "reads no formula where bold signs of money are",

@@ -1,6 +1,6 @@
 import { Mark, type Node } from "@tiptap/pm/model";
+import { formula } from "#shared/sync/markdown/written-formulas.ts";
 import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
-import { formula } from "./document-parser.ts";
 import { unindented } from "./written-form.ts";
 
 /** How much of a text is escaped. */

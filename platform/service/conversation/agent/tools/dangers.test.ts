@@ -138,18 +138,25 @@ test("a command finds a secret in its environment once it was allowed, and what 
 test("user names, addresses and links of a log-in stay readable, and no key is replaced by its mark", async () => {
   const { spaceId, token } = anna.thread.user;
   const payload = {
-    ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1" },
+    ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
     base: "postgres://anna:tea-4711@one.test/shop",
   };
-  const types = { user: "username", mail: "email", page: "url", pin: "password", base: "url" };
+  const types = {
+    user: "username",
+    mail: "email",
+    page: "url",
+    pin: "password",
+    base: "url",
+    port: "text",
+  };
   const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
   const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, login, token);
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $BASE";
-  const shown = "anna anna@example.com one.test [secret] [secret]";
+  const command = "echo $USER $MAIL $PAGE $PIN $PORT $BASE";
+  const shown = "anna anna@example.com one.test [secret] 22 [secret]";
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };

@@ -63,6 +63,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
         selector,
         options: { uppercase: false },
       })),
+      { selector: "sup", format: "inlineSurround", options: { prefix: "^", suffix: "" } },
       { selector: "table", format: "block" },
       { selector: "tr", format: "row" },
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),

@@ -6,7 +6,7 @@ import { ToolUser } from "./testing.ts";
 
 const pages: Record<string, string | Buffer> = {
   "/old": Buffer.from(
-    '<html><head><meta http-equiv="Content-Type" content="text/html; charset=windows-1252"></head><h2>Gro\xdf</h2>3 \x80',
+    '<html><head><meta http-equiv="Content-Type" content="text/html; charset=windows-1252"></head><h2>Gro\xdf</h2>3 \x80<sup>50</sup>',
     "latin1",
   ),
   "/tea": `<!doctype html><head><title>Tea &amp; more </title>
@@ -78,7 +78,7 @@ test("a table is read row by row, and holds up nobody else", async () => {
 
 test("a page is read in the letters that it names and writes", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/old`;
-  expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €$/);
+  expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €\^50$/);
 });
 
 test("a webhook of the space's own apps is called without a question, and no other", async () => {

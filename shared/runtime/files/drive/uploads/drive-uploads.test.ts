@@ -91,6 +91,22 @@ test("files arrive where others of their names were deleted while this device sl
   expect(error.mock.calls).toEqual([[left, Number.POSITIVE_INFINITY]]);
 });
 
+test("a file that has gone with its stick is not sent, and the failure says so", async () => {
+  const { containerId, folder, request, runtime } = await openFiles();
+  const toast = vi.spyOn(runtime.toast, "custom");
+  const file = new File(["new"], "gone.jpg");
+  const failure = new DOMException("", "NotReadableError");
+  file.stream = () => new ReadableStream({ start: (stream) => stream.error(failure) });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  await uploads.upload([file, new File(["new"], "there.jpg")], { containerId, path: "" });
+  expect(toast.mock.lastCall?.[0]).toMatchObject({
+    message: "Uploaded 1/2 files. Failed: gone.jpg",
+    description: "This file can no longer be read.",
+  });
+  expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(1);
+  expect(readdirSync(folder)).toContain("there.jpg");
+});
+
 test("a file on its way shows in a folder that is listed meanwhile", async () => {
   const { containerId, folder, put, request, runtime, shown } = await openFiles();
   mkdirSync(`${folder}/docs`);

@@ -10,6 +10,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
 import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
+import { failToRead } from "../../file-client.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import { takenText } from "../changes/taken-names.ts";
 import type { DroppedContent } from "../dragging/file-drops.ts";
@@ -202,9 +203,13 @@ export class DriveUploads {
     }
   }
 
-  private put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
+  private async put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
     const drive = new DriveApi(this.runtime.api);
     if (!file) return drive.driveUploadFolder(spaceId, place);
+    // To send one that has gone, such as with its stick, fails as without a network. A slice of it is only empty.
+    const reader = file.stream().getReader();
+    await reader.read().catch(failToRead);
+    void reader.cancel();
     const form = new FormData();
     for (const [name, value] of Object.entries(place)) form.set(name, value);
     form.set("lastModified", `${file.lastModified}`);

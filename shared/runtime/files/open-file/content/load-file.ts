@@ -67,6 +67,7 @@ export async function loadFileContent(
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
     unsaved?.makeUpForSave(text);
+    unsaved?.takeSaved(text);
   };
   // What shows already is no reason to wake anything.
   const wake = async () =>

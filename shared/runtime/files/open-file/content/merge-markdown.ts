@@ -1,5 +1,5 @@
 import { withCount, withoutCount } from "./list-numbers.ts";
-import { mergeApart, mergeParagraphs } from "./merge-texts.ts";
+import { mergeApart, mergeOver, mergeParagraphs } from "./merge-texts.ts";
 
 /** As `mergeTexts`. In a document, the lines of both would be one paragraph, and a number only counts the items. */
 export function mergeMarkdown(before: string, one: string, other: string): string {
@@ -10,4 +10,9 @@ export function mergeMarkdown(before: string, one: string, other: string): strin
 export function mergeMarkdownApart(before: string, one: string, other: string): string | null {
   const merged = mergeApart(withoutCount(before), withoutCount(one), withoutCount(other));
   return merged === null ? null : withCount(merged);
+}
+
+/** As `mergeOver`, for a document. */
+export function mergeMarkdownOver(before: string, own: string, other: string): string {
+  return withCount(mergeOver(withoutCount(before), withoutCount(own), withoutCount(other)));
 }

@@ -1,6 +1,6 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
-import { changedLines, hasWords, type LineChange, withChanges } from "./line-changes.ts";
-import { mergeLine } from "./merge-line.ts";
+import { changedLines, contentOf, hasWords, type LineChange, withChanges } from "./line-changes.ts";
+import { mergeLine, newWords } from "./merge-line.ts";
 import { followMoves, indentOf, keepWithOwner } from "./moved-lines.ts";
 
 /**
@@ -19,6 +19,20 @@ export function mergeParagraphs(before: string, one: string, other: string): str
 /** The same where each has changed other places; null where both changed one, since only a person can settle that. */
 export function mergeApart(before: string, one: string, other: string): string | null {
   return merge(before, one, other, null);
+}
+
+/** All of `own`, with what the other has added in other places. What the other has deleted or replaced stays as it is. */
+export function mergeOver(before: string, own: string, other: string): string {
+  const lines = before.split("\n");
+  const known = new Set(lines.map(contentOf));
+  const additions = changedLines(lines, other).filter((change) => {
+    const [older, newer] = [lines.slice(change.start, change.end), change.lines];
+    if (newWords(newer.join("\n"), older.join("\n")).length > 0) return false;
+    // Lines that have only moved would be there twice.
+    return change.isSameLine || newer.some((line) => !known.has(contentOf(line)));
+  });
+  const others = withChanges(lines, additions).join("\n");
+  return merge(before, own, others, (one, two) => (own < others ? one : two)) ?? own;
 }
 
 /** Makes one text of what both have written in a place. All its lines have an end. */

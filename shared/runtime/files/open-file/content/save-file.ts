@@ -10,7 +10,7 @@ import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
-import { mergeMarkdown, mergeMarkdownApart } from "./merge-markdown.ts";
+import { mergeMarkdown, mergeMarkdownApart, mergeMarkdownOver } from "./merge-markdown.ts";
 import { mergeApart, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
@@ -89,6 +89,8 @@ async function settleWithFile(
       });
       if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
       if (answer !== "confirm") return null;
+      // In code, what others have added may not fit.
+      if (canShowBoth && content.isMarkdown) fileText = writeOver(fileText, expected, found);
     }
     fileText = merged ?? fileText;
     expected = found;
@@ -101,9 +103,16 @@ function showBoth(content: FileContent, before: string, found: string) {
   content.restoreEdit(found, merged);
 }
 
+/** The user's text, with what others have added in other places. */
+function writeOver(own: string, before: string | null, found: string | null): string {
+  const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
+  return fileTextFrom(mergeMarkdownOver(...texts), own);
+}
+
 const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);
 
-function mergeWithFile(
+/** Null where both have changed one place, or one of the texts is none. */
+export function mergeWithFile(
   { isMarkdown }: FileContent,
   before: string | null,
   own: string,

@@ -53,8 +53,8 @@ const test = baseTest.extend("browser", () => {
     const { unsent } = runtime;
     unsent.init();
     onTestFinished(() => unsent.close());
-    const open = async () => {
-      const config = { spaceId: "s", containerId: "c", filePath: "a.txt" };
+    const open = async (filePath = "a.txt") => {
+      const config = { spaceId: "s", containerId: "c", filePath };
       const content = new FileContent(config, runtime);
       const wasDirty = content.isDirty;
       void content.load(runtime);
@@ -127,9 +127,9 @@ test.for([
 );
 
 test.for([
-  ["is made up for when the file is opened again", "one two three", "one 2 three"],
-  ["waits for the user where others have written since", "one two 3", "one two 3"],
-])("a save that reached nobody %s", async ([, found = "", kept], { browser }) => {
+  ["is made up for when the file is opened again", "one two three", "one 2 three", "one 2 three"],
+  ["waits for the user where others have written since", "one two 3", "one two 3", "one 2 3"],
+])("a save that reached nobody %s", async ([, found = "", kept, shown], { browser }) => {
   const page = browser.openPage();
   const { content } = await page.open();
   content.setText("one 2 three");
@@ -143,7 +143,7 @@ test.for([
   await until(() => !next.content.isReading);
   await new Promise((resolve) => setTimeout(resolve));
   await until(() => !next.content.isSaving);
-  expect([browser.file.text, next.content.text]).toEqual([kept, "one 2 three"]);
+  expect([browser.file.text, next.content.text]).toEqual([kept, shown]);
 });
 
 test("an edit is saved over what others wrote meanwhile only when the user wants that", async ({
@@ -164,6 +164,43 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   ]);
   ask.mockResolvedValue("confirm");
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
+});
+
+test("who replaces what others wrote in one place of a document keeps the rest, and all of their own", async ({
+  browser,
+}) => {
+  browser.file.text = "# Lena\r\n\r\n# Omer\r\n\r\nWhales\r\n\r\n- a\r\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open("a.md");
+  content.setText(`${content.text}- mine\n`);
+  browser.file.text = "# Lena\r\n\r\nSharks\r\n\r\n# Omer\r\n\r\n- a\r\n- theirs\r\n";
+  vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
+  expect(await content.save(runtime)).toBe(true);
+  const saved = "# Lena\n\nSharks\n\n# Omer\n\nWhales\n\n- a\n- mine\n";
+  expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
+});
+
+test.for([
+  ["shows in what others have saved since", "new\r\none two 3\r\n", "new\n1 two 3\n", true],
+  ["stays in its own text where both have changed one word", "uno two\r\n", "1 two three\n", true],
+  ["is none any more when others have made it too", "1 two three\r\n", "1 two three\n", false],
+  ["waits where the file is gone", null, "1 two three\n", true],
+] as const)("an edit of an earlier page %s", async ([, found, shown, isDirty], { browser }) => {
+  browser.file.text = "one two three\r\n";
+  const page = browser.openPage();
+  (await page.open()).content.setText("1 two three\n");
+  await page.leave();
+  browser.file.text = found;
+
+  const next = browser.openPage();
+  const { content } = await next.open();
+  await until(() => !content.isReading);
+  expect([content.text, content.isDirty, browser.file.text]).toEqual([shown, isDirty, found]);
+  if (found === null) return;
+  // It outlasts this page in the same way.
+  await next.leave();
+  const last = await browser.openPage().open();
+  expect([last.content.text, last.content.isDirty]).toEqual([shown, isDirty]);
 });
 
 test("who takes an edit back rather than replace a newer text sees that one", async ({
@@ -296,6 +333,8 @@ async function openWindows(openPage: (storage: RuntimeStorage) => Page) {
   const { openWindow, tellAll } = storageOfWindows();
   const open = async () => {
     const { open, runtime } = openWindow(openPage);
+    // It finds what is stored.
+    tellAll();
     await runtime.unsent.readBack("anna");
     return (await open()).content;
   };
@@ -313,7 +352,7 @@ async function openWindows(openPage: (storage: RuntimeStorage) => Page) {
     tellAll();
     await pass(0);
   };
-  return { windows, pass, rest, tell, tellAll };
+  return { windows, open, pass, rest, tell, tellAll };
 }
 
 function replace(content: FileContent, [from, to]: readonly [string, string]) {
@@ -395,6 +434,27 @@ test("what one window has written stays when another saves before it hears of th
   expect(other.runtime && (await other.save(other.runtime))).toBe(true);
   await rest();
   expect([browser.file.text, one.text, one.isDirty]).toEqual(["one\n2", "1\n2", true]);
+});
+
+test("a window that is opened later shows the older ones what others have saved since", async ({
+  browser,
+}) => {
+  browser.file.text = "one two three\n";
+  const { windows, open, rest } = await openWindows(browser.openPage);
+  const [one] = windows;
+  replace(one, ["one", "1"]);
+  await rest();
+  browser.file.text = "one two 3\n";
+  const all = [...windows, await open()];
+  await rest();
+  expect(all.map(({ text }) => text)).toEqual(all.map(() => "1 two 3\n"));
+  // So nobody is asked whose words count.
+  expect(one.runtime && (await one.save(one.runtime))).toBe(true);
+  await rest();
+  expect([browser.file.text, ...all.map(({ isDirty }) => isDirty)]).toEqual([
+    "1 two 3\n",
+    ...all.map(() => false),
+  ]);
 });
 
 test("what a window has written before it closes is in the text that another wrote over it", async ({

@@ -7,10 +7,11 @@ import type { UnsentEntries } from "../../../ground/unsent/unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState } from "../../../ground/unsent/unsent-state.ts";
 import { longestInStorage } from "../../../ground/unsent/unsent-store.ts";
 import { fileLocationKey } from "../../places/file-location.ts";
-import type { FileContent } from "../file-content.ts";
+import type { FileContent, TextSource } from "../file-content.ts";
 import type { UnsavedEdit } from "../unsaved-edits.ts";
 import { type EditedText, EditedTexts } from "./edited-texts.ts";
 import { mergeTexts } from "./merge-texts.ts";
+import { mergeWithFile } from "./save-file.ts";
 import { StoredTexts } from "./stored-texts.ts";
 import { editBetween } from "./text-edit.ts";
 
@@ -47,6 +48,8 @@ export class UnsavedText {
   private taking: Promise<void> = Promise.resolve();
   /** This page has written over it without knowing it. */
   private overwritten: FoundEdit | null = null;
+  /** The text as an earlier page had it. Nobody has typed here while it is what shows. */
+  private restored: TextSource | null = null;
   /** In an earlier page the user has pressed "Save", and it has reached nobody. */
   owesSave = false;
   private answerTimer: ReturnType<typeof setTimeout> | undefined;
@@ -100,7 +103,18 @@ export class UnsavedText {
     this.hold(key, state, edited);
     this.owesSave = edit.isSaveDue ?? false;
     this.whileBusy(() => this.content.restoreEdit(edited.fileText, edited.text));
+    this.restored = this.content.source;
     return true;
+  }
+
+  /** Shows an edit of an earlier page in what others have written since, unless both have changed one place. */
+  takeSaved(fileText: string | null) {
+    const { content, restored } = this;
+    if (content.source !== restored || fileText === content.fileText) return;
+    const merged = mergeWithFile(content, content.fileText, content.text, fileText);
+    if (merged === null) return;
+    content.restoreEdit(fileText, editorText(merged));
+    this.restored = content.source;
   }
 
   /** @param fileText is what the file has now. Where others have written since, the edit waits for the user. */
@@ -217,13 +231,14 @@ export class UnsavedText {
 
   private merge({ key, state, edited }: FoundEdit) {
     const { content, entries } = this;
-    let { text } = edited;
-    if (content.hasUnsavedText) {
-      text = mergeTexts(this.commonText(state, edited), content.text, text);
-      if (text !== content.text) this.whileBusy(() => content.setText(text));
-    } else {
-      this.whileBusy(() => content.restoreEdit(edited.fileText, text));
-    }
+    const text = content.hasUnsavedText
+      ? mergeTexts(this.commonText(state, edited), content.text, edited.text)
+      : edited.text;
+    this.whileBusy(() => {
+      // It may be an edit of a newer text of the file.
+      if (text === edited.text) content.restoreEdit(edited.fileText, text);
+      else if (text !== content.text) content.setText(text);
+    });
     this.hold(key, state, edited);
     this.stopTimer();
     // This page may have written over it before it heard of it.

@@ -1,15 +1,17 @@
+import { FiltersEngine, Request } from "@ghostery/adblocker";
 import type { PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
 
-export type ListRule = (request: PageRequest) => RequestDecision;
+export type ListRule = (
+  request: Pick<PageRequest, "url" | "type" | "documentUrl">,
+) => RequestDecision;
 
-type RequestType = Parameters<
-  typeof import("@ghostery/adblocker").Request.fromRawDetails
->[0]["type"];
+type RequestType = Parameters<typeof Request.fromRawDetails>[0]["type"];
 
-/** Rejects where the bytes are no compiled lists, or those of another version. */
-export async function readRules(bytes: Uint8Array): Promise<ListRule> {
-  // Large, and of no use to who opens no web page.
-  const { FiltersEngine, Request } = await import("@ghostery/adblocker");
+/**
+ * Throws where the bytes are no compiled lists, or those of another version. The host pages of windows run it too, from a
+ * file of its own (`bundle.ts`).
+ */
+export function readRules(bytes: Uint8Array): ListRule {
   const rules = FiltersEngine.deserialize(bytes);
   return ({ url, type, documentUrl }) => {
     const kind = type === "document" ? "sub_frame" : (type as RequestType);
