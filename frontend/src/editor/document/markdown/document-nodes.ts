@@ -1,7 +1,7 @@
 import {
   Extension,
   type Extensions,
-  type InputRule,
+  InputRule,
   markInputRule,
   mergeAttributes,
   Node,
@@ -127,13 +127,23 @@ const CodeLines = Extension.create({
   },
 });
 
+/** By itself the editor makes a number of "1.20". */
+const asWritten = (name: string, initial: string | null) => ({
+  default: initial,
+  parseHTML: (element: HTMLElement) => element.getAttribute(name),
+});
+
 export const Picture = Node.create({
   name: "image",
   group: "inline",
   inline: true,
   atom: true,
   draggable: true,
-  addAttributes: () => ({ src: { default: "" }, alt: { default: "" }, title: { default: null } }),
+  addAttributes: () => ({
+    src: asWritten("src", ""),
+    alt: asWritten("alt", ""),
+    title: asWritten("title", null),
+  }),
   parseHTML: () => [{ tag: "img[src]" }],
   renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
 });
@@ -148,6 +158,19 @@ const plainCell = {
     return { ...this.parent?.(), colwidth: hidden(null) };
   },
 };
+
+/** Who types the number that an item has already wants no other list within it. */
+const numberOfItem = new InputRule({
+  find: /^(\d+)\.\s$/,
+  handler({ state: { tr }, range, match }) {
+    const $start = tr.doc.resolve(range.from);
+    const list = $start.node(-2);
+    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
+    const { start, step } = list.attrs;
+    const own = start + $start.index(-2) * step;
+    if (Number(match[1]) === own) tr.delete(range.from, range.to);
+  },
+});
 
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
@@ -164,6 +187,9 @@ export const documentNodes: Extensions = [
   OrderedList.extend({
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
+    addInputRules() {
+      return [numberOfItem, ...(this.parent?.() ?? [])];
+    },
   }).configure(ownDirection),
   ListItem.extend({ content: "block+" }),
   ListKeymap,
@@ -183,7 +209,11 @@ export const documentNodes: Extensions = [
     },
   }),
   Code.extend({ excludes: "" }),
-  Link.configure({
+  Link.extend({
+    addAttributes() {
+      return { ...this.parent?.(), title: asWritten("title", null) };
+    },
+  }).configure({
     openOnClick: false,
     linkOnPaste: false,
     markdownLinks: true,
