@@ -34,7 +34,8 @@ export function markForms(text: string, forms: readonly string[], mark: string):
   const others = forms.filter((form) => !isNumber(form));
   return numbers.reduce(
     (words, number) => {
-      return words.replace(new RegExp(`(?<!\\d\\.?)${number}(?!\\.?\\d)`, "g"), mark);
+      const digits = number.replace(/\s+/g, "\\s+");
+      return words.replace(new RegExp(`(?<!\\d\\.?)${digits}(?!\\.?\\d)`, "g"), mark);
     },
     markLetters(text, others, mark),
   );
