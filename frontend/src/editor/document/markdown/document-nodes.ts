@@ -1,7 +1,7 @@
 import {
   Extension,
   type Extensions,
-  type InputRule,
+  InputRule,
   markInputRule,
   mergeAttributes,
   Node,
@@ -159,6 +159,19 @@ const plainCell = {
   },
 };
 
+/** Who types the number that an item has already wants no other list within it. */
+const numberOfItem = new InputRule({
+  find: /^(\d+)\.\s$/,
+  handler({ state: { tr }, range, match }) {
+    const $start = tr.doc.resolve(range.from);
+    const list = $start.node(-2);
+    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
+    const { start, step } = list.attrs;
+    const own = start + $start.index(-2) * step;
+    if (Number(match[1]) === own) tr.delete(range.from, range.to);
+  },
+});
+
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
@@ -174,6 +187,9 @@ export const documentNodes: Extensions = [
   OrderedList.extend({
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
+    addInputRules() {
+      return [numberOfItem, ...(this.parent?.() ?? [])];
+    },
   }).configure(ownDirection),
   ListItem.extend({ content: "block+" }),
   ListKeymap,
