@@ -136,6 +136,11 @@ test.each([
     "```js\nif (a) {\n\n  b();\n}\n```\n\nend",
   ],
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
+  [
+    "the numbers of items that don't only count",
+    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol>',
+    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob",
+  ],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {
   const { editor, written } = openDocument("", "one");

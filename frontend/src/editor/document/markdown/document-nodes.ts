@@ -66,8 +66,12 @@ const WrittenForm = Extension.create({
       types: ["bulletList", "orderedList", "taskList"],
       attributes: { sign: hidden(null), isInner: hidden(false) },
     },
-    // How much each number is above the one before it; null where they follow no rule.
+    // Zero where each item has the same number.
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
+    {
+      types: ["listItem", "taskItem"],
+      attributes: { value: { default: null } },
+    },
     { types: ["taskList"], attributes: { start: hidden(1) } },
     { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
     // By four blanks before each line, and without a fence.
@@ -165,7 +169,20 @@ export const documentNodes: Extensions = [
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
   }).configure(ownDirection),
-  ListItem.extend({ content: "block+" }),
+  ListItem.extend({
+    content: "block+",
+    addKeyboardShortcuts() {
+      return {
+        ...this.parent?.(),
+        Enter: () => {
+          const { parent, parentOffset } = this.editor.state.selection.$to;
+          // What is new behind an item counts on. Words that were there keep their number.
+          const isNew = parentOffset === parent.content.size;
+          return this.editor.commands.splitListItem(this.name, isNew ? { value: null } : {});
+        },
+      };
+    },
+  }),
   ListKeymap,
   Bold.extend({
     addInputRules() {
