@@ -49,7 +49,7 @@ test("a number that grows indents what its item holds, and a date keeps its day"
 test.each([
   ["7. Januar: frei", "7. Januar: Urlaub"],
   ["6. Januar: Horn", "6. Januar: Klein"],
-  ["7. Januar: frei", "7. Januar: frei\n8. Januar: Berg"],
+  ["7. Januar: frei", "7. Januar: frei\n11. Januar: Berg"],
   ["7. Januar: frei", "7. Januar: frei\n8. Ja"],
 ])("appointments stay on their days when one is cancelled (%#)", (day, changed) => {
   const before = "4. Januar: Müller\n5. Januar: Weber\n6. Januar: Horn\n7. Januar: frei\n";
