@@ -637,14 +637,16 @@ describe.each([
     },
   );
 
-  testOfContent("a page that is connected with another device does not go by itself", async () => {
-    const id = await openTab(stage.addressOf("/untitled"));
-    const asks = (leaving = {}) =>
-      valueIn(engine.page.asksBeforeLeaving(contextOf(id), { comesBack: true, ...leaving }));
-    const run = (script: string) =>
-      valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
-    expect(await asks()).toBe(false);
-    await run(`(async () => {
+  testOfContent(
+    "a page that is connected with another device, or records, does not go by itself",
+    async () => {
+      const id = await openTab(stage.addressOf("/untitled"));
+      const asks = (leaving = {}) =>
+        valueIn(engine.page.asksBeforeLeaving(contextOf(id), { comesBack: true, ...leaving }));
+      const run = (script: string) =>
+        valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
+      expect(await asks()).toBe(false);
+      await run(`(async () => {
       const [caller, called] = [new RTCPeerConnection(), new RTCPeerConnection()];
       caller.onicecandidate = ({ candidate }) => called.addIceCandidate(candidate);
       called.onicecandidate = ({ candidate }) => caller.addIceCandidate(candidate);
@@ -657,11 +659,18 @@ describe.each([
       await isOpen;
       globalThis.hangUp = () => [caller, called].forEach((end) => end.close());
     })()`);
-    expect([await asks(), await asks({ ignoresCalls: true })]).toEqual([true, false]);
-    await run("hangUp()");
-    await eventually(async () => expect(await asks()).toBe(false));
-    await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
-  });
+      expect([await asks(), await asks({ ignoresCalls: true })]).toEqual([true, false]);
+      await run("hangUp()");
+      await eventually(async () => expect(await asks()).toBe(false));
+      // As from a microphone, without a player that shows it.
+      await run(`void (globalThis.recorder = new MediaRecorder(
+      new AudioContext().createMediaStreamDestination().stream))`);
+      expect(await asks()).toBe(true);
+      await run("recorder.stream.getTracks()[0].stop()");
+      expect(await asks()).toBe(false);
+      await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
 
   testOfContent(
     "what a page embeds may stand still, and the page is asked all the same",

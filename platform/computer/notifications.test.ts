@@ -11,7 +11,7 @@ function startDevice() {
     const answer = await answerCall(
       methods,
       { type: "rpc", id: "1", method, params },
-      { caller, signal },
+      { caller, signal: AbortSignal.any([signal]) },
     );
     return "result" in answer ? answer.result : answer.error;
   };
@@ -55,9 +55,15 @@ test("what another device has shown, a newer one replaces or the service will te
   await openProgram("anna");
   expect([await newest, shown()]).toEqual([told, ["Backup2"]]);
 
+  const cleos = notify("cleo", "Soup");
+  const bens = Array.from({ length: 11 }, (_, day) => notify("ben", `Day ${day}`));
+  expect(await bens[0]).toEqual(untold);
+  await openProgram("cleo");
+  expect(await cleos).toEqual(told);
+
   const cutOff = notify("ben", "Late");
   service.abort();
   expect(await cutOff).not.toEqual(told);
   await openProgram("ben");
-  expect(shown()).toHaveLength(1);
+  expect(shown()).toEqual(["Backup2", "Soup"]);
 });

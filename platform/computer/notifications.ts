@@ -60,8 +60,9 @@ export function notificationMethods(tellPrograms: (message: ProgramToDevice) => 
       // The service tells it anew when it is back.
       signal.addEventListener("abort", () => settle(told, false));
       showWaiting();
-      const [oldest] = waiting.keys();
-      if (oldest && waiting.size > maxWaiting) settle(oldest, false);
+      // Each user has room of their own: what another is told pushes nothing out.
+      const own = [...waiting.keys()].filter(({ userId }) => userId === told.userId);
+      if (own[0] && own.length > maxWaiting) settle(own[0], false);
       return answer;
     }),
     /** Another device has shown it. */

@@ -2,7 +2,7 @@
 export const maxTextLength = 10_000_000;
 
 /** In UTF-8 no unit takes more than three bytes, so a longer file is too long whatever it holds. */
-const maxTextBytes = 3 * maxTextLength;
+export const maxTextBytes = 3 * maxTextLength;
 
 export type DecodedText =
   { kind: "text"; text: string; isUtf8: boolean } | { kind: "binary" } | { kind: "huge" };

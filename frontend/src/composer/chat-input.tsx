@@ -139,7 +139,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
         }
       >
         <Content>
-          <FailedDictation input={store} />
+          <FailedDictation input={store} onAnswer={() => editor.current?.focusEnd()} />
           <PendingFiles {...props} />
           <ComposerText {...props} editor={editor} onFilesSelected={onFiles} />
         </Content>

@@ -37,7 +37,10 @@ journey(
     await dialog(page).getByText("3 of 3 files").waitFor();
     await dialog(page).locator(".cm-scroller").hover();
     await page.mouse.wheel(0, 9999);
-    await dialog(page).getByText("The last line").waitFor();
+    const lastLine = dialog(page).getByText("The last line");
+    await lastLine.waitFor();
+    await dialog(page).getByRole("textbox", { name: "README.md" }).press("Home");
+    await lastLine.waitFor({ state: "detached" });
     await page.keyboard.press("ArrowDown");
     await dialog(page).getByRole("status").getByText("index.html, ticked").waitFor();
     await page.keyboard.press("Space");

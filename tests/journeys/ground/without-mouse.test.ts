@@ -77,12 +77,11 @@ journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
   );
   const choice = page.waitForEvent("filechooser");
   await page.keyboard.press("Enter");
-  await (await choice).setFiles({
-    name: "a.txt",
-    mimeType: "text/plain",
-    buffer: Buffer.from("a"),
-  });
-  await page.getByText("a.txt").waitFor();
+  const file = { mimeType: "text/plain", buffer: Buffer.from("a") };
+  await (await choice).setFiles(["a.txt", "b.txt"].map((name) => ({ name, ...file })));
+  await button(page, "Remove b.txt").press("Enter");
+  await button(page, "Remove a.txt").and(page.locator(":focus")).waitFor();
+  await messageBox(page).focus();
   await page.keyboard.press("Enter");
   await waitForSavedReply(page);
 

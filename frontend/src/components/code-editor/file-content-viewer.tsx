@@ -27,6 +27,8 @@ export function FileContentViewer({ filename, content, diff }: FileContentViewer
       lineNumbers(),
       EditorState.readOnly.of(true),
       EditorView.editable.of(false),
+      // Else nobody reads it to its end without a mouse.
+      EditorView.contentAttributes.of({ tabindex: "0", "aria-label": filename }),
       editorLanguageSupport(language),
       diffOverlayExtensions(hunks),
     ];
@@ -35,7 +37,7 @@ export function FileContentViewer({ filename, content, diff }: FileContentViewer
     const scrollTo = first && EditorView.scrollIntoView(first.start, { y: "center" });
     const view = new EditorView({ doc: content, extensions, parent, scrollTo });
     return () => view.destroy();
-  }, [language, content, diff]);
+  }, [language, filename, content, diff]);
 
   return <CodeEditorFrame ref={frame} />;
 }

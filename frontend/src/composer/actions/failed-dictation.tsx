@@ -20,15 +20,26 @@ const Row = styled.div`
   }
 `;
 
+interface FailedDictationProps {
+  input: object;
+  /** Gets the keyboard back from the buttons, which go with their press. */
+  onAnswer(): void;
+}
+
 /** Says that something was dictated and has no text, and offers to try again, or to give it up. */
-export const FailedDictation = observer(function FailedDictation({ input }: { input: object }) {
+export const FailedDictation = observer(function FailedDictation(props: FailedDictationProps) {
+  const { input, onAnswer } = props;
   const failure = runtime.audio.failureFor(input);
   if (!failure) return null;
+  const answer = (act: () => void) => () => {
+    act();
+    onAnswer();
+  };
   return (
     <Row role="alert">
       <span>{failure.message}</span>
-      <Button $size="sm" onClick={() => failure.tryAgain()}>{t`Try again`}</Button>
-      <Button $size="sm" onClick={() => failure.discard()}>{t`Discard recording`}</Button>
+      <Button $size="sm" onClick={answer(failure.tryAgain)}>{t`Try again`}</Button>
+      <Button $size="sm" onClick={answer(failure.discard)}>{t`Discard recording`}</Button>
     </Row>
   );
 });

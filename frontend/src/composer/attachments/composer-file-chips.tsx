@@ -5,6 +5,7 @@ import styled from "styled-components";
 import type { ComposerAttachment } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { isLocalUrl } from "#shared/runtime/files/file-client.ts";
 import { isSvgFile, isUploadPending } from "#shared/runtime/files/file-kinds.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { AttachmentCard } from "../../components/attachment/attachment-card.tsx";
 import { Chip, ChipRow, CornerButton } from "../../components/attachment/attachment-chip.tsx";
 import { useAttachmentUrls } from "../../components/attachment/use-attachment-urls.ts";
@@ -24,6 +25,9 @@ const ErrorMark = styled.span`
   line-height: 16px;
   text-align: center;
 `;
+
+/** The button that removes the next file, or else the text. The card has a button too, which goes with this one. */
+const afterRemoval = `li > button, ${textFields}`;
 
 interface ComposerFileChipsProps {
   files: readonly ComposerAttachment[];
@@ -68,7 +72,7 @@ const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileCh
   const reason = status === "error" && (file.errorMessage || t`Unsupported file type`);
   const open = () => handlers.current.onFileClick?.(file);
   const remover = useRef<HTMLButtonElement>(null);
-  useFocusNeighbor(remover, "button");
+  useFocusNeighbor(remover, afterRemoval);
   return (
     <Chip aria-busy={isUploading} onClick={() => isLoading || open()}>
       <AttachmentCard

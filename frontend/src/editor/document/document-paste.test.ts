@@ -73,6 +73,16 @@ test("several blocks go out as markdown, and into another folder with their pict
   await vi.waitFor(() => expect(other.written()).toBe(text.replace("c.png", "2%20c.png")));
 });
 
+test.each([
+  ["Keys:\\\nAA-1\\\nBB-2\n\nBest,\\\nBen", "Keys:  \nAA-1  \nBB-2\n\nBest,  \nBen"],
+  ["> C:\\a\\\n>\n> b\n\n- D:\\a\\\n- E:\\", "> C:\\a\\\n>\n> b\n\n- D:\\a\\\n- E:\\"],
+  ["one\n\n> ```\n> curl x\\\n> -d y\n> ```", "one\n\n> ```\n> curl x\\\n> -d y\n> ```"],
+])("lines go out without a sign of their own at the end: %j", (text, copied) => {
+  const { editor } = openDocument(text, "one");
+  editor.commands.selectAll();
+  expect(use(editor, "copy")["text/plain"]).toBe(copied);
+});
+
 test("an item that is selected without its list goes out with what lies below it", () => {
   const { editor } = openDocument("- one\n  - two\n- three\n", "one");
   editor.commands.setNodeSelection(1);
@@ -140,6 +150,16 @@ test.each([
     "the numbers of items that don't only count",
     '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol>',
     "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob",
+  ],
+  [
+    "names that are numbers",
+    '<p><a href="/w" title="1.20">1.20</a></p><p><img src="1" alt="1" title="true"></p>',
+    '[1.20](/w "1.20")\n\n![1](1 "true")',
+  ],
+  [
+    "emoji as letters, and other pictures as such",
+    `<p>${["🟢", "1️⃣", "❤", ":+1::skin-tone-2:", "1", "Up 🟢"].map((alt) => `<img src="/a" alt="${alt}">`).join(" ")}</p>`,
+    "🟢 1️⃣ ❤ :+1::skin-tone-2: ![1](/a) ![Up 🟢](/a)",
   ],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {

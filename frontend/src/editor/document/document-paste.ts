@@ -127,7 +127,12 @@ function markdownOf(schema: Schema, { content }: Slice): string {
   // Cells that are selected come as rows without their table, and an item without its list.
   const [around] = schema.topNodeType.contentMatch.findWrapping(content.child(0).type) ?? [];
   const doc = schema.node("doc", null, around ? around.create(null, content) : content);
-  return new MarkdownDocument(schema).write(doc).replace(/\r\n?/g, "\n");
+  const markdown = new MarkdownDocument(schema).write(doc).replace(/\r\n?/g, "\n");
+  // Two blanks break a line as well, and where this is read as text, they don't count to its words as a backslash does.
+  // Before an item or in code there is no break, but the end of a path or a command.
+  return doc.textContent.includes("\\\n")
+    ? markdown
+    : markdown.replace(/(?<!\\)\\\n(?![ >]*(\n|([-+*]|\d+[.)]) ))/g, "  \n");
 }
 
 const wordsOf = ({ content }: Slice) =>

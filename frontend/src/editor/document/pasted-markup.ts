@@ -14,6 +14,9 @@ export function inMarkdownForm(markup: string): string {
   template.innerHTML = markup;
   const { content } = template;
   if (isFromEditor(markup) && !hasOtherCells(content)) return markup;
+  for (const picture of content.querySelectorAll("img")) {
+    if (emoji.test(picture.alt)) picture.replaceWith(picture.alt);
+  }
   for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
     moveDigits(element);
   }
@@ -36,6 +39,9 @@ export function inMarkdownForm(markup: string): string {
   leaveEmptyLinesOut(content);
   return template.innerHTML;
 }
+
+/** What pages draw as small pictures: letters, or names as ":fire:". */
+const emoji = /^(:[\w:+-]+:|(?![\d#*]+$)[\p{Extended_Pictographic}\p{Emoji_Component}]+)$/u;
 
 /** Many pages have each line of code in a block of its own, which would end the code here. */
 function joinLines(code: HTMLPreElement) {

@@ -17,6 +17,12 @@ test.each([
     "Anna Smith\\\nMain Street 5\n\nSee \\_\\_init\\_\\_",
   ],
   ["$ git status -sb\n## main\n?? __init__", "```\n$ git status -sb\n## main\n?? __init__\n```"],
+  ['"Well," she said.\n$5 a day\n@anna', '"Well," she said.\\\n$5 a day\\\n@anna'],
+  [
+    "The Seller shall\na) hand over all keys;\nb) pay;\n(ii) leave.",
+    "The Seller shall\\\na) hand over all keys;\\\nb) pay;\\\n(ii) leave.",
+  ],
+  ["Duties:\n- hand over keys;\n- pay;", null],
   ["Who: Anna\nWhen: 5 * 3 * 2", "Who: Anna\\\nWhen: 5 * 3 * 2"],
   ['if __name__ == "__main__":\n    main()\n', '```\nif __name__ == "__main__":\n    main()\n```'],
   ["# Settings\n# of a server\nport = 5\n", "```\n# Settings\n# of a server\nport = 5\n```"],

@@ -58,6 +58,11 @@ const Head = styled.div`
     position: absolute;
     inset: 0 -${edge / 2}px calc(${headHeight}px - var(--head-height));
     background: linear-gradient(var(--tovane-shell-surface-bg) calc(100% - 24px), transparent);
+
+    /* The system's colours take the place of all that fade. */
+    @media (forced-colors: active) {
+      background: Canvas;
+    }
   }
 
   > * {

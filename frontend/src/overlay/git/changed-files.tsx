@@ -73,6 +73,7 @@ const Dot = styled.span`
   width: 4px;
   height: 4px;
   border-radius: 50%;
+  forced-color-adjust: none;
   background: currentColor;
 `;
 

@@ -99,9 +99,15 @@ test.concurrent(
     // The next one begins soon.
     const [begun = {}] = select("SELECT * FROM process_runs WHERE finished_at IS NULL");
     service.writeRow("process_runs", "due", { ...begun, id: "due", triggered_by: "schedule" });
+    // The same has happened before, and a quiet automation has run since, which leaves the thread's row as it was.
+    const cutOff = `${app.name}: 2 runs of Report were cut off`;
+    const [notice = {}] = select("SELECT * FROM messages WHERE role = 'system'");
+    service.writeRow("threads", String(notice.thread_id), { last_message_preview: cutOff });
+    const quiet = { ...notice, role: "assistant", global_message_order: 99 };
+    service.writeRow("messages", "quiet", quiet);
     env.MODEL_URL = endpoint.url;
     await restart();
-    expect(notices()).toEqual([failed, `${app.name}: 2 runs of Report were cut off`]);
+    expect(notices()).toEqual([failed, cutOff]);
     const outputs = select("SELECT lines FROM run_outputs").map(({ lines }) => String(lines));
     expect(outputs.filter((lines) => lines.includes("Called at /:\\nWait"))).toHaveLength(2);
 

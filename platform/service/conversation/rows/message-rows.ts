@@ -154,6 +154,13 @@ export class MessageRows {
     return this.askedAtEnd(threadId, "DESC");
   }
 
+  /** Of whatever came last into a thread. */
+  newestRole(threadId: string): unknown {
+    const sql = `SELECT role FROM messages WHERE thread_id = ?
+      ORDER BY global_message_order DESC LIMIT 1`;
+    return this.parts.database.all(sql, [threadId])[0]?.role;
+  }
+
   /** Whether its user has written something between these turns. */
   hasOwnWords(threadId: string, before: number, behind: number): boolean {
     const found = this.parts.database.all(

@@ -29,7 +29,7 @@ const versionQuery = z.object({ path: z.string().min(1), side: z.enum(["ours", "
 
 /** What members do with the repositories of their space. */
 export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { checkouts, settings } = parts;
+  const { checkouts, rows, settings } = parts;
   const member = requireMember(parts);
   const addressOf = (c: Context<ServiceEnv>) => {
     const { spaceId = "", itemId = "" } = c.req.param();
@@ -41,9 +41,13 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     .get("/status", member, async (c) => {
       const address = addressOf(c);
       if (c.req.query("fetch") !== "1") return c.json(answerOf(await checkouts.status(address)));
-      // The repository of an app answers git only for somebody who is known, and who only reads is not otherwise.
+      const fetch = () => checkouts.fetch(address);
+      // Clients ask by themselves, and the server of any other repository could lead git on to this one.
+      const isApp = rows.read("drive_items", address.itemId)?.type === "app";
+      if (!isApp) return c.json(answerOf(await fetch()));
+      // That of an app answers git only for somebody who is known, and who only reads is not otherwise.
       const obstacle = await obstacleToAsker(settings.computers, c);
-      return c.json(answerOf(await workFor(obstacle, () => checkouts.fetch(address))));
+      return c.json(answerOf(await workFor(obstacle, fetch)));
     })
     .post("/pull", member, async (c) => {
       const { conflicts, ...result } = await checkouts.pull(addressOf(c));

@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
@@ -337,7 +338,7 @@ test("a clone that has failed says why, and one that was cut off is begun anew",
   expect(readFileSync(join(String(item?.checkout_path), "draft"), "utf8")).toBe("mine");
 });
 
-test("a clone that goes on by itself is led to no app's code by a server elsewhere", async () => {
+test("what git asks by itself is led to no app's code by a server elsewhere", async () => {
   const { body } = await connect(addressOf("acme/website"));
   await cloned(body.id);
   const repositories = join(folder, "repositories");
@@ -352,12 +353,17 @@ test("a clone that goes on by itself is led to no app's code by a server elsewhe
   onTestFinished(() => void elsewhere.close());
   const { port } = elsewhere.address() as AddressInfo;
   const repo_url = `http://127.0.0.1:${port}/mine.git`;
-  rmSync(String(itemOf(body.id)?.checkout_path), { recursive: true });
+  const refusal = expect.stringContaining("The code of an app is only for programs");
+  const checkout = String(itemOf(body.id)?.checkout_path);
+  execFileSync("git", ["remote", "set-url", "origin", repo_url], { cwd: checkout });
+  const asked = await call(`GET git/${body.id}/status?fetch=1`);
+  expect(asked).toMatchObject({ status: 502, body: { error: refusal } });
+
+  rmSync(checkout, { recursive: true });
   service.writeRow("drive_items", body.id, { repo_url, branch: null });
   await service.close();
   service = await startTestService({ file: join(folder, "service.db") });
-  const sync_error = expect.stringContaining("The code of an app is only for programs");
-  expect(await cloned(body.id)).toMatchObject({ branch: null, sync_error });
+  expect(await cloned(body.id)).toMatchObject({ branch: null, sync_error: refusal });
 });
 
 test("a repository that is connected again has its folder, with open work and what was deleted there", async () => {

@@ -13,6 +13,9 @@ export interface Microphone {
 const soundType = "audio/webm";
 const silence = 128;
 
+/** Plenty for speech. At a browser's own rate, which suits music, half an hour is too large for most models. */
+const audioBitsPerSecond = 32_000;
+
 /** As much can be lost with the page. */
 const pieceMs = 500;
 
@@ -27,7 +30,7 @@ export async function openMicrophone(): Promise<Microphone> {
     return {
       readLevel: meter.readLevel,
       record(onPiece) {
-        recorder = new MediaRecorder(stream, { mimeType: soundType });
+        recorder = new MediaRecorder(stream, { mimeType: soundType, audioBitsPerSecond });
         recorder.start(pieceMs);
         return soundOf(recorder, onPiece);
       },

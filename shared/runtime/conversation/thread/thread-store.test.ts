@@ -1,8 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { runInAction } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { attachment } from "../../../../tests/helpers/sending-device.ts";
 import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
 import { plainTextOf } from "./records/messages.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
 import { threadTabConfig } from "./tab/thread-tab-config.ts";
@@ -267,4 +269,21 @@ test("a tab opens each web page that the agent asks for once, and nothing else",
     panes.chat.tab?.openRequestedBrowserUrl(url);
   }
   expect(opened.mock.calls.flat()).toEqual(["https://a.test", "https://b.test"]);
+});
+
+test("a conversation out of sight stays loaded while the user dictates in it", async () => {
+  const { openPage } = await startPages();
+  const page = await openPage();
+  const { audio, panes } = page;
+  const { id = "", threadId = "" } = panes.chat.tab ?? {};
+  await page.create();
+  const lifecycle = new TabLifecycleManager(page);
+  onTestFinished(() => lifecycle.close());
+  lifecycle.setConfig({ ...lifecycle.activeConfig, recentlyVisibleMs: 0, discardIdleMs: 0 });
+  const restWhile = async (isRecording: boolean) => {
+    runInAction(() => Object.assign(audio, { activeOwnerId: threadId, isRecording }));
+    await lifecycle.tick();
+    return lifecycle.getSubject(id)?.state;
+  };
+  expect([await restWhile(true), await restWhile(false)]).toEqual(["live", "suspended"]);
 });

@@ -183,12 +183,14 @@ test("a film that does not play is either gone or of a format that can't be show
   ]);
 });
 
-test("once the line is back a text is read again, and a film goes on", async () => {
+test("once the line or a folder is back a text is read again, and a film goes on", async () => {
   const { open, runtime } = await startFiles();
   const connected = vi.spyOn(runtime.broadcast, "onConnected");
+  const invalidated = vi.spyOn(runtime.broadcast, "onFsInvalidated");
   const [film, text] = [await open("film.mp4"), await open("a.txt")];
   const { text: address } = film;
   for (const [listener] of connected.mock.calls) listener();
+  for (const [listener] of invalidated.mock.calls) listener(film.containerId ?? "");
   expect([film.isReading, film.text, text.isReading]).toEqual([false, address, true]);
 });
 

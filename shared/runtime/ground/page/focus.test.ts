@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { takeKeyboard } from "./focus.ts";
+import { passFocusOn, returnFocusTo, takeKeyboard } from "./focus.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -43,4 +43,15 @@ test("a field that a dialog below has focused and selected anew keeps its caret"
     field.select();
   });
   expect([field.selectionStart, field.selectionEnd]).toEqual([5, 5]);
+});
+
+test("neighbors that are all gone don't pass the keyboard round for ever", () => {
+  const [one, other] = elements() as [HTMLElement, HTMLElement];
+  passFocusOn(one, () => returnFocusTo({ element: other, caret: null }));
+  passFocusOn(other, () => returnFocusTo({ element: one, caret: null }));
+  document.body.replaceChildren();
+  returnFocusTo({ element: one, caret: null });
+  document.body.append(other);
+  returnFocusTo({ element: one, caret: null });
+  expect(document.activeElement).toBe(other);
 });

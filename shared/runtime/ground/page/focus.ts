@@ -27,7 +27,13 @@ export function passFocusOn(element: Element, focusSuccessor: () => void) {
 
 export function returnFocusTo({ element, caret }: FocusPlace) {
   const focusSuccessor = element && !element.isConnected && successors.get(element);
-  if (focusSuccessor) return focusSuccessor();
+  if (focusSuccessor) {
+    // The last rows of a list that has gone as a whole name each other.
+    successors.delete(element);
+    focusSuccessor();
+    successors.set(element, focusSuccessor);
+    return;
+  }
   if (!(element instanceof HTMLElement)) return;
   element.focus({ preventScroll: true });
   if (!caret || document.activeElement !== element) return;

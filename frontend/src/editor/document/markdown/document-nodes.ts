@@ -1,7 +1,7 @@
 import {
   Extension,
   type Extensions,
-  type InputRule,
+  InputRule,
   markInputRule,
   mergeAttributes,
   Node,
@@ -23,6 +23,7 @@ import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table
 import { Text } from "@tiptap/extension-text";
 import type { MarkType } from "@tiptap/pm/model";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
+import { markersOf } from "./write-markdown.ts";
 
 /** Blocks that can stand by themselves in a document, and the items of lists that do. */
 const withSource = [
@@ -66,11 +67,16 @@ const WrittenForm = Extension.create({
       types: ["bulletList", "orderedList", "taskList"],
       attributes: { sign: hidden(null), isInner: hidden(false) },
     },
-    // Zero where each item has the same number.
+    // Zero where each item has the same number. With a `value`, an item doesn't count.
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
     {
       types: ["listItem", "taskItem"],
-      attributes: { value: { default: null } },
+      attributes: {
+        value: {
+          default: null,
+          parseHTML: (item) => Number(item.getAttribute("value")) || null,
+        },
+      },
     },
     { types: ["taskList"], attributes: { start: hidden(1) } },
     { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
@@ -131,13 +137,23 @@ const CodeLines = Extension.create({
   },
 });
 
+/** By itself the editor makes a number of "1.20". */
+const asWritten = (name: string, initial: string | null) => ({
+  default: initial,
+  parseHTML: (element: HTMLElement) => element.getAttribute(name),
+});
+
 export const Picture = Node.create({
   name: "image",
   group: "inline",
   inline: true,
   atom: true,
   draggable: true,
-  addAttributes: () => ({ src: { default: "" }, alt: { default: "" }, title: { default: null } }),
+  addAttributes: () => ({
+    src: asWritten("src", ""),
+    alt: asWritten("alt", ""),
+    title: asWritten("title", null),
+  }),
   parseHTML: () => [{ tag: "img[src]" }],
   renderHTML: ({ HTMLAttributes }) => ["img", HTMLAttributes],
 });
@@ -152,6 +168,21 @@ const plainCell = {
     return { ...this.parent?.(), colwidth: hidden(null) };
   },
 };
+
+/** Who types a number in an item gives it that one, as for a date. Only "1." begins a list within it. */
+const numberOfItem = new InputRule({
+  find: /^(\d+)\.\s$/,
+  handler({ state: { tr }, range, match }) {
+    const $start = tr.doc.resolve(range.from);
+    const list = $start.node(-2);
+    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
+    const value = Number(match[1]);
+    const isOwn = value === Number.parseInt(markersOf(list, false)[$start.index(-2)] ?? "", 10);
+    if (value === 1 && !isOwn) return;
+    tr.delete(range.from, range.to);
+    if (!isOwn) tr.setNodeAttribute($start.before(-1), "value", value);
+  },
+});
 
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
@@ -168,6 +199,9 @@ export const documentNodes: Extensions = [
   OrderedList.extend({
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
+    addInputRules() {
+      return [numberOfItem, ...(this.parent?.() ?? [])];
+    },
   }).configure(ownDirection),
   ListItem.extend({
     content: "block+",
@@ -200,7 +234,11 @@ export const documentNodes: Extensions = [
     },
   }),
   Code.extend({ excludes: "" }),
-  Link.configure({
+  Link.extend({
+    addAttributes() {
+      return { ...this.parent?.(), title: asWritten("title", null) };
+    },
+  }).configure({
     openOnClick: false,
     linkOnPaste: false,
     markdownLinks: true,

@@ -47,7 +47,9 @@ export function showPictures(
     const file = left > 0 ? files.read(spaceId, path) : null;
     const size = file?.content.length ?? 0;
     if (!file || size > Math.min(maxPictureBytes, leftBytes)) {
-      return { type: "text", text: `(The picture ${path} is not shown to you.)` };
+      const canBeShown = takesPictures && size <= maxPictureBytes;
+      const way = canBeShown ? ' To see it, read it with the tool "fs".' : "";
+      return { type: "text", text: `(The picture ${path} is not shown to you.${way})` };
     }
     left--;
     leftBytes -= size;

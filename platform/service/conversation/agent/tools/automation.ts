@@ -137,9 +137,9 @@ function ask(title: string, input: Changes, call: CallContext): Question {
   const times = callsOf(call).firstRuns(input);
   const lines = [
     "It runs by itself, in your name.",
+    input.config?.quiet && "It tells you only what it finds worth it.",
     input.name && `Its name will be "${input.name}".`,
     times.length > 0 && `\nWhen:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
-    input.config?.quiet && "It tells you only what it finds worth it.",
     input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: allowButton };

@@ -128,6 +128,16 @@ test("a picture of the drive is shown to the model", async () => {
   expect(asked).toContain(`data:image/png;base64,${picture}`);
 });
 
+test("the model is told how to see the pictures that a question has no room for", async () => {
+  const files = [];
+  for (let count = 0; count < 9; count++) files.push(await attach("image.png", picture));
+  anna.endpoint.answers.push({ text: "I see some." });
+  await (await anna.thread.post("Sort these", { files })).read();
+  const asked = JSON.stringify(anna.endpoint.requests.at(-1)?.messages);
+  const [, path] = /The picture (\S+) is not shown to you. To see it, read/.exec(asked) ?? [];
+  expect(await fs("read", { path })).toBe(`The picture ${path}`);
+});
+
 test("as many large pictures go with a question as endpoints take, and smaller ones alone where one refuses", async () => {
   const files = [];
   for (const size of [1, 5, 5, 6]) {

@@ -82,15 +82,8 @@ test("the computer of a file that can't be saved is woken for the next try", asy
   wakeUp();
 });
 
-test.each([
-  ["there", "loaded"],
-  ["on a disk that is not plugged in", "error"],
-])("a missing file is a new one only when its folder is there (%s)", async (place, loadState) => {
-  const refuse = (message: string) => vi.fn().mockRejectedValue(new Error(message));
-  const fs = {
-    readFile: refuse("file_not_found"),
-    listDirectory: place === "there" ? vi.fn() : refuse("directory_not_found"),
-  };
+/** In a folder of this device. */
+async function openLocalFile(fs: object) {
   const row = { type: "mount", mount_path: "/media/anna", computer_id: "here" };
   const runtime = replaceMembers(
     testRuntime({
@@ -102,5 +95,24 @@ test.each([
   const config = { spaceId: "home", containerId: "disk", filePath: "a.txt" };
   const content = new FileContent(config, runtime);
   await content.load(runtime);
-  expect(content.loadState).toBe(loadState);
+  return content;
+}
+
+test.each([
+  ["there", "loaded"],
+  ["on a disk that is not plugged in", "error"],
+])("a missing file is a new one only when its folder is there (%s)", async (place, loadState) => {
+  const refuse = (message: string) => vi.fn().mockRejectedValue(new Error(message));
+  const fs = {
+    readFile: refuse("file_not_found"),
+    listDirectory: place === "there" ? vi.fn() : refuse("directory_not_found"),
+  };
+  expect((await openLocalFile(fs)).loadState).toBe(loadState);
+});
+
+test("a file that is too large for the editor is not read for that", async () => {
+  const arrayBuffer = vi.fn(async () => new ArrayBuffer(1));
+  const fs = { readFile: async () => ({ size: 1.5e9, arrayBuffer }) };
+  expect((await openLocalFile(fs)).fileTier).toBe("huge");
+  expect(arrayBuffer).not.toHaveBeenCalled();
 });

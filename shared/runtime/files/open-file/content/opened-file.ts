@@ -23,6 +23,8 @@ export class OpenedFile {
     const edits = content.isGivenReadOnly ? null : unsavedEditsOf(runtime);
     this.unsaved = edits && new UnsavedText(content, runtime, edits);
     const refetch = () => content.refetch();
+    // A film would begin anew at another address, and nothing tells that it has changed.
+    const refetchUnplayed = () => this.isPlayable || refetch();
     this.disposers.add(
       this.unsaved?.follow(),
       broadcast.onFileContentChanged(({ containerId, path }) => {
@@ -38,10 +40,9 @@ export class OpenedFile {
         if (names.some((name) => `${content.filePath}/`.startsWith(`${folder}${name}/`))) refetch();
       }),
       broadcast.onFsInvalidated((containerId) => {
-        if (containerId === content.containerId) refetch();
+        if (containerId === content.containerId) refetchUnplayed();
       }),
-      // A film would begin anew at another address, and nothing tells that it has changed.
-      broadcast.onConnected(() => this.isPlayable || refetch()),
+      broadcast.onConnected(refetchUnplayed),
       broadcast.onConnected(() => void this.catchUp()),
       reaction(
         () =>

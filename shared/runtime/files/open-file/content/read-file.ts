@@ -1,5 +1,10 @@
 import { t } from "@lingui/core/macro";
-import { type DecodedText, decodeText, readTextBody } from "../../../../sync/decode-text.ts";
+import {
+  type DecodedText,
+  decodeText,
+  maxTextBytes,
+  readTextBody,
+} from "../../../../sync/decode-text.ts";
 import { toError } from "../../../../to-error.ts";
 import { mediaKindFromPath, mediaTypeFromPath } from "../../../../types/file-types.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
@@ -38,6 +43,7 @@ export async function readText(
       return null;
     });
     if (file === null) return { kind: "missing" };
+    if (file.size > maxTextBytes) return { kind: "huge" };
     return decodeText(new Uint8Array(await file.arrayBuffer()));
   }
   const response = await fetchFile(runtime, location, signal);

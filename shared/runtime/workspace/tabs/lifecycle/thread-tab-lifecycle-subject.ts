@@ -17,7 +17,7 @@ export class ThreadTabLifecycleSubject extends TabLifecycleSubject {
   }
 
   collectSignals(): TabSignals {
-    const { pinned: isPinned, tab } = this;
+    const { pinned: isPinned, runtime, tab } = this;
     const { content, composerStore: input } = tab ?? {};
     return {
       isPinned,
@@ -26,6 +26,8 @@ export class ThreadTabLifecycleSubject extends TabLifecycleSubject {
       hasFormInput: Boolean(input?.text),
       hasUnsavedChanges: input?.hasContent ?? false,
       isStreaming: content?.display.turnStatus.isAnyStreaming ?? false,
+      // A dictation ends with its view.
+      isCapturingMedia: runtime.audio.isActiveRecordingOwner(tab?.threadId ?? ""),
       estimatedMemoryKB: content ? threadKB + messageKB * content.view.visibleMessages.length : 0,
     };
   }
