@@ -10,25 +10,20 @@ let months: Set<string> | undefined;
  * and where the numbers of a list don't count.
  */
 export function noteOwnNumbers(tokens: readonly Token[]) {
-  const open: { item: Token; words: string }[][] = [];
+  const open: { items: Token[]; words: string[] }[] = [];
   tokens.forEach((token, index) => {
     const { type } = token;
-    if (type === "ordered_list_open" || type === "bullet_list_open") open.push([]);
-    if (type === "list_item_open") {
-      open.at(-1)?.push({ item: token, words: tokens[index + 2]?.content ?? "" });
+    if (type === "ordered_list_open" || type === "bullet_list_open") {
+      open.push({ items: [], words: [] });
+    } else if (type === "list_item_open") {
+      open.at(-1)?.items.push(token);
+      open.at(-1)?.words.push(tokens[index + 2]?.content ?? "");
+    } else if (type === "ordered_list_close" || type === "bullet_list_close") {
+      const { items = [], words = [] } = open.pop() ?? {};
+      const numbers = items.map(({ info }) => Number(info));
+      if (type === "bullet_list_close" || !areOwnNumbers(numbers, words)) return;
+      for (const item of items) item.attrSet("value", item.info);
     }
-    if (type === "bullet_list_close") open.pop();
-    if (type !== "ordered_list_close") return;
-    const list = open.pop() ?? [];
-    const numbers = list.map(({ item }) => Number(item.info));
-    if (
-      !areOwnNumbers(
-        numbers,
-        list.map(({ words }) => words),
-      )
-    )
-      return;
-    for (const { item } of list) item.attrSet("value", item.info);
   });
 }
 

@@ -44,6 +44,6 @@ async function decodeTiff(blob: Blob): Promise<ImageBitmap | "pages"> {
 }
 
 function dotsPerUnit(tag: unknown): number {
-  const [[dots, units] = [1, 1]] = (tag ?? []) as [number, number][];
-  return dots / units;
+  const [value] = Array.isArray(tag) ? tag : [];
+  return Array.isArray(value) ? value[0] / value[1] : 1;
 }
