@@ -44,6 +44,7 @@ test.each([
   ["M. Smith\n", "M. Smith"],
   ["1. Call f()\n2. Wait;", null],
   ["Dates:\n\n3. March\n10. March\n1. April", "Dates:\n\n3\\. March\\\n10. March\\\n1\\. April"],
+  ["Dates:\n\n4. März\n5. März", "Dates:\n\n4\\. März\\\n5. März"],
   ["3. a\n   - b\n10. c", "3\\. a\n   - b\n\n10\\. c"],
 ])("pastes %j as what it is", (text, written) => {
   const { content } = readPastedText(schema, text);

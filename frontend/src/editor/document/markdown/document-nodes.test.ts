@@ -23,6 +23,7 @@ test.each([
   ["1. one\n2. two\n3. three", "1. one\n2. two\n3. three"],
   ["5. five\n6. six", "5. five\n6. six"],
   ["1. one\n2. two\n1. within", "1. one\n2. two\n3. 1. within"],
+  ["12. May: Ann\n14. May: Bob\n3. June: Eve", "12. May: Ann\n14. May: Bob\n3. June: Eve"],
   ["- a\n1. b", "- a\n- 1. b"],
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);
