@@ -144,6 +144,11 @@ test.each([
   expect(markdown.write(edited(doc, atEnd, "Enter"))).toBe(expected);
 });
 
+test("numbered items below a task become bullets with it", () => {
+  const { markdown, doc } = open("- [ ] a\n  1. b\n  2. c\n");
+  expect(markdown.write(edited(doc, 4, "list"))).toBe("- a\n  - b\n  - c\n");
+});
+
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
 
 const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
