@@ -16,8 +16,7 @@ const firstRulesMs = 3000;
 export class EngineAdblock implements Adblock {
   private listRule: ListRule | null = null;
   /** The same for Chromium. */
-  private program: Pick<FetchRule, "source" | "data"> | null = null;
-  private readonly settings = new Map<string, AdblockSettings>();
+  private program: Omit<FetchRule, "allowedHosts"> | null = null;
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
   private firstRules: Promise<unknown> | null = null;
@@ -58,19 +57,11 @@ export class EngineAdblock implements Adblock {
     return this.rulesArtifactId;
   }
 
-  updateSettings(settings: AdblockSettings) {
-    const { partition, enabled, allowlist } = settings;
+  updateSettings({ partition, enabled, allowlist }: AdblockSettings) {
     const allowed = new Set(allowlist);
     const decide = (request: PageRequest) => this.decide(request, allowed);
-    if (enabled) this.settings.set(partition, settings);
-    else this.settings.delete(partition);
-    this.rules.set(partition, "ad blocker", enabled ? decide : null, this.fetchRule(allowlist));
-  }
-
-  private fetchRule(allowedHosts: string[]): FetchRule | null {
-    if (!this.program) return null;
-    const onRefused = (request: PageRequest) => this.tell(request, siteOf(request));
-    return { ...this.program, allowedHosts, onRefused };
+    const fetchRule = () => this.program && { ...this.program, allowedHosts: allowlist };
+    this.rules.set(partition, "ad blocker", enabled ? decide : null, fetchRule);
   }
 
   /** Large, and of no use to who opens no web page. */
@@ -88,11 +79,9 @@ export class EngineAdblock implements Adblock {
     this.rulesArtifactId = rulesArtifactId;
     // Without the script all that is fetched waits.
     const source = `(() => { ${script}\nreturn listRule.readRules })()`;
-    this.program = script ? { source, data: bytes } : null;
-    for (const settings of this.settings.values()) {
-      if (this.rules.concern(settings.partition)) this.updateSettings(settings);
-      else this.settings.delete(settings.partition);
-    }
+    const onRefused = (request: PageRequest) => this.tell(request, siteOf(request));
+    this.program = script ? { source, data: bytes, onRefused } : null;
+    this.rules.renew();
   }
 
   private decide(

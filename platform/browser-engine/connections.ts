@@ -23,10 +23,15 @@ export async function isConnected(page: WebContents): Promise<boolean> {
   const { result: answer } = await ask("callFunctionOn", {
     objectId: objects?.objectId,
     functionDeclaration: `function () {
-      return this.some((target) =>
-        target instanceof RTCPeerConnection
-          ? target.connectionState === "connected"
-          : target instanceof MediaStream && target.active);
+      return this.some((target) => {
+        try {
+          if (target instanceof RTCPeerConnection) return target.connectionState === "connected";
+          return target instanceof MediaStream && target.active;
+        } catch {
+          // The prototype of a site's own kind of stream is in no state.
+          return false;
+        }
+      });
     }`,
     returnByValue: true,
   });

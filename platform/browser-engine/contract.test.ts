@@ -663,7 +663,8 @@ describe.each([
       await run("hangUp()");
       await eventually(async () => expect(await asks()).toBe(false));
       // As from a microphone, without a player that shows it.
-      await run(`void (globalThis.recorder = new MediaRecorder(
+      await run(`globalThis.OwnStream = class extends MediaStream {};
+      void (globalThis.recorder = new MediaRecorder(
       new AudioContext().createMediaStreamDestination().stream))`);
       expect(await asks()).toBe(true);
       await run("recorder.stream.getTracks()[0].stop()");

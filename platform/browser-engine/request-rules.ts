@@ -12,7 +12,7 @@ export type RuleOwner = "ad blocker" | "extensions";
 
 interface OwnedRule {
   decide: RequestRule;
-  fetchRule: FetchRule | null;
+  fetchRule(): FetchRule | null;
 }
 
 /** What one of them refuses does not load, and leaves no hole in the page. */
@@ -27,25 +27,29 @@ export class RequestRules {
     partition: string,
     owner: RuleOwner,
     decide: RequestRule | null,
-    fetchRule: FetchRule | null = null,
+    fetchRule: OwnedRule["fetchRule"] = () => null,
   ) {
     const rules = this.partitions.get(partition) ?? new Map<RuleOwner, OwnedRule>();
     this.partitions.set(partition, rules);
     if (decide) rules.set(owner, { decide, fetchRule });
     else rules.delete(owner);
+    this.apply(partition, rules);
+  }
+
+  /** A `fetchRule` answers something else from now on. */
+  renew() {
+    for (const [partition, rules] of this.partitions) this.apply(partition, rules);
+  }
+
+  private apply(partition: string, rules: Map<RuleOwner, OwnedRule>) {
     const session = this.host.sessions.fromPartition(partition);
     const [first, second] = rules.values();
     if (!first) return session.onBeforeRequest(null);
     // Rules of extensions can't be told to Chromium.
     session.onBeforeRequest(
       (request) => this.decide(rules, request),
-      second ? null : first.fetchRule,
+      second ? null : first.fetchRule(),
     );
-  }
-
-  /** False once `forget` was called for it. */
-  concern(partition: string): boolean {
-    return this.partitions.has(partition);
   }
 
   /** Its profile is gone. */

@@ -44,6 +44,15 @@ const pages: Record<string, string> = {
     <div contenteditable aria-label="Card"><img src="data:,"></div>
     <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">
     <form role="search"><textarea title="Search">Tea</textarea></form>`,
+  "/flat": `<style>[type=radio] { position: absolute; clip: rect(0 0 0 0); pointer-events: none }</style>
+    <form><label><input type="checkbox" name="balcony" hidden><span>Balcony</span></label>
+      <input type="radio" name="for" value="rent" id="rent"><label for="rent">For rent</label>
+      <input type="radio" name="for" value="sale" id="sale"><label for="sale">For sale</label>
+      <button type="button">Upload photos</button><input type="file" hidden>
+      <label for="text">Description</label><textarea id="text" hidden></textarea><div contenteditable></div>
+      <label>Area <input type="number" step="any" name="area" maxlength="2"></label>
+      <label>Title <textarea name="title" maxlength="12"></textarea></label>
+      <label style="float: left"><input type="checkbox" name="terms" hidden>I accept <a href="/next">all of the terms</a></label></form>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
@@ -223,6 +232,41 @@ test("what somebody has written in a box or a field of several lines goes only w
   // The next search is another one.
   await type("Search", "Coffee");
   expect((await run("snapshot")).content).toContain('textbox "Search" = "Coffee"');
+});
+
+test("boxes and file fields that a site draws itself are seen and used", async () => {
+  const { run, refOf } = await openTab("/flat");
+  const { content } = await run("snapshot");
+  expect(content).toMatch(/button "Upload photos"\n\S+ file field\n\S+ Description\n\S+ textbox/);
+  for (const name of ["Balcony", "For sale"])
+    expect(await run("check", { ref: refOf(content, `"${name}"`) })).toMatchObject({
+      isError: false,
+    });
+  expect((await run("snapshot")).content).toContain('checkbox "Balcony" (checked)');
+  expect(await run("uncheck", { text: "Balcony" })).toMatchObject({ isError: false });
+  // A press on the link in its label would lead elsewhere.
+  expect((await run("check", { text: "I accept" })).content).toContain("is now ticked");
+  const script = "new URLSearchParams(new FormData(document.forms[0])).toString()";
+  expect((await run("eval", { script })).content).toBe('"for=sale&area=&title=&terms=on"');
+  const file = { ref: refOf(content, "file field") };
+  expect((await run("click", file)).content).toContain('"upload"');
+  const paths = [relative(homedir(), import.meta.filename)];
+  expect(await run("upload", { ...file, paths })).toMatchObject({ isError: false });
+});
+
+test("a field is not filled in with a part of what it was to hold", async () => {
+  const { run } = await openTab("/flat");
+  const fill = (text: string, value: string, where?: string) =>
+    run("fill_form", { fields: [{ text, value, where }] });
+  const refused = { isError: true, code: "browser_element_unusable" };
+  for (const value of ["87,5", "1.250.000"])
+    expect(await fill("Area", value)).toMatchObject(refused);
+  expect(await fill("Title", "A sunny flat in town")).toMatchObject(refused);
+  expect(await fill("Area", "87.5")).toMatchObject({ isError: false });
+  expect(await fill("Title", "A sunny flat")).toMatchObject({ isError: false });
+  expect(await fill("Title", "in town", "behind")).toMatchObject(refused);
+  const script = "Array.from(new FormData(document.forms[0]).values()).join()";
+  expect((await run("eval", { script })).content).toBe('"87.5,A sunny flat"');
 });
 
 test("what stands in a field for a password is in no answer", async () => {

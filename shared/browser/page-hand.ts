@@ -148,10 +148,11 @@ export class PageHand {
   /** The same for something that is to be pressed. */
   async locateUsable(target: ElementTarget): Promise<PlacedElement> {
     const element = await this.locate(target);
-    const { name, isShown, isDisabled, coveredBy } = element;
+    const { name, role, isShown, isDisabled, coveredBy } = element;
     const refuse = (reason: string) => {
       throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
     };
+    if (role === "file field") refuse('takes files. Give it some by "upload".');
     if (!isShown)
       refuse('is hidden. Open what it lies in first; a "snapshot" shows what is there.');
     if (isDisabled) refuse("is disabled. Fill in what the page still asks for first.");

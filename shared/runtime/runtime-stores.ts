@@ -42,7 +42,7 @@ import { ClientToolExecutor } from "./conversation/tool-calls/client-tool-execut
 import { DriveStore } from "./files/drive/drive-store.ts";
 import { FileClient } from "./files/file-client.ts";
 import { FsStore } from "./files/fs/fs-store.ts";
-import { ExternalAuthStore } from "./files/git/connecting/external-auth-store.ts";
+import type { ExternalAuthStore } from "./files/git/connecting/external-auth-store.ts";
 import { AssetRenderCache } from "./files/previews/asset-render-cache.ts";
 import { HoverPreviewStore } from "./files/previews/hover-preview-store.ts";
 import { PreviewStore } from "./files/previews/preview-store.ts";
@@ -78,11 +78,11 @@ import { FrameStore } from "./workspace/frame/frame-store.ts";
 import { OnboardingStore } from "./workspace/onboarding/onboarding-store.ts";
 import { ActionsStore } from "./workspace/palette/actions-store.ts";
 import { PaneStore } from "./workspace/panes/pane-store.ts";
-import { AnnouncementsStore } from "./workspace/preferences/announcements-store.ts";
+import type { AnnouncementsStore } from "./workspace/preferences/announcements-store.ts";
 import { IncognitoPreference } from "./workspace/preferences/incognito-preference.ts";
 import { UserPreferencesStore } from "./workspace/preferences/user-preferences-store.ts";
 import { RecentsStore } from "./workspace/recents/recents-store.ts";
-import { SearchStore } from "./workspace/search/search-store.ts";
+import type { SearchStore } from "./workspace/search/search-store.ts";
 import type { MemoryPressureStore } from "./workspace/tabs/lifecycle/memory-pressure-store.ts";
 import { TabsService } from "./workspace/tabs/switcher/tabs-service.ts";
 import { RecentlyClosedStore } from "./workspace/windows/recently-closed-store.ts";
@@ -107,7 +107,7 @@ export const storeFactories = {
   fs: (runtime) => new FsStore(runtime),
   thread: (runtime) => new ThreadStore(runtime),
   broadcast: (runtime) => new SpaceBroadcast(runtime),
-  search: (runtime) => new SearchStore(runtime),
+  search: () => new StorePlace<SearchStore>(),
   actions: (runtime) => new ActionsStore(runtime),
   mentions: (runtime: AppRuntime) => new MentionsStore(runtime),
   toast: () => new ToastStore(),
@@ -117,7 +117,7 @@ export const storeFactories = {
   unread: (runtime) => new UnreadStore(runtime),
   currentDeviceState: () => new CurrentDeviceStateStore(),
   userPreferences: (runtime) => new UserPreferencesStore(runtime),
-  announcements: (runtime) => new AnnouncementsStore(runtime),
+  announcements: () => new StorePlace<AnnouncementsStore>(),
   incognito: (runtime) => new IncognitoPreference(runtime),
   computerSettings: (runtime) => new ComputerSettingsStore(runtime),
   liveSession: (runtime) => new LiveSessionStore(runtime),
@@ -157,7 +157,7 @@ export const storeFactories = {
   homeScreen: () => new EmptyModule(),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),
-  externalAuth: (runtime) => new ExternalAuthStore(runtime),
+  externalAuth: () => new StorePlace<ExternalAuthStore>(),
   assetCache: (runtime) => new AssetRenderCache(runtime),
   sync: (runtime) => new SyncStore(runtime),
   locale: (runtime) => new LocaleStore(runtime),

@@ -3,8 +3,8 @@ import { AppRuntime } from "./app-runtime.ts";
 import { BrowserDownloadsStore } from "./browser/downloads/downloads-store.ts";
 import { WebPagesStore } from "./browser/pages/web-pages-store.ts";
 import { webPageStores } from "./browser/web-page-stores.ts";
-import { loadSendingCode } from "./conversation/thread/send/send-service.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
+import { loadLateCode } from "./load-late-code.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import { AuthClient } from "./session/auth/auth-client.ts";
@@ -12,7 +12,7 @@ import { unauthenticated } from "./session/auth/auth-token.ts";
 import { loadTabCode } from "./workspace/tabs/create-tab.ts";
 
 // A test opens tabs and sends as soon as its runtime stands.
-await Promise.all([loadTabCode(), loadSendingCode()]);
+await Promise.all([loadTabCode(), loadLateCode()]);
 
 /** What a test puts in the place of stores: only the members that it needs. */
 export type FakeStores = {

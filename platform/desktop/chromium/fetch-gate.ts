@@ -30,7 +30,7 @@ export interface FetchGate {
 export function installFetchGate(standInPath: string) {
   let decide: Decide = () => false;
   const allowed = new Map<string, string[]>();
-  const stops = new Map<RequestingFrame, () => void>();
+  const stops = new WeakMap<RequestingFrame, () => void>();
 
   const hostOf = (url: string) => URL.parse(url)?.hostname ?? "";
 

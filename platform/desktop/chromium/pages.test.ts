@@ -781,6 +781,10 @@ test("a rule holds for what is fetched anywhere in a page, of which the program 
     await fetchText("/");
     expect(asked).toEqual([]);
   }, busyMs);
+  // As before each tab.
+  page.session.onBeforeRequest(ask, { ...fetchRule });
+  await fetchText("/");
+  expect(asked).toEqual([]);
 
   await page.loadURL(siteAddress("/"));
   expect(await fetchText("/ads/allowed")).toBe("");

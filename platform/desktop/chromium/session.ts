@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
@@ -94,10 +95,12 @@ export class ChromiumSession implements Session {
   }
 
   onBeforeRequest(decide: RequestRule | null, fetchRule: FetchRule | null = null) {
-    const { holdsRequests: wasHeld, fetchRule: last } = this;
+    const wasHeld = this.holdsRequests;
     this.requestRule = decide;
-    this.fetchRule = fetchRule;
-    if (this.holdsRequests !== wasHeld || fetchRule !== last) this.changeRules();
+    // The same comes again with each tab, and all that is fetched would wait while the windows learn it.
+    const isNew = !isDeepStrictEqual(fetchRule, this.fetchRule);
+    if (isNew) this.fetchRule = fetchRule;
+    if (this.holdsRequests !== wasHeld || isNew) this.changeRules();
   }
 
   /** A frame for one of its pages is made in a window, which may not know the rule yet. */

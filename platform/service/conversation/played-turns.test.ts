@@ -145,7 +145,7 @@ test("the agent works where a message was written, and on the newest page once t
   const askFrom = async (deviceComputerId: string | undefined, page: typeof browser) => {
     const steps = [
       { client: "browser", input: { action: "tab_open", url: "a.test" } },
-      { client: "tab", input: { action: "list" } },
+      { client: "tab", input: { action: "list", browserTabId: "" } },
     ];
     const line = await thread.post(`/play ${JSON.stringify(steps)}`, { deviceComputerId });
     service.clock.advance(1000);

@@ -64,4 +64,5 @@ test("a short number is found where it stands by itself, and no measured value l
   expect(without("4711", `${values}\npin4711, -p 4711. a,4711,12`, "…")).toBe(
     `${values}\npin…, -p …. a,…,12`,
   );
+  expect(without("47  11", "47 11, 4711, 47 114", "…")).toBe("…, …, 47 114");
 });

@@ -9,7 +9,7 @@ const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
 const plainLine = /^([^=:]+)[=:][\s"'[{]*(\p{L}*|v?\d{1,5})[\s"'\]},;]*$/u;
 const nameOfSecret = /pass|pwd|pin|secret|key|token|auth|cred/i;
 
-/** How a value may stand in a text: plainly, as base64, in an address or in JSON. None has white space. */
+/** How a value may stand in a text: plainly, as base64, in an address or in JSON. None but a short number has white space. */
 export function formsOfSecret(value: string): string[] {
   const lines = value.split("\n").map((line) => line.trim());
   const pieces = lines.length > 1 ? [value, ...lines.filter(isSecretLine)] : [value];
@@ -22,16 +22,20 @@ export function formsOfSecret(value: string): string[] {
     ...(piece.length >= minPiece ? base64Forms(piece) : []),
     ...(piece.length >= minPiece ? [Buffer.from(piece).toString("hex")] : []),
   ]);
-  return [...new Set(forms.map(withoutSpace))].filter(Boolean);
+  // The digits of "47 11" are looked for in one piece, and as they are written.
+  const grouped = shortNumber.test(withoutSpace(value)) ? [value.trim()] : [];
+  return [...new Set([...forms.map(withoutSpace), ...grouped])].filter(Boolean);
 }
 
 /** Puts a mark in the place of each form that a text has, also where a program has broken its lines. */
 export function markForms(text: string, forms: readonly string[], mark: string): string {
-  const numbers = forms.filter((form) => shortNumber.test(form));
-  const others = forms.filter((form) => !shortNumber.test(form));
+  const isNumber = (form: string) => shortNumber.test(withoutSpace(form));
+  const numbers = forms.filter(isNumber);
+  const others = forms.filter((form) => !isNumber(form));
   return numbers.reduce(
     (words, number) => {
-      return words.replace(new RegExp(`(?<!\\d\\.?)${number}(?!\\.?\\d)`, "g"), mark);
+      const digits = number.replace(/\s+/g, "\\s+");
+      return words.replace(new RegExp(`(?<!\\d\\.?)${digits}(?!\\.?\\d)`, "g"), mark);
     },
     markLetters(text, others, mark),
   );

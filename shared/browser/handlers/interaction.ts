@@ -201,10 +201,9 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, place?
   const refuse = (reason: string) => {
     throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
   };
-  const { kind, held } = await enter(hand, element, place);
+  const { kind, held, room } = await enter(hand, element, place);
   if (kind === "choice") refuse('is a list. Choose from it by "select".');
   if (kind === "tick") refuse('is ticked by "check" and "uncheck".');
-  if (kind === "file") refuse('takes files. Give it some by "upload".');
   if (kind === "none") refuse("takes no text.");
   if (kind === "value") {
     const held = await hand.run(setFieldValue, { ref, value: text }, frameId);
@@ -218,8 +217,14 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, place?
       `holds a text, so nothing was typed. Say by "where" whether yours goes "before" it, "behind" it or "instead" of it:\n${shown}`,
     );
   }
+  // Of "87,5" a browser makes 875.
+  if (kind === "number" && Number.isNaN(Number(text)))
+    refuse(`takes a number such as 1234.5, not "${text}".`);
+  const typed = besideHeld(text, held, place);
+  if (room !== undefined && typed.length > room)
+    refuse(`has room for ${room} characters, not for ${typed.length}, so nothing was typed.`);
   // An empty text takes away what was selected.
-  if (text) await typeHere(hand, besideHeld(text, held, place), frameId);
+  if (text) await typeHere(hand, typed, frameId);
   else if (!place || place === "instead") await press(hand, ["Delete"], frameId);
 }
 

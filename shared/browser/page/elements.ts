@@ -25,16 +25,21 @@ export function locateElement(
 ): FoundElement | null {
   const element = find(target);
   if (!element) return null;
+  // A press on its label counts as well, and may be the only way.
+  const parts = [element, ...((element as HTMLInputElement).labels ?? [])];
+  const drawn = parts.find((part) => part.getClientRects().length > 0) ?? element;
   const isSeen = () => {
-    const { top, left, bottom, right } = element.getBoundingClientRect();
+    const { top, left, bottom, right } = drawn.getBoundingClientRect();
     return top >= 0 && left >= 0 && bottom <= innerHeight && right <= innerWidth;
   };
   const center = { block: "center", inline: "center", behavior: "instant" } as const;
-  if (!isSeen()) element.scrollIntoView(center);
+  if (!isSeen()) drawn.scrollIntoView(center);
 
-  const { x: left, y: top, width, height } = element.getBoundingClientRect();
+  const { x: left, y: top, width, height } = drawn.getBoundingClientRect();
   // A link may run over two lines, with its middle beside both.
-  const boxes = Array.from(element.getClientRects()).filter((box) => box.width * box.height > 0);
+  const boxes = parts
+    .flatMap((part) => Array.from(part.getClientRects()))
+    .filter((box) => box.width * box.height > 0);
   const points = boxes.flatMap((box) =>
     [0.5, 0.2, 0.8].map((part) => ({
       x: Math.min(Math.max(box.x + box.width * part, 0), innerWidth - 1),
@@ -51,13 +56,17 @@ export function locateElement(
   };
   const reaches = (above: Element | null) => {
     for (let each: Node | null = above; each; ) {
-      if (each === element || (each instanceof HTMLLabelElement && each.control === element))
-        return true;
+      if (each === element) return true;
+      if (each instanceof HTMLLabelElement && each.control === element)
+        return !above?.closest("a, button");
       each = each instanceof ShadowRoot ? each.host : each.parentNode;
     }
-    return above?.contains(element) && !roleOf(above);
+    return false;
   };
-  const point = points.find(({ x, y }) => reaches(topAt(x, y)));
+  const liesAround = (above: Element | null) => above?.contains(element) && !roleOf(above);
+  const point =
+    points.find(({ x, y }) => reaches(topAt(x, y))) ??
+    points.find(({ x, y }) => liesAround(topAt(x, y)));
   const [first = { x: left, y: top }] = points;
   const above = point ? null : topAt(first.x, first.y);
   return {
@@ -74,7 +83,7 @@ export function locateElement(
   };
 }
 
-export type FieldKind = "text" | "choice" | "tick" | "value" | "file" | "none";
+export type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
 
 /** Where a text goes, seen from what stands in its field already. */
 export type TextPlace = "before" | "behind" | "instead";
@@ -83,6 +92,8 @@ export interface EnteredField {
   kind: FieldKind;
   /** What stands in a box or a field of several lines. Such a one is entered only when its place is named. */
   held: string;
+  /** So many more characters go in. Browsers leave out the rest without a word. */
+  room?: number;
 }
 
 /** Gives a field the caret. Text that is to go is selected, as all of a single line is unless a place is named. */
@@ -120,7 +131,9 @@ export function enterField(
     if (place === "behind") selection?.collapseToEnd();
   } else if (isAll) field.select();
   else selection?.modify("move", place === "before" ? "backward" : "forward", "documentboundary");
-  return as("text", held);
+  if (field.type === "number") return as("number");
+  const room = field.maxLength - (isAll ? 0 : field.value?.length);
+  return { ...as("text", held), room: field.maxLength >= 0 ? room : undefined };
 }
 
 /** For a field that takes no typing, such as a date. Answers what it holds then. */

@@ -46,10 +46,15 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     element instanceof HTMLInputElement &&
     (readSecret(element) === "password" || element.type === "password");
 
-  /** One without a box of its own may still show what is in it. */
+  /**
+   * One without a box of its own may still show what is in it. Sites that draw their checkboxes themselves hide the
+   * field, and show its label.
+   */
   const isShown = (element: Element): boolean =>
     element.checkVisibility({ visibilityProperty: true }) ||
-    getComputedStyle(element).display === "contents";
+    getComputedStyle(element).display === "contents" ||
+    (element.matches("[type=checkbox], [type=radio]") &&
+      Array.from((element as HTMLInputElement).labels ?? []).some(isShown));
 
   const inputRoles: Record<string, string> = {
     button: "button",

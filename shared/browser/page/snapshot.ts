@@ -78,6 +78,9 @@ export async function takeSnapshot(
     return value + (notes.length > 0 ? ` (${notes.join(", ")})` : "");
   };
 
+  /** Most sites hide the field for files behind a button, which opens a dialog on the user's screen. */
+  const isListed = (element: Element) => isShown(element) || element.matches("[type=file]");
+
   /** In the order in which they are read; "end" closes a block. */
   const waiting: (Node | "end")[] = [document.body ?? document.documentElement];
   const enter = (parent: Element) => {
@@ -104,7 +107,7 @@ export async function takeSnapshot(
       if (node.data.trim()) reader ??= node.parentElement;
       continue;
     }
-    if (!(node instanceof Element) || unread.test(node.tagName) || !isShown(node)) continue;
+    if (!(node instanceof Element) || unread.test(node.tagName) || !isListed(node)) continue;
     const role = roleOf(node);
     const holdsMore = "a[href], button, input, select, textarea, [onclick], [tabindex]";
     const isUsed = role && !(role === "clickable" && node.querySelector(holdsMore));
@@ -116,7 +119,7 @@ export async function takeSnapshot(
     } else if (/^H\d$/.test(node.tagName) && !node.querySelector(holdsMore)) {
       endText();
       add(node, `${"#".repeat(Number(node.tagName[1]))} ${shorten(node.textContent, 300)}`);
-    } else if (node instanceof HTMLLabelElement && node.control) {
+    } else if (node instanceof HTMLLabelElement && node.control && isListed(node.control)) {
       // Its text is the name of the field.
       if (node.contains(node.control)) waiting.push(node.control);
     } else if (/^T[DH]$/.test(node.tagName)) {

@@ -40,6 +40,8 @@ export interface ElementNode {
   href?: string;
   /** The first number of a numbered list. */
   start?: number;
+  /** The number of an item that doesn't follow from the one before it. */
+  value?: number;
   align?: "left" | "center" | "right";
   /** On the items of a task list only. */
   checked?: boolean;

@@ -1,6 +1,7 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
 import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
+import { noteOwnNumbers } from "./own-numbers.ts";
 import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
 
 export interface ParsedMarkdown {
@@ -62,6 +63,8 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
   });
 
   keepFormulas(parser, formula);
+
+  parser.core.ruler.before("inline", "own-numbers", ({ tokens }) => noteOwnNumbers(tokens));
 
   parser.core.ruler.before("inline", "tasks", ({ tokens }) => {
     tokens.forEach((item, index) => {
@@ -176,6 +179,7 @@ function openElement(token: Token): ElementNode {
   for (const [name, value] of token.attrs ?? []) {
     if (name === "href") element.href = String(value);
     if (name === "start") element.start = Number(value);
+    if (name === "value") element.value = Number(value);
     if (name === "style") element.align = String(value).split(":")[1] as ElementNode["align"];
   }
   if (token.meta && "checked" in token.meta) element.checked = token.meta.checked === true;

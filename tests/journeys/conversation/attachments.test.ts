@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import jpeg from "jpeg-js";
 import { PNG } from "pngjs";
-import tiff from "utif2";
+import tiff, { type IFD } from "utif2";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import {
   attachFiles,
@@ -31,16 +31,24 @@ threadJourney(
     expect(atStart).not.toMatch(/heic-to|UTIF|picture-worker/);
 
     const heic = readFileSync(new URL("../../helpers/files/photo.heic", import.meta.url));
-    const scan = Buffer.from(tiff.encodeImage(new Uint8Array(6 * 4).fill(255), 3, 2));
+    const scanned = (dots: object) =>
+      Buffer.from(tiff.encodeImage(new Uint8Array(6 * 4).fill(255), 3, 2, dots as IFD));
+    const fax = readFileSync(new URL("../../helpers/files/fax.tif", import.meta.url));
     await attachFiles(page, [
       await drawnPicture(page, "large.jpeg", 4000, 3000),
       await drawnPicture(page, "solid.webp", 30, 20),
       await drawnPicture(page, "clear.webp", 30, 20, { isClear: true }),
       { name: "photo.heic", mimeType: "image/heic", buffer: heic },
-      { name: "scan.tif", mimeType: "image/tiff", buffer: scan },
+      { name: "scan.tif", mimeType: "image/tiff", buffer: scanned({}) },
+      {
+        name: "flat.tif",
+        mimeType: "image/tiff",
+        buffer: scanned({ t282: [[204, 1]], t283: [[98, 1]] }),
+      },
+      { name: "fax.tif", mimeType: "image/tiff", buffer: fax },
       { name: "damaged.png", mimeType: "image/png", buffer: Buffer.from("no picture") },
     ]);
-    await expect.poll(() => readyChips(page).count()).toBe(6);
+    await expect.poll(() => readyChips(page).count()).toBe(8);
     expect(new Set(fetchedDecoders)).toEqual(new Set(["heic-to", "UTIF"]));
     await chips(page).getByRole("img", { name: "Failed to load image" }).hover();
     await page.getByRole("tooltip", { name: "Failed to load image" }).waitFor();
@@ -56,6 +64,7 @@ threadJourney(
         { headers: { Authorization: `Bearer ${token}` } },
       );
       const bytes = Buffer.from(await answer.arrayBuffer());
+      if (mimeType === "image/tiff") return `${fileName} ${bytes.equals(fax) ? "as it was" : ""}`;
       const picture = mimeType === "image/png" ? PNG.sync.read(bytes) : jpeg.decode(bytes);
       return `${fileName} ${mimeType} ${picture.width}×${picture.height}`;
     });
@@ -65,6 +74,8 @@ threadJourney(
       "clear.png image/png 30×20",
       "photo.png image/png 96×64",
       "scan.png image/png 3×2",
+      "flat.png image/png 3×4",
+      "fax.tif as it was",
     ]);
   },
 );

@@ -97,7 +97,7 @@ journey(
   "messages sent before the code that sends them has come are sent as they were, in order and once",
   async ({ page, context, expect }) => {
     await openMainThread(page);
-    const sendingCode = "**/assets/sending*";
+    const sendingCode = "**/assets/late-code*";
     const sendAndTypeOn = async (...messages: string[]) => {
       await editorOf(messageBox(page)).waitFor();
       for (const words of messages) {

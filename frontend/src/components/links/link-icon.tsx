@@ -7,9 +7,9 @@ import {
 import { runtime } from "../../runtime.ts";
 import { Avatar } from "../avatar/avatar.tsx";
 import { AppIcon } from "../icon/app-icon.tsx";
-import { ChipIcon } from "../icon/chip-icon.tsx";
 import { DriveTypeIcon } from "../icon/drive-type-icon.tsx";
 import { Favicon } from "../icon/favicon.tsx";
+import { drawGlyph, linkGlyphs } from "../icon/link-glyphs.tsx";
 
 const size = 16;
 
@@ -27,7 +27,7 @@ export const LinkIcon = observer(function LinkIcon({ view, faviconSize = 14 }: L
     return <Avatar {...{ name, avatarUrl, avatarConfig, size }} />;
   }
 
-  if (icon.kind === "named") return <ChipIcon name={icon.name} size={size} />;
+  if (icon.kind === "named") return drawGlyph(linkGlyphs, icon.name, size);
   if (icon.kind === "favicon") {
     const url = icon.pageUrl ?? href;
     return <Favicon url={url} faviconUrl={icon.url} size={faviconSize} fallbackSize={size} />;

@@ -6,7 +6,7 @@ self.onmessage = async ({ data }: MessageEvent<File>) => {
 };
 
 /** A decoder is fetched only for a file that the browser cannot read, and that begins as its format does. */
-async function decode(file: File): Promise<ImageBitmap> {
+async function decode(file: File): Promise<ImageBitmap | "pages"> {
   try {
     return await createImageBitmap(file);
   } catch (error) {
@@ -23,11 +23,27 @@ async function decodeHeic(blob: Blob): Promise<ImageBitmap> {
   return heicTo({ blob, type: "bitmap" });
 }
 
-async function decodeTiff(blob: Blob): Promise<ImageBitmap> {
+async function decodeTiff(blob: Blob): Promise<ImageBitmap | "pages"> {
   const [{ default: tiff }, bytes] = await Promise.all([import("utif2"), blob.arrayBuffer()]);
-  const [page] = tiff.decode(bytes);
+  const pictures = tiff.decode(bytes);
+  // The lowest bit marks a smaller copy of another one.
+  const pages = pictures.filter(({ t254: kind }) => !(Array.isArray(kind) && Number(kind[0]) & 1));
+  if (pages.length > 1) return "pages";
+  const page = pages[0] ?? pictures[0];
   if (!page) throw new Error("The file holds no picture.");
   tiff.decodeImage(bytes, page);
   const pixels = new Uint8ClampedArray(tiff.toRGBA8(page));
-  return createImageBitmap(new ImageData(pixels, page.width, page.height));
+  const { width, height } = page;
+  // Most faxes have half as many dots down as across.
+  const ratio = dotsPerUnit(page.t282) / dotsPerUnit(page.t283);
+  const isFlat = ratio > 1.5 && ratio < 3;
+  return createImageBitmap(new ImageData(pixels, width, height), {
+    resizeWidth: width,
+    resizeHeight: isFlat ? Math.round(height * ratio) : height,
+  });
+}
+
+function dotsPerUnit(tag: unknown): number {
+  const [value] = Array.isArray(tag) ? tag : [];
+  return Array.isArray(value) ? value[0] / value[1] : 1;
 }

@@ -28,6 +28,7 @@ async function preparedPicture(file: File): Promise<PreparedFile> {
     const { blob, width, height } = result;
     return { file: new File([blob], nameFor(name, blob.type), { type: blob.type }), width, height };
   }
+  if (result.reason === "pages") return { file };
   if (result.reason === "failed") throw new Error(result.message);
   const isConverted = needsImageConversion(file.type, name);
   throw new Error(isConverted ? t`Cannot decode ${name}` : t`Failed to load image`);

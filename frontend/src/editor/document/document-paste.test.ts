@@ -147,6 +147,11 @@ test.each([
   ],
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
   [
+    "the numbers of items that don't only count",
+    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol>',
+    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob",
+  ],
+  [
     "names that are numbers",
     '<p><a href="/w" title="1.20">1.20</a></p><p><img src="1" alt="1" title="true"></p>',
     '[1.20](/w "1.20")\n\n![1](1 "true")',

@@ -1,3 +1,4 @@
+import { areOwnNumbers } from "#shared/sync/markdown/own-numbers.ts";
 import { elementOf } from "./pasted-blocks.ts";
 
 /**
@@ -38,6 +39,23 @@ export function readOfficeLists(content: DocumentFragment) {
     }
     open.at(-1)?.list.append(elementOf(line, "li", [line]));
   }
+}
+
+/** Some programs give each item its number, also where that only counts. */
+export function keepOwnNumbers(list: HTMLOListElement) {
+  const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
+  let next = Number(list.getAttribute("start")) || 1;
+  const numbers = items.map((item) => {
+    const number = Number(item.getAttribute("value")) || next;
+    next = number + 1;
+    return number;
+  });
+  const words = items.map(({ textContent }) => textContent.trim());
+  const areOwn = areOwnNumbers(numbers, words);
+  items.forEach((item, index) => {
+    if (areOwn) item.setAttribute("value", `${numbers[index]}`);
+    else item.removeAttribute("value");
+  });
 }
 
 /** Items with letters or Roman numbers become lines that begin with them. */

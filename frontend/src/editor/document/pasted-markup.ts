@@ -1,5 +1,5 @@
 import { blocks, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
-import { readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
+import { keepOwnNumbers, readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
 import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
 
 /** It was copied in a document, or in another program that has this editor. */
@@ -26,7 +26,10 @@ export function inMarkdownForm(markup: string): string {
     leaveBoldOut(heading);
   }
   // What lies inside comes first.
-  for (const list of [...content.querySelectorAll("ol")].reverse()) writeOutLetters(list);
+  for (const list of [...content.querySelectorAll("ol")].reverse()) {
+    keepOwnNumbers(list);
+    writeOutLetters(list);
+  }
   const tables = [...content.querySelectorAll("table")].reverse();
   const layouts = new Set(tables.filter(isLayout));
   for (const table of tables) {

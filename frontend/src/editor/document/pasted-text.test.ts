@@ -18,6 +18,11 @@ test.each([
   ],
   ["$ git status -sb\n## main\n?? __init__", "```\n$ git status -sb\n## main\n?? __init__\n```"],
   ['"Well," she said.\n$5 a day\n@anna', '"Well," she said.\\\n$5 a day\\\n@anna'],
+  [
+    "The Seller shall\na) hand over all keys;\nb) pay;\n(ii) leave.",
+    "The Seller shall\\\na) hand over all keys;\\\nb) pay;\\\n(ii) leave.",
+  ],
+  ["Duties:\n- hand over keys;\n- pay;", null],
   ["Who: Anna\nWhen: 5 * 3 * 2", "Who: Anna\\\nWhen: 5 * 3 * 2"],
   ['if __name__ == "__main__":\n    main()\n', '```\nif __name__ == "__main__":\n    main()\n```'],
   ["# Settings\n# of a server\nport = 5\n", "```\n# Settings\n# of a server\nport = 5\n```"],
@@ -39,6 +44,7 @@ test.each([
   ["M. Smith\n", "M. Smith"],
   ["1. Call f()\n2. Wait;", null],
   ["Dates:\n\n3. March\n10. March\n1. April", "Dates:\n\n3\\. March\\\n10. March\\\n1\\. April"],
+  ["Dates:\n\n4. März\n5. März", "Dates:\n\n4\\. März\\\n5. März"],
   ["3. a\n   - b\n10. c", "3\\. a\n   - b\n\n10\\. c"],
 ])("pastes %j as what it is", (text, written) => {
   const { content } = readPastedText(schema, text);

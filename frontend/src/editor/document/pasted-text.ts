@@ -1,6 +1,6 @@
 import { Fragment, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import { parseDocument } from "./markdown/document-parser.ts";
-import { readMarkdown, stepOf } from "./markdown/read-markdown.ts";
+import { readMarkdown } from "./markdown/read-markdown.ts";
 import { kindOfText } from "./text-kind.ts";
 
 /** In signs. Lines that are shorter than that were ended by their writer. */
@@ -57,7 +57,7 @@ function withoutDates(text: string): string {
         others.findIndex((token) => token.level === level),
       )
       .filter((token) => token.type === "list_item_open" && token.level === level + 1);
-    if (stepOf(items.map(({ info }) => Number(info))) !== null) return;
+    if (items.some((item) => item.attrGet("value") === null)) return;
     let last = -1;
     for (const line of items.map(({ map }) => map?.[0] ?? 0)) {
       const own = lines[line] ?? "";

@@ -18,7 +18,7 @@ function makeTask(tr: Transaction, position: number, checked: boolean): boolean 
     start: (attrs.start ?? 1) + count * (attrs.step ?? 1),
   });
   const sign = attrs.sign ?? (type.name === "orderedList" ? "." : null);
-  const task = taskItem.create({ source: item.attrs.source, checked }, item.content);
+  const task = taskItem.create({ ...item.attrs, checked }, item.content);
   const above = index > 0 ? [type.create(attrs, children.slice(0, index))] : [];
   const below = children.slice(index + 1);
   const lists = [...above, taskList.create({ ...startOf(index), sign }, task)];

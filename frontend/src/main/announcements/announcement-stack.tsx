@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useState } from "react";
 import styled from "styled-components";
+import { announcementsOf } from "#shared/runtime/workspace/preferences/announcements-store.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { shellLayers } from "../../components/tokens/layers.ts";
@@ -21,12 +22,14 @@ const Stack = styled.div`
 
 /** The cards in the window's lower left corner, which fan out under the pointer. */
 export const AnnouncementStack = observer(function AnnouncementStack() {
-  const { announcements } = runtime;
+  const announcements = announcementsOf(runtime);
   const { activeCards, openCard } = announcements;
   const [isFanned, setFanned] = useState(false);
   const [heights, setHeights] = useState<Record<string, number>>({});
   /** Cards that fade out, each where it stood. */
   const [leaving, setLeaving] = useState<Record<string, CSSProperties>>({});
+
+  if (!announcements.hostVisible) return null;
 
   const staying = activeCards.filter(({ id }) => !leaving[id]);
   const { height, places } = layOutStack(

@@ -20,7 +20,7 @@ export const startModules = {
 
 /** Modules that a page fetches by itself when it is idle after a signed-in start, by the file that holds them. */
 export const laterModules = {
-  sending: ["shared/runtime/conversation/thread/send/sending-code.ts"],
+  "late-code": ["shared/runtime/late-code.ts"],
   writing: [
     "frontend/src/editor/message-field.tsx",
     "shared/runtime/conversation/mentions/mention-search.ts",

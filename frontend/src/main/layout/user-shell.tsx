@@ -1,5 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { announcements } from "#shared/runtime/workspace/preferences/announcements.ts";
 import { runtime } from "../../runtime.ts";
 import * as Place from "../places.tsx";
 import { AppSurfaceHost } from "./app-surface-host.tsx";
@@ -21,7 +22,6 @@ const WorkspaceRow = styled.main`
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
   const {
-    announcements,
     automations,
     bookmarks,
     browserImport,
@@ -53,7 +53,7 @@ export const UserShell = observer(function UserShell() {
       {automations.panel && <Place.AutomationModal />}
       {browserImport.isOpen && <Place.BrowserImportDialog />}
       {bookmarks.isAsking && <Place.BookmarkEditDialog />}
-      {hasChrome && announcements.hostVisible && <Place.AnnouncementCards />}
+      {hasChrome && announcements.length > 0 && <Place.AnnouncementCards />}
     </ShellRow>
   );
 });

@@ -4,10 +4,10 @@ import { type ComponentType, useLayoutEffect, useState } from "react";
 import styled from "styled-components";
 import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { runtime } from "../../runtime.ts";
 import { ErrorWithRetry } from "../error-with-retry.tsx";
 import type { MarkdownFilePlace } from "./beside-file.ts";
-import { HtmlPreview } from "./html-preview.tsx";
 import { ImageLightboxModal } from "./image-lightbox-modal.tsx";
 import { PreviewCard, PreviewNote } from "./preview-card.ts";
 
@@ -53,6 +53,14 @@ const Data = styled.div`
 
 const shownLength = 5000;
 
+const Loading = () => <PreviewNote>{t`Loading preview…`}</PreviewNote>;
+
+const HtmlPreview = onDemand(
+  async () => (await import("./html-preview.tsx")).HtmlPreview,
+  undefined,
+  Loading,
+);
+
 /** Draws the text of a markdown file. It is handed in, since markdown is what draws these cards. */
 export type MarkdownView = ComponentType<MarkdownFilePlace & { text: string }>;
 
@@ -71,7 +79,7 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
   if (preview.loading) {
     return (
       <PreviewCard>
-        <PreviewNote>{t`Loading preview…`}</PreviewNote>
+        <Loading />
       </PreviewCard>
     );
   }

@@ -11,7 +11,7 @@ import styled from "styled-components";
 import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { openLink } from "../../components/links/open-link.ts";
-import { onDemand } from "../../components/on-demand.tsx";
+import { PreviewFrame } from "../../components/preview-frame/preview-frame.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { runtime } from "../../runtime.ts";
@@ -67,10 +67,6 @@ const FieldChip = styled.button`
     color: var(--warning);
   }
 `;
-
-const PreviewFrame = onDemand(
-  async () => (await import("../../components/preview-frame/preview-frame.tsx")).PreviewFrame,
-);
 
 /** A document of the drive. It runs as soon as its message shows, so it reaches nothing but the files around it. */
 export function HtmlPreview({ preview }: { preview: FilePreview }) {

@@ -10,7 +10,11 @@ import {
   PosterImage,
   posterFrameStyle,
 } from "../../components/card/poster.ts";
-import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
+
+const LiveSurface = onDemand(
+  async () => (await import("../../components/live-surface/live-surface.tsx")).LiveSurface,
+);
 
 const LiveBox = styled.div`
   position: relative;

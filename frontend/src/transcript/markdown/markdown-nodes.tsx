@@ -117,7 +117,7 @@ function drawItem(node: ElementNode, children: ReactNode): ReactNode {
   const content = (
     <ChipDisplayMode value={isLinkRow(node) ? "block" : "inline"}>{children}</ChipDisplayMode>
   );
-  if (node.checked === undefined) return <li>{content}</li>;
+  if (node.checked === undefined) return <li value={node.value}>{content}</li>;
   return <TaskItem isDone={node.checked}>{content}</TaskItem>;
 }
 

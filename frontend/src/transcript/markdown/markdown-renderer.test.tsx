@@ -65,6 +65,12 @@ test("keeps the nodes of finished blocks to the end, with one cursor behind the 
   expect(body.querySelector(".streaming-cursor")).toBeNull();
 });
 
+test("shows dates as they are written", () => {
+  draw({ content: "3. März: Blut\n10. März: Impfung\n\nThen:\n\n1. a\n2. b" });
+  const items = [...body.querySelectorAll("li")];
+  expect(items.map((item) => item.getAttribute("value"))).toEqual(["3", "10", null, null]);
+});
+
 test("shows typed text as typed, but for its links", () => {
   draw({ content: "**a** [b\\]](tovane://thread/t) [c](javascript:x)", plainText: true });
   expect(body.textContent).toBe("**a** b] c");

@@ -123,8 +123,8 @@ export class Surroundings {
     const user = { spaceId, userId, sitsAt: rows.read("messages", id)?.sender_computer_id };
     const { hasComputer } = accessOf(this.parts.service, this.message);
     const { signal } = this.stopping;
-    // Only one device has the page that is meant.
-    const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
+    // Only one device has the page that is meant. A model may name none by an empty text.
+    const isOfBrowser = toolName === "browser" || !!flatInput(input).browserTabId;
     const result: ClientToolResult = await (isOfBrowser
       ? agentBrowsers.call({ ...user, hasComputer }, request, signal)
       : tools.callUser(user, request, signal)

@@ -3,6 +3,7 @@ import { action, observable, runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { fetchCode, MissingCodeError } from "../../ground/page/fetch-code.ts";
 import { AudioStore } from "./audio-store.ts";
+import type { DictatedTexts } from "./dictated-texts.ts";
 import type { Microphone } from "./microphone.ts";
 import type { Dictation, Utterance } from "./utterances.ts";
 
@@ -10,6 +11,7 @@ const loadMicrophone = () => fetchCode(() => import("./microphone.ts"));
 
 interface Recording extends Utterance {
   microphone: Microphone;
+  texts: DictatedTexts;
 }
 
 /** Records the dictations of a page, one at a time. The microphone is held only while it does. */
@@ -32,9 +34,7 @@ export class MicrophoneAudioStore extends AudioStore {
   /** Runs at a sign-out too, and leaves the store ready for the next user. */
   @action override close() {
     super.close();
-    // What was said until now is there when its draft is next opened.
     this.endRecording();
-    this.recordings.letGoOfAll();
     this.resetState();
   }
 
@@ -52,8 +52,9 @@ export class MicrophoneAudioStore extends AudioStore {
     const dictation = { ownerId: this.activeOwnerId, target };
     this.opening = dictation;
     try {
+      const texts = await this.texts.open();
       const microphone = await this.open();
-      if (this.opening === dictation) this.record(dictation, microphone);
+      if (this.opening === dictation) this.record(dictation, microphone, texts);
       else microphone.release();
     } catch (error) {
       if (this.opening === dictation) this.refuse(error);
@@ -63,13 +64,13 @@ export class MicrophoneAudioStore extends AudioStore {
   @action override stop() {
     const { recording } = this;
     this.endRecording();
-    if (recording) void this.transcribe(recording);
+    if (recording) void recording.texts.transcribe(recording);
   }
 
   @action override cancel() {
-    const { recordingId } = this.recording ?? {};
+    const { recordingId, texts } = this.recording ?? {};
     this.endRecording();
-    if (recordingId) void this.recordings.remove(recordingId);
+    if (recordingId) void texts?.recordings.remove(recordingId);
   }
 
   /** Does not wait for a microphone that still opens: the browser's question may never be answered. */
@@ -89,7 +90,7 @@ export class MicrophoneAudioStore extends AudioStore {
     });
   }
 
-  protected override dictations(): Dictation[] {
+  override dictations(): Dictation[] {
     return super.dictations().concat(this.recording ?? this.opening ?? []);
   }
 
@@ -100,17 +101,18 @@ export class MicrophoneAudioStore extends AudioStore {
     this.setError(isMissing ? error.message : t`Microphone access denied`);
   }
 
-  @action private record(dictation: Dictation, microphone: Microphone) {
+  @action private record(dictation: Dictation, microphone: Microphone, texts: DictatedTexts) {
     this.opening = null;
     this.isPending = false;
     const draft = this.draftOf(dictation.ownerId);
     const recordingId = draft === undefined ? undefined : crypto.randomUUID();
     try {
       const sound = microphone.record((piece) => {
-        if (recordingId) this.recordings.add(recordingId, piece);
+        if (recordingId) texts.recordings.add(recordingId, piece);
       });
-      this.recording = { ...dictation, microphone, draft, recordingId, saidAt: Date.now(), sound };
-      if (recordingId) this.recordings.begin(recordingId, this.recording);
+      const saidAt = Date.now();
+      this.recording = { ...dictation, microphone, texts, draft, recordingId, saidAt, sound };
+      if (recordingId) texts.recordings.begin(recordingId, this.recording);
     } catch (error) {
       microphone.release();
       return this.setError(

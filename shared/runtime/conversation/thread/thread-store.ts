@@ -2,9 +2,10 @@ import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter } from "../../ground/db/sql-writer.ts";
+import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import { deleteThreads } from "./list/delete-threads.ts";
+import { lateCode, loadLateCode } from "../../load-late-code.ts";
 import { FileUrlCache } from "./list/file-url-cache.ts";
 import { MainThreadWatcher } from "./list/main-thread-watcher.ts";
 import { PinnedPlaces } from "./list/pinned-places.ts";
@@ -83,8 +84,9 @@ export class ThreadStore implements RuntimeModule {
     return this.batchDeleteThreads([threadId]);
   }
 
-  batchDeleteThreads(threadIds: readonly string[]): Promise<void> {
-    return deleteThreads(this.runtime, threadIds);
+  async batchDeleteThreads(threadIds: readonly string[]): Promise<void> {
+    const code = lateCode() ?? (await fetchCommandCode(this.runtime, loadLateCode));
+    await code?.deleteThreads(this.runtime, threadIds);
   }
 
   /** Ends the tabs and pins of a thread that is gone. */

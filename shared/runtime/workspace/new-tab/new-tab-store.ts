@@ -13,7 +13,7 @@ import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { threadRequestOf } from "../tabs/thread-creation.ts";
+import { threadRequestOf } from "../tabs/thread-request.ts";
 import { draftNameIn } from "./left-draft.ts";
 import type { PromptCategory } from "./starters/prompt-categories.ts";
 import { type NewTabSubmitContext, submitContextOf } from "./submit-context.ts";

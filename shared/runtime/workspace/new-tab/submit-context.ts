@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { ThreadRequest } from "../tabs/thread-creation.ts";
+import type { ThreadRequest } from "../tabs/thread-request.ts";
 
 /** What becomes of a new tab, which depends on where it stands. */
 export interface NewTabSubmitContext {

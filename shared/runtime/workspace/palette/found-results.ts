@@ -6,7 +6,7 @@ import { parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { isContainerItem } from "../../files/drive/drive-items.ts";
 import { joinPath, type PoolThread } from "../search/search-pools.ts";
-import type { ContentSearchFile } from "../search/search-store.ts";
+import { type ContentSearchFile, searchOf } from "../search/search-store.ts";
 import type { PaletteResult } from "./palette-records.ts";
 import type { Findings } from "./palette-search.ts";
 
@@ -64,7 +64,7 @@ export function poolResults({ drive, panes }: AppRuntime, findings: Findings) {
 
 /** A heading for each file in which the service has found the text, and under it the lines. */
 export function contentResults(runtime: AppRuntime): PaletteResult[] {
-  const { search } = runtime;
+  const search = searchOf(runtime);
   return search.results.flatMap((file) => {
     const { key, fileName, matches } = file;
     const collapsed = search.collapsed.has(key);

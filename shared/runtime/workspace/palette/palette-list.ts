@@ -9,6 +9,7 @@ import {
   formatShortcutDisplay,
   shortcutDisplayTokens,
 } from "../../ground/shortcuts/shortcut-display.ts";
+import { searchOf } from "../search/search-store.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
 import type { ActionsStore } from "./actions-store.ts";
 import { browserSwitches } from "./browser-switches.ts";
@@ -63,7 +64,7 @@ export class PaletteList {
   }
 
   get contentSearchStatus(): string | null {
-    const { searching, error, unsearched } = this.runtime.search;
+    const { searching, error, unsearched } = searchOf(this.runtime);
     if (searching) return t`Searching inside files...`;
     if (error) return t`Couldn't search inside files.`;
     const listed = (isOffline: boolean) =>
@@ -77,7 +78,7 @@ export class PaletteList {
   }
 
   get emptyMessage(): string | null {
-    const { searching, error } = this.runtime.search;
+    const { searching, error } = searchOf(this.runtime);
     if (searching || error || this.results.length > 0) return null;
     const { mode, query } = this.palette;
     const q = query.trim();
@@ -89,7 +90,7 @@ export class PaletteList {
   search() {
     const { picker, mode, query, hasQuery } = this.palette;
     if (picker) return;
-    if (mode === "files") this.runtime.search.setQueryDebounced(query);
+    if (mode === "files") searchOf(this.runtime).setQueryDebounced(query);
     if (mode === "commands" || hasQuery) this.pools.request(query);
     // Without its code, the commands for this device are missing, and no others.
     if (mode === "commands") askDevice(this.runtime).catch(() => {});
@@ -97,7 +98,7 @@ export class PaletteList {
 
   reset() {
     this.pools.reset();
-    this.runtime.search.clear();
+    searchOf(this.runtime).clear();
   }
 
   /** The palette stays open when the choice has turned it into something else. */

@@ -19,8 +19,9 @@ import { Disposers } from "../../ground/stores/disposers.ts";
 import { draftNameIn, homelessDraftName } from "../new-tab/left-draft.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { VisitorDraft } from "../new-tab/visitor-draft.ts";
+import { tabCode } from "../tabs/create-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
-import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
+import type { ThreadRequest } from "../tabs/thread-request.ts";
 import { Pane } from "./pane.ts";
 
 /** Each keeps its view, so that going back to it draws nothing anew. */
@@ -165,7 +166,7 @@ export class ChatPane extends Pane {
     const assistant = this.runtime.agents.spaceAssistant;
     if (!assistant) throw new Error(t`Tovane is still syncing`);
     const modelId = assistant.modelId ?? request.modelId;
-    return createThread(
+    return tabCode().createThread(
       this.runtime,
       this.tabs,
       { ...request, modelId },

@@ -117,3 +117,12 @@ export class AnnouncementsStore implements RuntimeModule {
     else this.sessionDismissedIds = ids;
   }
 }
+
+export function announcementsOf(runtime: AppRuntime): AnnouncementsStore {
+  const place = runtime.announcements;
+  if (!place.store) {
+    place.store = new AnnouncementsStore(runtime);
+    place.store.init();
+  }
+  return place.store;
+}

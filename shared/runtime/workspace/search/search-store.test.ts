@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testAuth, testRuntime } from "../../testing.ts";
+import { searchOf } from "./search-store.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -8,13 +9,14 @@ const match = (path: string, line: number) => ({ containerId: "c", path, line, s
 
 function start() {
   const requests: { url: URL; answer(response: Response): void }[] = [];
-  const { search } = testRuntime(
+  const runtime = testRuntime(
     { space: { currentSpaceId: "home" }, db: { getAll: async () => [{ id: "c", name: "Docs" }] } },
     {
       auth: testAuth("token"),
       fetch: (url) => new Promise((answer) => requests.push({ url: new URL(String(url)), answer })),
     },
   );
+  const search = searchOf(runtime);
   const type = async (text: string, ms = 300) => {
     search.setQueryDebounced(text);
     await vi.advanceTimersByTimeAsync(ms);

@@ -7,7 +7,6 @@ import type { ContentSearchReply } from "../../../types/content-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { shownItemName } from "../../files/drive/drive-items.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
-import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 
 export interface ContentSearchFile {
   /** "<container id>/<path>" */
@@ -28,7 +27,7 @@ interface Outcome {
 const nothing: Outcome = { files: [], unsearched: [] };
 
 /** Has the service search inside the files of the open space, once typing pauses. */
-export class SearchStore extends EmptyModule {
+export class SearchStore {
   static readonly debounceMs = 300;
   static readonly minQueryLength = 2;
   static readonly maxResults = 500;
@@ -48,11 +47,9 @@ export class SearchStore extends EmptyModule {
   /** Ends the search that is under way, also where the files lie. */
   private current = new AbortController();
 
-  constructor(private readonly runtime: AppRuntime) {
-    super();
-  }
+  constructor(private readonly runtime: AppRuntime) {}
 
-  override close() {
+  close() {
     this.clear();
   }
 
@@ -151,4 +148,9 @@ export class SearchStore extends EmptyModule {
     this.error = error;
     this.unsearched = unsearched;
   }
+}
+
+export function searchOf(runtime: AppRuntime): SearchStore {
+  runtime.search.store ??= new SearchStore(runtime);
+  return runtime.search.store;
 }

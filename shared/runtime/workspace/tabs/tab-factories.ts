@@ -10,6 +10,10 @@ import { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { BrowserListType, OpenTab, OpenTabOf } from "./open-tab.ts";
 
+export { showAppPicker } from "../panes/navigation/app-picker.ts";
+export { TabRowWatches } from "./tab-row-watches.ts";
+export { createThread, createThreadFromInput, createThreadInList } from "./thread-creation.ts";
+
 type Factory<Type extends TabType> = (
   id: string,
   config: TabConfigOf<Type>,

@@ -9,9 +9,10 @@ import type {
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
 import { newTabId, singletonTabId, tabTypes } from "./config/tab-types.ts";
-import { createTab } from "./create-tab.ts";
+import { createTab, tabCode, whenTabsCanOpen } from "./create-tab.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
 import { PanePins } from "./pins/pane-pins.ts";
@@ -22,15 +23,11 @@ import { TabOpeners } from "./tab-openers.ts";
 import { TabPersistence } from "./tab-persistence.ts";
 import { TabPlaces } from "./tab-places.ts";
 import { canReuseTab, needsCloseConfirm, updateReusedTab } from "./tab-reuse.ts";
-import { TabRowWatches } from "./tab-row-watches.ts";
+import type { TabRowWatches } from "./tab-row-watches.ts";
 import { TabSelection } from "./tab-selection.ts";
 import { tabSnapshotKey } from "./tab-snapshot-key.ts";
 import { ThreadContents } from "./thread-contents.ts";
-import {
-  createThreadFromInput,
-  createThreadInList,
-  type ThreadRequest,
-} from "./thread-creation.ts";
+import type { ThreadRequest } from "./thread-request.ts";
 
 export interface TabsStoreOptions {
   paneId: PaneId;
@@ -77,7 +74,8 @@ export class TabsStore {
   readonly tabIdsToSkipEntryAnimation = new Set<string>();
 
   readonly persistence: TabPersistence;
-  readonly metaWatches: TabRowWatches;
+  /** They come with the first session. */
+  metaWatches: TabRowWatches | null = null;
   readonly threadContents: ThreadContents;
   readonly places: TabPlaces;
   /** Stored for each user and space. */
@@ -87,6 +85,7 @@ export class TabsStore {
   private readonly selection = new TabSelection(this);
   private readonly tabPins: TabPins;
   private lastOpenNewTabAt = 0;
+  private stopWaiting?: Disposer;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -96,7 +95,6 @@ export class TabsStore {
     this.paneId = paneId;
     this.excludedTabTypes = tabTypes.filter((type) => !acceptedTabTypes.includes(type));
     this.persistence = new TabPersistence(this, runtime);
-    this.metaWatches = new TabRowWatches(this, runtime);
     this.threadContents = new ThreadContents(this, runtime);
     this.pins = new PanePins(runtime.storage, paneId);
     // An action, since a view may be the first to ask.
@@ -107,12 +105,16 @@ export class TabsStore {
 
   init() {
     this.persistence.init();
-    this.metaWatches.init();
+    this.stopWaiting = whenTabsCanOpen((code) => {
+      this.metaWatches = new code.TabRowWatches(this, this.runtime);
+      this.metaWatches.init();
+    });
   }
 
   close() {
     this.persistence.close();
-    this.metaWatches.close();
+    this.stopWaiting?.();
+    this.metaWatches?.close();
     this.closeAll();
     this.pins.close();
   }
@@ -269,11 +271,11 @@ export class TabsStore {
   }
 
   createThreadFromNewTab(tabId: string, request: ThreadRequest): Promise<ThreadTab> {
-    return createThreadInList(this.runtime, this, request, tabId);
+    return tabCode().createThreadInList(this.runtime, this, request, tabId);
   }
 
   createThreadFromInput(input: ComposerInput, options: { message?: string; title?: string } = {}) {
-    return createThreadFromInput(this.runtime, this, input, options);
+    return tabCode().createThreadFromInput(this.runtime, this, input, options);
   }
 
   // ---- which is active

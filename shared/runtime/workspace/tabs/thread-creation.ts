@@ -1,27 +1,12 @@
 import type { Statement } from "../../../sync/queries/sql.ts";
 import { insertThread, type NewThread } from "../../../sync/queries/threads.ts";
-import { DEFAULT_THREAD_TITLE, type ThreadMode } from "../../../types/chat.ts";
 import type { ThreadTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type {
-  ComposerAttachment,
-  ComposerInput,
-} from "../../conversation/composer/composer-input.ts";
+import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import type { TabsStore } from "./tabs-store.ts";
-
-/** A thread to be made, with its first message. */
-export interface ThreadRequest {
-  threadId: string;
-  title: string;
-  message: string;
-  files?: readonly ComposerAttachment[];
-  mode?: ThreadMode;
-  modeExplicit?: boolean;
-  modelId?: string | null;
-  visibility?: "private" | "incognito";
-}
+import { type ThreadRequest, threadRequestOf } from "./thread-request.ts";
 
 interface Steps {
   /** Write the thread's row. */
@@ -74,13 +59,6 @@ export function createThreadInList(
     open: (config) =>
       (newTabId && store.convertNewTabToThread(newTabId, threadId, title)) || store.openTab(config),
   });
-}
-
-export function threadRequestOf(input: ComposerInput, title = DEFAULT_THREAD_TITLE): ThreadRequest {
-  const { submitText, pendingFiles: files, mode, modeExplicit, selectedModelId } = input;
-  const modelId = selectedModelId || null;
-  const threadId = crypto.randomUUID();
-  return { threadId, title, message: submitText.trim(), files, mode, modeExplicit, modelId };
 }
 
 /** Undefined when there is nothing to send, or nobody to send it as. The input is emptied last. */

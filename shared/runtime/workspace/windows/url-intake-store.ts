@@ -8,6 +8,7 @@ import { isWebOrTovaneScheme } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { loadLateCode } from "../../load-late-code.ts";
 
 /** The system may hand over one link in several ways at once. */
 const duplicateWindowMs = 2000;
@@ -48,6 +49,8 @@ export class UrlIntakeStore implements RuntimeModule {
     this.last = { url, at: Date.now() };
     if (last?.url === url && this.last.at - last.at < duplicateWindowMs) return;
     this.pendingLaunchUrls.add(url);
+    // Most lead to a place within the program, and open with that.
+    loadLateCode().catch(() => {});
     this.flush();
   }
 

@@ -1,7 +1,7 @@
 import {
   Extension,
   type Extensions,
-  type InputRule,
+  InputRule,
   markInputRule,
   mergeAttributes,
   Node,
@@ -23,6 +23,7 @@ import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table
 import { Text } from "@tiptap/extension-text";
 import type { MarkType } from "@tiptap/pm/model";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
+import { markersOf } from "./write-markdown.ts";
 
 /** Blocks that can stand by themselves in a document, and the items of lists that do. */
 const withSource = [
@@ -66,8 +67,17 @@ const WrittenForm = Extension.create({
       types: ["bulletList", "orderedList", "taskList"],
       attributes: { sign: hidden(null), isInner: hidden(false) },
     },
-    // How much each number is above the one before it; null where they follow no rule.
+    // Zero where each item has the same number. With a `value`, an item doesn't count.
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
+    {
+      types: ["listItem", "taskItem"],
+      attributes: {
+        value: {
+          default: null,
+          parseHTML: (item) => Number(item.getAttribute("value")) || null,
+        },
+      },
+    },
     { types: ["taskList"], attributes: { start: hidden(1) } },
     { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
     // By four blanks before each line, and without a fence.
@@ -159,6 +169,21 @@ const plainCell = {
   },
 };
 
+/** Who types a number in an item gives it that one, as for a date. Only "1." begins a list within it. */
+const numberOfItem = new InputRule({
+  find: /^(\d+)\.\s$/,
+  handler({ state: { tr }, range, match }) {
+    const $start = tr.doc.resolve(range.from);
+    const list = $start.node(-2);
+    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
+    const value = Number(match[1]);
+    const isOwn = value === Number.parseInt(markersOf(list, false)[$start.index(-2)] ?? "", 10);
+    if (value === 1 && !isOwn) return;
+    tr.delete(range.from, range.to);
+    if (!isOwn) tr.setNodeAttribute($start.before(-1), "value", value);
+  },
+});
+
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
@@ -174,8 +199,24 @@ export const documentNodes: Extensions = [
   OrderedList.extend({
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
+    addInputRules() {
+      return [numberOfItem, ...(this.parent?.() ?? [])];
+    },
   }).configure(ownDirection),
-  ListItem.extend({ content: "block+" }),
+  ListItem.extend({
+    content: "block+",
+    addKeyboardShortcuts() {
+      return {
+        ...this.parent?.(),
+        Enter: () => {
+          const { parent, parentOffset } = this.editor.state.selection.$to;
+          // What is new behind an item counts on. Words that were there keep their number.
+          const isNew = parentOffset === parent.content.size;
+          return this.editor.commands.splitListItem(this.name, isNew ? { value: null } : {});
+        },
+      };
+    },
+  }),
   ListKeymap,
   Bold.extend({
     addInputRules() {

@@ -134,6 +134,16 @@ test.each([
   }
 });
 
+test.each([
+  ["May: Ann", "4. May: Ann\n5.\n5. May: Bob\n"],
+  ["May: Bob", "4. May: Ann\n5. May: Bob\n6.\n"],
+])("a new item behind %j counts on, and all others stay on their days", (words, expected) => {
+  const { markdown, doc } = open("4. May: Ann\n5. May: Bob\n");
+  const { position = 0 } = linesOf(doc).find(({ line }) => line === words) ?? {};
+  const atEnd = doc.resolve(position).end();
+  expect(markdown.write(edited(doc, atEnd, "Enter"))).toBe(expected);
+});
+
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
 
 const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
@@ -163,6 +173,12 @@ test.each<[string, string, Edit, string]>([
     "1) one\n2) two\n",
     (tr, find) => tr.split(find("one") + 3, 2),
     "1) one\n2)\n3) two\n",
+  ],
+  [
+    "leaves each appointment on its day when one before it goes",
+    "4. Januar: Müller\n5. Januar: Weber\n6. Januar: Horn\n",
+    (tr, find) => tr.delete(find("Januar: Weber") - 2, find("Januar: Horn") - 2),
+    "4. Januar: Müller\n6. Januar: Horn\n",
   ],
   [
     "writes new lists and marks in its own way",

@@ -171,7 +171,11 @@ class TokenReader {
       if (previous) previous.isInList = true;
       previous = source;
       run.numbers.push(Number(token.info) || 0);
-      const attrs = { source: source ?? null, ...token.meta };
+      const attrs = {
+        source: source ?? null,
+        value: token.attrGet("value") && Number(token.info),
+        ...token.meta,
+      };
       const own = token.content || `${list.markup} `;
       // Behind fewer blanks, a new item stands in the same list for sure.
       if (sign === null || indentOf(own) < indentOf(sign)) sign = own;
@@ -184,7 +188,9 @@ class TokenReader {
     this.column = column;
     return lists.map(({ isTask, items, numbers }) => {
       const type = isTask ? "taskList" : isOrdered ? "orderedList" : "bulletList";
-      const attrs = isOrdered ? { start: numbers[0], step: stepOf(numbers) } : {};
+      const [start, second] = numbers;
+      const isCounted = start !== second || items[0]?.attrs.value !== null;
+      const attrs = isOrdered ? { start, step: isCounted ? 1 : 0 } : {};
       return this.schema.node(type, { ...attrs, sign, isInner: !isOuter }, items);
     });
   }
@@ -294,12 +300,3 @@ const markNames: Record<string, string> = { strong: "bold", em: "italic", s: "st
 /** The parser takes names of files, such as "notes.md", for addresses. */
 const isGuessed = (link: Token, label: string) =>
   link.markup === "linkify" && !/^(\w+:|www\.)|@/i.test(label);
-
-/** How much each number is above the one before it; null where they follow no rule. */
-export function stepOf([first = 1, second = first + 1, ...others]: readonly number[]):
-  | number
-  | null {
-  const step = second - first;
-  const isRegular = others.every((number, index) => number === second + step * (index + 1));
-  return isRegular && (step === 0 || step === 1) ? step : null;
-}

@@ -38,10 +38,10 @@ export function markersOf(list: Node, isInItem: boolean, bullet = "-"): string[]
     /^( *)(\S)( *)$/.exec(signOf(list, bullet)) ?? [];
   const isOrdered = list.type.name === "orderedList" || sign === "." || sign === ")";
   const before = isInner === isInItem ? blanks : "";
-  return list.children.map((item, index) => {
-    // Where the numbers follow no rule, each item keeps its own.
-    const own = isOrdered && step === null && /^\s*(\d+)/.exec(item.attrs.source?.text);
-    const number = own ? own[1] : start + index * (step ?? 1);
+  let next = start;
+  return list.children.map(({ attrs }) => {
+    const number = attrs.value ?? next;
+    next = number + step;
     return `${before}${isOrdered ? number : ""}${sign}${behind || " "}`;
   });
 }

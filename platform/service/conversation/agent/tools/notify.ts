@@ -6,7 +6,14 @@ import { singleTool } from "./tool.ts";
 export const notify = singleTool("notify", {
   about:
     "Shows the user a notification on all their devices. For what needs them now, or what they have asked to be told.",
-  input: { title: z.string().trim().min(1), body: z.string().default("") },
+  input: {
+    title: z
+      .string()
+      .trim()
+      .min(1)
+      .describe("What it is about. Of several with one title, a user who was away sees the last"),
+    body: z.string().default(""),
+  },
   run({ title, body }, { service, message: { automation, userId, threadId } }) {
     const row = automation && service.rows.read("automations", automation.id);
     const told = { title, body, isSilent: row ? isSilent(row) : false };

@@ -1,24 +1,18 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { fetchCode, type MissingCodeError } from "../../../ground/page/fetch-code.ts";
+import type { MissingCodeError } from "../../../ground/page/fetch-code.ts";
 import { keepTrying } from "../../../ground/page/keep-trying.ts";
 import { whenIdle } from "../../../ground/page/when-idle.ts";
 import { Disposers } from "../../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
+import { lateCode, loadLateCode } from "../../../load-late-code.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { MessageIntake } from "./message-intake.ts";
 import { Outbox } from "./outbox.ts";
 import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";
 import type { SendingTab, SendingThread } from "./sending-thread.ts";
-
-let code: typeof import("./sending-code.ts") | null = null;
-
-/** May be called again after a failure. */
-export async function loadSendingCode(): Promise<void> {
-  code ??= await fetchCode(() => import("./sending-code.ts"));
-}
 
 /**
  * Knows the messages that are on their way. `MessageIntake` takes them out of their inputs at once, and `SendPipeline`
@@ -61,7 +55,7 @@ export class SendService implements RuntimeModule {
     if (syncStatus.isPausing) syncStatus.retryConnection();
     const taken = await this.intake?.take(threadId, spaceId, source);
     if (!taken) return false;
-    if (code) {
+    if (lateCode()) {
       await this.pipeline.store(taken);
       return true;
     }
@@ -73,7 +67,7 @@ export class SendService implements RuntimeModule {
 
   /** With `rerun`, a message that is not marked as failed is run from the row that the service has. */
   async retry(messageId: string, rerun?: RerunParams): Promise<void> {
-    if (!code) await this.whenCodeIsThere();
+    if (!lateCode()) await this.whenCodeIsThere();
     await this.pipeline.retry(messageId, rerun);
   }
 
@@ -140,6 +134,7 @@ export class SendService implements RuntimeModule {
   }
 
   private get pipeline(): SendPipeline {
+    const code = lateCode();
     if (!code) throw new Error("Nothing is sent before its code has come.");
     this.openPipeline ??= new code.SendPipeline(this.runtime);
     return this.openPipeline;
@@ -151,12 +146,12 @@ export class SendService implements RuntimeModule {
       const { toast } = this.runtime;
       let notice: string | undefined;
       const stop = keepTrying(async () => {
-        await loadSendingCode().catch(({ remedy, message }: MissingCodeError) => {
+        await loadLateCode().catch(({ remedy, message }: MissingCodeError) => {
           if (remedy !== "reload") return;
           const reload = { id: "reload", label: t`Reload`, onClick: () => location.reload() };
           notice ??= toast.custom({ type: "error", message, duration: 0, actions: [reload] });
         });
-        if (!code) return;
+        if (!lateCode()) return;
         stop();
         if (notice) toast.dismiss(notice);
         resolve();
@@ -169,7 +164,7 @@ export class SendService implements RuntimeModule {
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
     if (!userId) return;
-    if (!code) this.disposers.add(whenIdle(() => loadSendingCode().catch(() => {})));
+    if (!lateCode()) this.disposers.add(whenIdle(() => void loadLateCode().catch(() => {})));
     this.recovery = this.recover(userId).catch((error) => {
       console.warn("[send] unsent messages wait for the next start:", error);
     });
@@ -181,7 +176,7 @@ export class SendService implements RuntimeModule {
     if (session.user?.id !== userId) return;
     const left = new Outbox(this.runtime, userId).all();
     if (left.every(({ messageId }) => this.pendingSends.has(messageId))) return;
-    if (!code) await this.whenCodeIsThere();
-    if (session.user?.id === userId) await code?.recoverOutbox(this.runtime, userId);
+    if (!lateCode()) await this.whenCodeIsThere();
+    if (session.user?.id === userId) await lateCode()?.recoverOutbox(this.runtime, userId);
   }
 }

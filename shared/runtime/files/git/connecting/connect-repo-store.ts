@@ -13,6 +13,7 @@ import { connectFolder } from "../../drive/mounts/connect-folder.ts";
 import { connectFailureText } from "../git-failures.ts";
 import { checkoutComputers } from "./checkout-computers.ts";
 import { CredentialDraft } from "./credential-draft.ts";
+import { externalAuthOf } from "./external-auth-store.ts";
 import { GitCredentials } from "./git-credentials.ts";
 
 /** What they call an address is nothing that another mode could use. */
@@ -99,7 +100,7 @@ export class ConnectRepoStore {
   }
 
   get isInstalling(): boolean {
-    return this.installing || this.runtime.externalAuth.isProviderRunning("github");
+    return this.installing || externalAuthOf(this.runtime).isProviderRunning("github");
   }
 
   /** The form keeps what was entered. */
@@ -157,7 +158,7 @@ export class ConnectRepoStore {
 
   /** Leads to the page on which an account installs our app, and chooses that account. */
   async installGitHubApp(): Promise<void> {
-    const { externalAuth } = this.runtime;
+    const externalAuth = externalAuthOf(this.runtime);
     this.set({ installing: true, error: null });
     try {
       const installed = await externalAuth.runGitHubInstall({

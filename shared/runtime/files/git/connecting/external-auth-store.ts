@@ -1,7 +1,6 @@
 import { action, observableRef } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fetchCode } from "../../../ground/page/fetch-code.ts";
-import { EmptyModule } from "../../../ground/stores/runtime-module.ts";
 import type { GithubInstallOptions, GithubInstallResult } from "./github-installation.ts";
 
 export interface ExternalAuthState {
@@ -23,15 +22,13 @@ export interface ExternalAuthRun {
 const idle: ExternalAuthState = { status: "idle" };
 
 /** Has the user sign in on the page of an outside service, and waits until our service has heard of it. */
-export class ExternalAuthStore extends EmptyModule {
+export class ExternalAuthStore {
   @observableRef accessor state = idle;
   private activeRun = 0;
 
-  constructor(private readonly runtime: AppRuntime) {
-    super();
-  }
+  constructor(private readonly runtime: AppRuntime) {}
 
-  override close() {
+  close() {
     this.reset();
   }
 
@@ -61,6 +58,11 @@ export class ExternalAuthStore extends EmptyModule {
   /** Null when no installation was seen, or another run has begun; else fails as well as `state` says why. */
   async runGitHubInstall(options: GithubInstallOptions): Promise<GithubInstallResult | null> {
     const { installGithubApp } = await fetchCode(() => import("./github-installation.ts"));
-    return installGithubApp(this.runtime, options);
+    return installGithubApp(this.runtime, this, options);
   }
+}
+
+export function externalAuthOf(runtime: AppRuntime): ExternalAuthStore {
+  runtime.externalAuth.store ??= new ExternalAuthStore(runtime);
+  return runtime.externalAuth.store;
 }

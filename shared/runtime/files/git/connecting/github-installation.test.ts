@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testAuth, testRuntime } from "../../../testing.ts";
+import { externalAuthOf } from "./external-auth-store.ts";
 // The store fetches it on demand, for which a busy machine takes longer than a test waits.
 import "./github-installation.ts";
 
@@ -27,7 +28,7 @@ function openPage({ installedAfter = Number.POSITIVE_INFINITY, failures = 0 } = 
     },
     { auth: testAuth("token"), fetch: fetch as never },
   );
-  const { externalAuth } = runtime;
+  const externalAuth = externalAuthOf(runtime);
   return { calls, externalAuth, opened: openExternalAuthUrlForCurrentScope };
 }
 

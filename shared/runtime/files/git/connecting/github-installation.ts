@@ -3,6 +3,7 @@ import { isNetworkError } from "../../../../http/network-error.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
 import { readJsonResponse } from "../../../ground/api/responses.ts";
+import type { ExternalAuthStore } from "./external-auth-store.ts";
 
 /** A credential that the service has made of an installation. */
 export interface InstalledCredential {
@@ -30,15 +31,15 @@ const RETRY_DELAY_MS = 300;
 /** Opens the page on which an account installs our app, and asks the service until it has seen that. */
 export async function installGithubApp(
   runtime: AppRuntime,
+  externalAuth: ExternalAuthStore,
   { spaceId, pollDelayMs = 2000, maxAttempts = 30, onCredentials }: GithubInstallOptions,
 ): Promise<GithubInstallResult | null> {
-  const { externalAuth, windows } = runtime;
   const title = "GitHub";
   const run = externalAuth.begin({ provider: "github", spaceId, title });
   try {
     const url = await fetchInstallUrl(runtime, spaceId);
     if (!run.isActive()) return null;
-    await windows.openExternalAuthUrlForCurrentScope(url, title);
+    await runtime.windows.openExternalAuthUrlForCurrentScope(url, title);
     run.update({ status: "waiting" });
     for (let attempt = 0; attempt < maxAttempts; attempt++) {
       await wait(pollDelayMs);

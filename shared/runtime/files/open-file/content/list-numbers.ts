@@ -1,4 +1,5 @@
 import type { Token } from "markdown-it";
+import { noteOwnNumbers } from "../../../../sync/markdown/own-numbers.ts";
 import { createMarkdownParser } from "../../../../sync/markdown/parse-markdown.ts";
 
 /** Stands before the number of an item that only counts. It is a blank, so that the item is still one. */
@@ -12,7 +13,7 @@ const parser = createMarkdownParser({ html: true });
 export function withoutCount(markdown: string): string {
   return changeNumbers(markdown, (items) => {
     const [first = 0] = items.map(({ number }) => number);
-    const isCounted = items.every(({ number }, index) => number === first + index);
+    const isCounted = items.every(({ number, isOwn }, index) => !isOwn && number === first + index);
     return isCounted && items.length > 1 ? items.map(() => `${countMark}${first}`) : null;
   });
 }
@@ -41,6 +42,7 @@ interface Item {
   /** From its first line to the one behind it. */
   lines: [number, number];
   number: number;
+  isOwn: boolean;
   isCounted: boolean;
 }
 
@@ -61,16 +63,19 @@ function changeNumbers(text: string, numbersFor: (items: Item[]) => string[] | n
 function numberedLists(markdown: string, lines: readonly string[]): Item[][] {
   const tokens: Token[] = [];
   parser.block.parse(markdown, parser, {}, tokens);
+  noteOwnNumbers(tokens);
   const lists: Item[][] = [];
   const open: Item[][] = [];
-  for (const { type, map } of tokens) {
+  for (const token of tokens) {
+    const { type, map } = token;
     if (/^(ordered|bullet)_list_open$/.test(type)) open.push([]);
     if (/^(ordered|bullet)_list_close$/.test(type)) open.pop();
     const list = open.at(-1);
     if (type !== "list_item_open" || !list || !map) continue;
     const [, , mark, number] = itemStart.exec(lines[map[0]] ?? "") ?? [];
     if (list.length === 0) lists.push(list);
-    list.push({ lines: map, number: Number(number), isCounted: Boolean(mark) });
+    const isOwn = token.attrGet("value") !== null;
+    list.push({ lines: map, number: Number(number), isOwn, isCounted: Boolean(mark) });
   }
   // Some items stand behind the sign of another one.
   return lists.filter((list) => list.every(({ number }) => !Number.isNaN(number)));

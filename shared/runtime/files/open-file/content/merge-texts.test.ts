@@ -46,6 +46,18 @@ test("a number that grows indents what its item holds, and a date keeps its day"
   expect(merged).toBe(longer.replace("10. May", "10. May: Ann"));
 });
 
+test.each([
+  ["7. Januar: frei", "7. Januar: Urlaub"],
+  ["6. Januar: Horn", "6. Januar: Klein"],
+  ["7. Januar: frei", "7. Januar: frei\n11. Januar: Berg"],
+  ["7. Januar: frei", "7. Januar: frei\n8. Ja"],
+])("appointments stay on their days when one is cancelled (%#)", (day, changed) => {
+  const before = "4. Januar: Müller\n5. Januar: Weber\n6. Januar: Horn\n7. Januar: frei\n";
+  const without = (text: string) => text.replace("5. Januar: Weber\n", "");
+  const other = before.replace(day, changed);
+  expect(mergeMarkdown(before, without(before), other)).toBe(without(other));
+});
+
 /** The same numbers in each run. */
 function randomNumbers() {
   let seed = 1;

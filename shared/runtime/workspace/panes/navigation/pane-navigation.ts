@@ -8,12 +8,12 @@ import { decideGuestNavigation, type GuestNavRequest } from "../../../../url/gue
 import { isWebUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
+import { lateCode, loadLateCode } from "../../../load-late-code.ts";
 import { tabConfigsEqual } from "../../tabs/config/tab-identity.ts";
+import { tabCode } from "../../tabs/create-tab.ts";
 import type { OpenTab, OpenTabOf } from "../../tabs/open-tab.ts";
 import { type OpenOptions, type PaneId, paneForTabType } from "../open-defaults.ts";
 import type { PaneStore } from "../pane-store.ts";
-import { showAppPicker } from "./app-picker.ts";
-import { openDriveFile, resolveOpenRoute } from "./open-routes.ts";
 import { reuseTabInPane } from "./preview-tab.ts";
 import { requireLeadsSomewhere, requireOwnBuild, requireSafeForSystem } from "./system-links.ts";
 
@@ -138,7 +138,7 @@ export class PaneNavigation {
   }
 
   openAppPicker(options: OpenOptions = {}) {
-    showAppPicker(this.runtime, options);
+    tabCode().showAppPicker(this.runtime, options);
   }
 
   findOpenTab(paneId: PaneId, config: TabConfig): OpenTab | undefined {
@@ -186,10 +186,10 @@ export class PaneNavigation {
       await this.openExternal(target.url, request, { browserTabId, incognito });
     } else if (target.type === "app-preview") {
       await this.resolveAndOpenApp(target.appId, target.url, request);
-    } else if (target.type === "drive-file") {
-      await openDriveFile(this, runtime, target, request);
     } else {
-      await resolveOpenRoute(this, runtime, target.route, request);
+      const code = lateCode() ?? (await loadLateCode());
+      if (target.type === "drive-file") await code.openDriveFile(this, runtime, target, request);
+      else await code.resolveOpenRoute(this, runtime, target.route, request);
     }
     return target;
   }

@@ -1,2 +1,0 @@
-export { recoverOutbox } from "./recover-outbox.ts";
-export { SendPipeline } from "./send-pipeline.ts";
