@@ -107,10 +107,13 @@ export interface Navigation {
 }
 
 export interface PageOperations {
-  /** `world` is ours unless given: there a script shares the elements with the site, and nothing else. */
+  /**
+   * `world` is ours unless given: there a script shares the elements with the site, and nothing else. A page out of sight
+   * paints nothing, but for the time of a script that `paints`.
+   */
   runScript(
     context: OperationContext,
-    input: { script: string; world?: "page"; frameId?: string },
+    input: { script: string; world?: "page"; frameId?: string; paints?: boolean },
   ): Answer<unknown>;
   /** In our world of the page's own document, and then of those embedded in it. What does not answer is left out. */
   runInFrames(context: OperationContext, input: { script: string }): Answer<FrameValue[]>;

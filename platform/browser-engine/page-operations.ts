@@ -6,6 +6,7 @@ import { isConnected } from "./connections.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { createInput, frameOf } from "./input.ts";
+import { whileSilent } from "./while-silent.ts";
 
 /** A page that stands still for so long can't say whether it would lose something. */
 const questionMs = 3000;
@@ -17,10 +18,12 @@ const embeddedMs = 3000;
 
 export function createPageOperations(tabs: EngineTabs): PageOperations {
   return {
-    runScript: (context, { script, world, frameId }) =>
+    runScript: (context, { script, world, frameId, paints }) =>
       tabs.onPage(context, async (page) => {
         if (world === "page" && !frameId) return page.executeJavaScript(script);
-        return (await frameOf(page, frameId)).executeJavaScript(script);
+        const frame = await frameOf(page, frameId);
+        const run = () => frame.executeJavaScript(script);
+        return paints ? whileSilent(page, () => page.whilePainting(run)) : run();
       }),
     runInFrames: (context, { script }) =>
       tabs.onPage(context, async (page) => {

@@ -431,6 +431,8 @@ export interface WebContents extends Emitter<PageEvents> {
   setZoom(factor: number): void;
   getZoom(): number;
   sendInputEvent(event: SyntheticMouseEvent): void;
+  /** Has it paint until `run` ends, also out of sight: only then is it told of scrolling and of what comes into view. */
+  whilePainting<Result>(run: () => Promise<Result>): Promise<Result>;
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;
   /** As it looks now, but without what was typed into it. Takes some seconds. */

@@ -54,6 +54,14 @@ const pages: Record<string, string> = {
       <label>Title <textarea name="title" maxlength="12"></textarea></label>
       <label style="float: left"><input type="checkbox" name="terms" hidden>I accept <a href="/next">all of the terms</a></label></form>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
+  "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
+      const main = document.querySelector("main"), audio = document.querySelector("audio");
+      const load = () => { for (let i = 0; i < 20; i++) main.append("Entry", document.createElement("hr")) };
+      new IntersectionObserver(([{ isIntersecting }]) => isIntersecting && setTimeout(load, 200))
+        .observe(document.querySelector("footer"));
+      audio.srcObject = new AudioContext().createMediaStreamDestination().stream;
+      document.onvisibilitychange = () => document.hidden || audio.play();
+    </script>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -85,7 +93,11 @@ beforeAll(async () => {
   await window.page.loadURL("about:blank");
   engine = createBrowserEngine(host, {
     windowOf: () => window,
-    attachView({ view }) {
+    attachView({ view, url }) {
+      if (url.endsWith("?unseen")) {
+        view.setBounds({ x: -100_000, y: 0, width: 600, height: 500 });
+        return view.page.setBackgroundThrottling(true);
+      }
       window.content.add(view);
       view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
     },
@@ -399,6 +411,24 @@ test("a form is sent again only when the user agrees, and the agent is told why 
   expect((await run("reload")).isError).toBe(false);
   expect(posted).toBe(3);
 });
+
+test.each(["/list", "/list?unseen"])(
+  "a list that loads more as one scrolls does so for the agent: %s",
+  async (path) => {
+    const { run } = await openTab(path);
+    // From then on a page may play what it likes.
+    await run("click", { text: "Play" });
+    const counts: number[] = [];
+    for (let i = 0; i < 4; i++) {
+      expect((await run("scroll", { direction: "bottom" })).content).toContain("are left below");
+      const count = { script: "document.querySelectorAll('hr').length" };
+      counts.push(Number((await run("eval", count)).content));
+    }
+    expect(counts).toEqual(counts.map((_, index) => (counts[0] ?? 0) + 20 * index));
+    const isSilent = { script: "document.querySelector('audio').paused" };
+    expect((await run("eval", isSilent)).content).toBe("true");
+  },
+);
 
 test("a page that stands still can be left", async () => {
   const { run, browserTabId } = await openTab("/stuck");

@@ -82,10 +82,10 @@ export class PageHand {
     run: (kit: PageKit, input: Input) => Output,
     input: Input,
     frameId?: string,
-    limitMs?: number,
+    { limitMs, paints }: { limitMs?: number; paints?: boolean } = {},
   ): Promise<Awaited<Output>> {
     const script = scriptFor(run, input, this.scan.lastRef);
-    const operation = () => this.page.runScript(this.context, { script, frameId });
+    const operation = () => this.page.runScript(this.context, { script, frameId, paints });
     const value = await this.ask(operation, limitMs);
     return this.noteRefs(value) as Awaited<Output>;
   }

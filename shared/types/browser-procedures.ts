@@ -41,7 +41,7 @@ export interface BrowserProcedures {
   "browser.engine.navigation.stop": OnTab<undefined, EngineTabStatus>;
 
   "browser.engine.page.runScript": OnTab<
-    { script: string; world?: "page"; frameId?: string },
+    { script: string; world?: "page"; frameId?: string; paints?: boolean },
     unknown
   >;
   "browser.engine.page.runInFrames": OnTab<{ script: string }, FrameValue[]>;

@@ -47,3 +47,24 @@ export function wouldLoseText(comesBack: boolean): boolean {
   dispatchEvent(event);
   return event.defaultPrevented || Boolean(event.returnValue);
 }
+
+/** What begins to play in a document out of sight is stopped, until this is called again. */
+export function keepSilent(isOn: boolean) {
+  const scope = globalThis as { letPlay?: () => void };
+  scope.letPlay?.();
+  scope.letPlay = undefined;
+  if (!isOn) return;
+  let isUnseen = document.hidden;
+  const noteHidden = () => {
+    isUnseen ||= document.hidden;
+  };
+  const stop = ({ target: media }: Event) => {
+    if (isUnseen && media instanceof HTMLMediaElement && !media.muted) media.pause();
+  };
+  document.addEventListener("visibilitychange", noteHidden);
+  document.addEventListener("play", stop, true);
+  scope.letPlay = () => {
+    document.removeEventListener("visibilitychange", noteHidden);
+    document.removeEventListener("play", stop, true);
+  };
+}

@@ -372,10 +372,14 @@ export class ChromiumPage implements WebContents {
     this.target.tell("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
+  whilePainting<Result>(run: () => Promise<Result>) {
+    return this.place.whilePainting(run);
+  }
+
   async capturePage(rect?: Rect): Promise<Image> {
     const session = await this.target.session;
     const clip = rect && { ...rect, scale: 1 };
-    const { data } = await this.place.whilePainting(() =>
+    const { data } = await this.whilePainting(() =>
       session.send("Page.captureScreenshot", { format: "png", clip }),
     );
     return new PngImage(Buffer.from(data, "base64"));

@@ -262,6 +262,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   setBackgroundThrottling() {}
 
+  whilePainting<Result>(run: () => Promise<Result>) {
+    return run();
+  }
+
   getOSProcessId() {
     return this.processId;
   }

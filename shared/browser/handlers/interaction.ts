@@ -132,11 +132,12 @@ export const interactionHandlers: BrowserActionHandlers = {
     const direction = textOf(input.direction) ?? (target ? "to" : "down");
     const amount = typeof input.amount === "number" ? input.amount : undefined;
     const frameId = target?.ref ? hand.frameOf(target.ref) : undefined;
-    const place = await hand.run(scrollPage, { direction, amount, ...target }, frameId);
+    const way = { direction, amount, ...target };
+    const place = await hand.run(scrollPage, way, frameId, { paints: true });
     if (!place) return failed("browser_ref_stale", 'That is not on this page. Take a "snapshot".');
     const { top, height, screen } = place;
     const rest = Math.max(0, Math.round(height - top - screen));
-    const below = rest > 1 ? `${rest} px are left below.` : "This is the end.";
+    const below = rest > 1 ? `${rest} px are left below.` : "This is the end so far.";
     return said(`Scrolled to ${top} of ${height} px. ${below}`);
   }),
 };

@@ -49,7 +49,7 @@ async function lead(
 ): Promise<BrowserToolResult> {
   const { page } = hand;
   // From a page that stands still nothing leads on.
-  await hand.run(isAwake, undefined, undefined, awakeMs).catch(async (error) => {
+  await hand.run(isAwake, undefined, undefined, { limitMs: awakeMs }).catch(async (error) => {
     if (error instanceof BrowserToolError && error.code === "browser_page_busy")
       await page.interrupt(hand.context);
   });

@@ -110,14 +110,31 @@ export interface ScrollPlace {
   screen: number;
 }
 
-/** Scrolls the document, or the part of it that lies around an element. Null where that is missing. */
-export function scrollPage(
+/**
+ * Scrolls the document, or the part of it that lies around an element. Null where that is missing. Many lists load more
+ * once their end is seen, so that is given some time.
+ */
+export async function scrollPage(
   { find }: PageKit,
   { direction, amount, ...target }: ScrollInput,
-): ScrollPlace | null {
+): Promise<ScrollPlace | null> {
   const isNamed = Boolean(target.ref || target.selector || target.text);
   let area: Element | null = isNamed ? find(target) : document.scrollingElement;
   if (!area) return null;
+  const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
+  const untilPainted = () => {
+    const painted = new Promise<void>((resolve) => {
+      const observer = new IntersectionObserver(() => {
+        observer.disconnect();
+        resolve();
+      });
+      observer.observe(document.documentElement);
+    });
+    // One picture a second is drawn of what the window covers, and none in a minimized one.
+    return Promise.race([painted, pause(2000)]);
+  };
+  // A site is told only of what has changed since it was last painted.
+  await untilPainted();
   if (isNamed && direction === "to") area.scrollIntoView({ block: "center", behavior: "instant" });
   const canScroll = (element: Element) =>
     element.scrollHeight > element.clientHeight &&
@@ -142,6 +159,10 @@ export function scrollPage(
   };
   const way = ways[direction];
   if (way) area.scrollTo({ ...way, behavior: "instant" });
+  await untilPainted();
+  const isAtEnd = ({ scrollTop, clientHeight, scrollHeight }: Element) =>
+    scrollTop + clientHeight >= scrollHeight - 1;
+  for (const end = Date.now() + 1000; isAtEnd(area) && Date.now() < end; ) await pause(50);
   return {
     top: Math.round(area.scrollTop),
     height: area.scrollHeight,
