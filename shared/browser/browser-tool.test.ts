@@ -430,6 +430,21 @@ test.each(["/list", "/list?unseen"])(
   },
 );
 
+test("a large file goes on arriving, and is not asked for again", async () => {
+  vi.useFakeTimers();
+  try {
+    const files = { download: () => new Promise<never>(() => {}) };
+    const names = { browserTabId: "t", sessionId: "s", profileId: "p", operationId: "o" };
+    const context = { ...names, navigationGeneration: 0 };
+    const answer = execute("download", { url: "/trailer.mp4" }, { ...facade, files }, context);
+    await vi.advanceTimersByTimeAsync(60_000);
+    const content = expect.stringContaining("download goes on");
+    expect(await answer).toMatchObject({ content, isError: false });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
 test("a page that stands still can be left", async () => {
   const { run, browserTabId } = await openTab("/stuck");
   const names = { browserTabId, sessionId: "s", profileId: "p", operationId: "o" };

@@ -3,7 +3,7 @@ import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
 import { enterField } from "../page/elements.ts";
 import { scriptFor } from "../page/script-for.ts";
 import { requireTarget } from "../page-hand.ts";
-import { failed, said } from "../tool-result.ts";
+import { BrowserToolError, failed, said } from "../tool-result.ts";
 
 /** The service gives up on a call soon after. */
 const downloadLimitMs = 55_000;
@@ -36,7 +36,17 @@ export const fileHandlers: BrowserActionHandlers = {
     const url = textOf(input.url);
     if (!url) throw new Error("url is required");
     const { download } = hand.facet("files");
-    const saved = await hand.ask(() => download(hand.context, { url }), downloadLimitMs);
+    const saved = await hand
+      .ask(() => download(hand.context, { url }), downloadLimitMs)
+      .catch((error) => {
+        if (error instanceof BrowserToolError && error.code === "browser_page_busy") return null;
+        throw error;
+      });
+    if (!saved) {
+      return said(
+        "The file has not arrived yet. Its download goes on, so don't begin it again: look for the file later, among the user's downloads on this device.",
+      );
+    }
     return said(JSON.stringify(saved, null, 2), { row: { ...saved } });
   }),
 };
