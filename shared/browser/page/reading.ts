@@ -159,10 +159,13 @@ export async function scrollPage(
   };
   const way = ways[direction];
   if (way) area.scrollTo({ ...way, behavior: "instant" });
-  await untilPainted();
   const isAtEnd = ({ scrollTop, clientHeight, scrollHeight }: Element) =>
     scrollTop + clientHeight >= scrollHeight - 1;
-  for (const end = Date.now() + 1000; isAtEnd(area) && Date.now() < end; ) await pause(50);
+  // In a minimized window nothing comes of it, and a pause may take a minute.
+  if (!document.hidden) {
+    await untilPainted();
+    for (const end = Date.now() + 1000; isAtEnd(area) && Date.now() < end; ) await pause(50);
+  }
   return {
     top: Math.round(area.scrollTop),
     height: area.scrollHeight,
