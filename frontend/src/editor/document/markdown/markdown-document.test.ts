@@ -186,6 +186,18 @@ test.each<[string, string, Edit, string]>([
     "4. Januar: Müller\n6. Januar: Horn\n",
   ],
   [
+    "leaves them there when the month is a number",
+    "4. 1. Müller\n5. 1. Weber\n6. 1. Horn\n",
+    (tr, find) => tr.delete(find("Weber") - 4, find("Horn") - 4),
+    "4. 1. Müller\n6. 1. Horn\n",
+  ],
+  [
+    "counts items on that hold lists",
+    "1. 1. a\n   2. b\n2. 1. c\n   2. d\n3. 1. e\n   2. f\n",
+    (tr, find) => tr.delete(find("c") - 4, find("e") - 4),
+    "1. 1. a\n   2. b\n2. 1. e\n   2. f\n",
+  ],
+  [
     "writes new lists and marks in its own way",
     "",
     (tr) => {
