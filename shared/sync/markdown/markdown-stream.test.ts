@@ -58,9 +58,25 @@ test("an asterisk that points to a footnote stays", () => {
 });
 
 test.each([
+  "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
+  "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
+])("takes no sign within words for a mark: %s", (text) => {
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
+});
+
+test("still marks parts of words, and words with such a sign", () => {
+  const text =
+    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*";
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
+    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg",
+  );
+});
+
+test.each([
   ["a **b ", "a **b**"],
   ["~~a `b **c", "~~a `b **c`~~"],
   ["2 * 3 and a*b", "2 * 3 and a*b"],
+  ["*at most 2*400", "*at most 2*400*"],
   ["`**` \\*a [1] b", "`**` \\*a [1] b"],
 ])("closes %j as %j", (open, closed) => {
   expect(closeOpenMarks(open)).toBe(closed);

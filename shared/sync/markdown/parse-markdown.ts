@@ -1,5 +1,5 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian, isTimes, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 import { noteOwnNumbers } from "./own-numbers.ts";
 import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
@@ -90,9 +90,28 @@ parser.inline.State = class extends parser.inline.State {
     const after = this.src[start + found.length] ?? " ";
     if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
+    if (isTimes(before, found.length, after)) found.can_open = found.can_close = false;
     return found;
   }
 };
+
+const asterisk = 0x2a;
+
+// "Kolleg*innen und Patient*innen", "a*b + c*d": what begins within a word ends in no other one.
+parser.inline.ruler2.after("balance_pairs", "signs-in-words", ({ tokens, delimiters }) => {
+  const isInWord = (token: number) =>
+    /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
+    /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
+  for (const opener of delimiters) {
+    const closer = delimiters[opener.end];
+    if (closer?.marker !== asterisk || !isInWord(opener.token) || !isInWord(closer.token)) continue;
+    const between = tokens.slice(opener.token + 1, closer.token);
+    if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
+      opener.end = -1;
+    }
+  }
+  return false;
+});
 
 keepFormulas(parser, shownFormula);
 
