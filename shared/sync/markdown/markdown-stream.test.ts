@@ -60,15 +60,16 @@ test("an asterisk that points to a footnote stays", () => {
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
-])("takes no sign within words for a mark: %s", (text) => {
+  "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
+])("takes no sign within words or blanks for a mark: %s", (text) => {
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
 });
 
 test("still marks parts of words, and words with such a sign", () => {
   const text =
-    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*";
+    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_)";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
-    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg",
+    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so)",
   );
 });
 

@@ -80,6 +80,9 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
   return parser;
 }
 
+/** A line to write on, as in "__.__.____", "___/___ mmHg" and "(___)". */
+const blankToFill = /(?<=_[-–./:])_+(?=[-–./:])|_+(?=[,;)\]]|[-–./:]_)/y;
+
 const parser = createMarkdownParser();
 
 /** What a document means is the business of all programs that read it, so only a reply is read this way. */
@@ -91,6 +94,8 @@ parser.inline.State = class extends parser.inline.State {
     if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
     if (isTimes(before, found.length, after)) found.can_open = found.can_close = false;
+    blankToFill.lastIndex = start;
+    if (blankToFill.test(this.src)) found.can_open = false;
     return found;
   }
 };
