@@ -7,7 +7,19 @@ import { walkVisibleText } from "./visible-text.ts";
 /** Lines whose meaning depends on those around them. */
 const lines = [
   ...["", "", "", "words **bold", "1. one", "2) two", "2", "- item", "  inner", "    code", "#tag"],
-  ...["# head", "---", "===", "```", "```js", "~~~", "> quote", "| a | b |", "|---|---|", "a | b"],
+  ...[
+    "# head",
+    "---",
+    "===",
+    "```",
+    "```js",
+    "~~~",
+    "> quote",
+    ">65: 2",
+    "| a | b |",
+    "|---|---|",
+    "a | b",
+  ],
   ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r"],
 ];
 
@@ -70,6 +82,14 @@ test("still marks parts of words, and words with such a sign", () => {
     "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_)";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
     "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so)",
+  );
+});
+
+test("tells what is more than a number from a quote", () => {
+  const text =
+    "- <18: 4\n- >65: 2\n- > 100 €: free\n\n>6,5 %: high\n\n> 2 tickets\n\n>5 days\n>left";
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
+    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days left",
   );
 });
 

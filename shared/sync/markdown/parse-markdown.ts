@@ -120,6 +120,19 @@ parser.inline.ruler2.after("balance_pairs", "signs-in-words", ({ tokens, delimit
 
 keepFormulas(parser, shownFormula);
 
+/** In a line of its own. Quoted mails have several, and most quotes a blank. */
+const moreThan = />=? ?\d.*(?:\n(?! *>)|$)/y;
+const readParagraph = parser.block.ruler.getRules("").at(-1);
+
+// "- >65 years: 22" is no quote.
+parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent) => {
+  moreThan.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
+  const isInItem = state.tokens.at(-1)?.type === "list_item_open";
+  const isNumber = isInItem || state.src[moreThan.lastIndex + 1] !== " ";
+  if (isSilent || !isNumber || !moreThan.test(state.src)) return false;
+  return readParagraph?.(state, line, end, false) ?? false;
+});
+
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 
 // The address of such a link often stands at the end of a text.
