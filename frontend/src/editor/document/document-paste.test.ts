@@ -148,8 +148,8 @@ test.each([
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
   [
     "the numbers of items that don't only count",
-    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol>',
-    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob",
+    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol><p>y</p><ol start="4"><li value="6">May: Eve</li></ol>',
+    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob\n\ny\n\n6. May: Eve",
   ],
   [
     "names that are numbers",

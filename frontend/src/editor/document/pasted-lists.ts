@@ -52,6 +52,8 @@ export function keepOwnNumbers(list: HTMLOListElement) {
   });
   const words = items.map(({ textContent }) => textContent.trim());
   const areOwn = areOwnNumbers(numbers, words);
+  // Of a longer list, only its end may have been copied.
+  list.setAttribute("start", `${numbers[0] ?? 1}`);
   items.forEach((item, index) => {
     if (areOwn) item.setAttribute("value", `${numbers[index]}`);
     else item.removeAttribute("value");

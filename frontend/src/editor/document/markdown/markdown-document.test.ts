@@ -293,6 +293,12 @@ test.each<[string, string, Edit, string]>([
     "[one][a] [two][Home][salso][a]\n\n[home]: /index.md\n[a]: /a\n",
   ],
   [
+    "writes the new number of an item in another one",
+    "- one\n\n  4. two\n  5. three\n",
+    (tr, find) => tr.setNodeAttribute(find("three") - 2, "value", 7),
+    "- one\n\n  4. two\n  7. three\n",
+  ],
+  [
     "keeps the address that words are typed over",
     "see https://a.example/b\n",
     (tr, find) => tr.insertText("notes", find("https"), find("https") + 19),
