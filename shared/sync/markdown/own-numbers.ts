@@ -39,9 +39,12 @@ function isCount([first = 1, second = first + 1, ...others]: readonly number[]):
   return isRegular && (step === 0 || step === 1);
 }
 
-/** Such as "4. January: Smith" and "5. January: Jones", also while somebody writes the next one. */
+/**
+ * Such as "4. January: Smith" and "5. January: Jones", also while somebody writes the next one. "May keep a pet" is no day.
+ */
 function areDays(items: readonly string[]): boolean {
-  const [month, ...others] = items.map((words) => /^\p{L}+/u.exec(words)?.[0].toLowerCase());
+  const firstWord = /^(?!May \p{Ll})\p{L}+/u;
+  const [month, ...others] = items.map((words) => firstWord.exec(words)?.[0].toLowerCase());
   const alike = others.filter((word) => word === month).length;
   return month !== undefined && alike > 0 && alike * 2 >= others.length && isMonth(month);
 }
