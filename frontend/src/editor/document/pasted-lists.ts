@@ -44,6 +44,9 @@ export function readOfficeLists(content: DocumentFragment) {
 /** Some programs give each item its number, also where that only counts. */
 export function keepOwnNumbers(list: HTMLOListElement) {
   const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
+  // Of a longer list, only its end may have been copied.
+  const first = items[0]?.getAttribute("value");
+  if (first) list.setAttribute("start", first);
   let next = Number(list.getAttribute("start")) || 1;
   const numbers = items.map((item) => {
     const number = Number(item.getAttribute("value")) || next;
@@ -52,8 +55,6 @@ export function keepOwnNumbers(list: HTMLOListElement) {
   });
   const words = items.map(({ textContent }) => textContent.trim());
   const areOwn = areOwnNumbers(numbers, words);
-  // Of a longer list, only its end may have been copied.
-  list.setAttribute("start", `${numbers[0] ?? 1}`);
   items.forEach((item, index) => {
     if (areOwn) item.setAttribute("value", `${numbers[index]}`);
     else item.removeAttribute("value");
