@@ -12,7 +12,8 @@ const typedOtherwise = new RegExp(`[${Object.keys(plainSigns).join("")}]`, "g");
 /** Hebrew and Arabic are mostly typed without: vowels, the hamza on a letter, and the line that stretches a word. */
 export const vowelSigns = "\\u0591-\\u05bd\\u05bf-\\u05c7\\u0640\\u064b-\\u065f\\u0670";
 
-const accents = new RegExp(`[\\u0300\\u0301${vowelSigns}]|(?<![иі])[\\u0302-\\u036f]`, "gi");
+/** Without the flag for both cases, by which the accent U+0345 would be the letter "ι". */
+const accents = new RegExp(`[\\u0300\\u0301${vowelSigns}]|(?<![иіИІ])[\\u0302-\\u036f]`, "g");
 
 /**
  * Lower case without accents, in which "Café" and "cafe" are the same. So are "i", "İ", "ı" and "I", which are two

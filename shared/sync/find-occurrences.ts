@@ -16,7 +16,8 @@ export function searchPattern(text: string, between = ""): RegExp {
   const plain = Array.from(text.normalize("NFC"), (sign) => {
     const folded = foldLetters(sign);
     if (isSeveral(folded) && !variants.has(folded)) return sign;
-    typed.set(folded, (typed.get(folded) ?? "") + sign);
+    const forms = (variants.get(folded) ?? folded) + (typed.get(folded) ?? "");
+    if (!forms.includes(sign)) typed.set(folded, (typed.get(folded) ?? "") + sign);
     return folded;
   });
   const gap = `[\\u0300-\\u036f\\u00ad${vowelSigns}${between}]*`;

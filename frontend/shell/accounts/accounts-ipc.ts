@@ -43,6 +43,7 @@ export function registerAccountsIpc(shell: Shell) {
   const endPages = (shellWindow: ShellWindow, userId: string | null) => {
     shell.browser.endTabsOf(shellWindow);
     shellWindow.appTabs.endAll();
+    shellWindow.offers = null;
     if (userId) void shell.extensions.leave(shellWindow, userId);
   };
   const endPagesOf = (userId: string) => {

@@ -125,7 +125,7 @@ test("a window that closes ends all its pages, also when one of them fails", asy
   expect([await openTabs(), lines.length]).toEqual([["a"], 1]);
 });
 
-test("the pages of a window end when its user leaves", async () => {
+test("the pages of a window end when its user leaves, and what they offer to keep", async () => {
   const { shell, windows, openTabs } = await openWindows("anna", "ben");
   const [first, second] = windows;
   const { accounts } = first.tovane;
@@ -135,8 +135,11 @@ test("the pages of a window end when its user leaves", async () => {
   await second.open("b");
   await accounts.attachUserToWindow("anna");
   expect(await openTabs()).toEqual(["a", "b"]);
+  first.tovane.browser.setOffers({ userId: "anna", offers: [] });
+  expect(await first.tovane.browser.getOffers()).not.toBeNull();
   await accounts.clearToken("anna");
   expect(await openTabs()).toEqual(["b"]);
+  expect(await first.tovane.browser.getOffers()).toBeNull();
   await second.tovane.accounts.attachUserToWindow("anna");
   expect(await openTabs()).toEqual([]);
   // Cleared with the account.

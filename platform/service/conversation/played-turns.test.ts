@@ -140,14 +140,17 @@ test("the agent works where a message was written, and on the newest page once t
     return { id, ...(await openTestPage(service.url, { ...thread.user, computerId: id })) };
   };
   await openDevice("desktop");
-  const laptop = await openDevice("laptop");
   const browser = await openTestPage(service.url, thread.user);
+  const laptop = await openDevice("laptop");
   const askFrom = async (deviceComputerId: string | undefined, page: typeof browser) => {
     const steps = [
       { client: "browser", input: { action: "tab_open", url: "a.test" } },
       { client: "tab", input: { action: "list", browserTabId: "" } },
     ];
-    const line = await thread.post(`/play ${JSON.stringify(steps)}`, { deviceComputerId });
+    const line = await thread.post(`/play ${JSON.stringify(steps)}`, {
+      deviceComputerId,
+      agentContextSnapshot: {},
+    });
     service.clock.advance(1000);
     page.answer((await page.next()).request.toolCallId, "[]");
     await page.wasHeard();

@@ -73,14 +73,14 @@ export class ToolChannel {
     return this.ask(page, request, signal);
   }
 
-  /** At the computer where the user sits, if a page there is connected; else on whichever device has connected last. */
+  /** Where the user sits, at a computer or (null) in a browser, if a page there is connected; else on whichever device has connected last. */
   callUser(
     { spaceId, userId, sitsAt }: { spaceId: string; userId: string; sitsAt?: unknown },
     request: ClientToolInvocation,
     signal?: AbortSignal,
   ) {
     const pages = this.pagesIn(spaceId).filter(({ identity }) => identity === userId);
-    const page = pages.findLast(({ computerId }) => computerId && computerId === sitsAt);
+    const page = pages.findLast(({ computerId = null }) => computerId === sitsAt);
     return this.ask(page ?? pages.at(-1), request, signal);
   }
 

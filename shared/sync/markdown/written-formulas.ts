@@ -1,15 +1,15 @@
 import type MarkdownIt from "markdown-it";
 
 /**
- * Other programs draw it, as "$…$" or "\(…\)". Between prices, as in "$5 to $6", stand blanks, letters, digits or the
- * signs of bold words.
+ * Other programs draw it, as "$…$" or "\(…\)". Between prices, as in "$5 to $6", stand blanks, letters, digits, the
+ * signs of bold words or an address.
  */
 export const formula =
-  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])|\\\((?:\\[^()\n]|[^`\\\n])+\\\)/u;
+  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|(?!:\/\/)[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])|\\\((?:\\[^()\n]|(?!:\/\/)[^`\\\n])+\\\)/u;
 
 /** Has lines of its own, or blanks inside: "\[1\]" and "\[ \]" are escaped brackets. */
 export const shownFormula =
-  /\$\$\n(?:\\[^$]|[^$`\\])+\$\$|\\\[\s(?!\s*\\\])(?:\\[^[\]]|[^`\\])+(?<=\s)\\\]/u;
+  /\$\$\n(?:\\[^$]|(?!:\/\/)[^$`\\])+\$\$|\\\[\s(?!\s*\\\])(?:\\[^[\]]|(?!:\/\/)[^`\\])+(?<=\s)\\\]/u;
 
 /** Each of its signs stays as it is written. */
 export function keepFormulas(parser: InstanceType<typeof MarkdownIt>, kind: RegExp) {

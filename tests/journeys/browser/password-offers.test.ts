@@ -31,7 +31,7 @@ journey(
   "a suggested password gets into the vault long after its page has gone",
   async ({ desktop, expect }) => {
     const site = await serveForms();
-    await desktop.storeAccount();
+    await desktop.storeAccount({ spaces: ["Home", "Work"] });
     const page = await desktop.start();
     await emptyThread(page).waitFor();
     const open = (url: string) =>
@@ -61,6 +61,17 @@ journey(
     await keyboard.press("Control+w");
     await expect.poll(() => openAddresses(page)).toEqual([]);
     const offer = panels.getByRole("dialog", { name: "Save password for shop.localhost?" });
+    await offer.waitFor();
+    const enterOther = () =>
+      page.evaluate(async () => {
+        const { space } = window.__TOVANE_RUNTIME__ ?? {};
+        const other = space?.spaces.find(({ id }) => id !== space.currentSpaceId);
+        await space?.setCurrentSpace(other?.id ?? null);
+      });
+    await enterOther();
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.passwordFill.toggleEnabled());
+    await offer.waitFor({ state: "detached" });
+    await enterOther();
     await offer.getByRole("button", { name: "Save" }).click();
     await offer.waitFor({ state: "detached" });
 

@@ -1,9 +1,9 @@
 import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { switchSpace } from "../../helpers/page/sidebar.ts";
+import { chatRow, switchSpace } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { button, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { button, messageBox, send, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 declare global {
@@ -141,3 +141,18 @@ journey("a text that comes after a change of space is in the draft", async ({ pa
   await switchSpace(page, "Alpha");
   await expect.poll(() => textIn(messageBox(page))).toBe("Note: late");
 });
+
+journey(
+  "a text that comes once its new conversation has begun is in that",
+  async ({ page, expect }) => {
+    const held = new Promise<Route>((resolve) => page.route("**/transcribe", resolve));
+    await signIn(page);
+    await page.evaluate(() => void window.__TOVANE_RUNTIME__?.panes.chat.openNew());
+    await page.locator("[data-new-tab-page]").waitFor();
+    await dictate(page);
+    await send(page, "Plans");
+    await chatRow(page, "Plans").waitFor();
+    await (await held).fulfill({ json: { text: "and more" } });
+    await expect.poll(() => textIn(messageBox(page))).toBe("and more");
+  },
+);

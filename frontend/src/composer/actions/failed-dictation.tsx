@@ -5,12 +5,15 @@ import { Button } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 
-/** Above the text, so that it covers nothing. */
-const Row = styled.div`
+const Buttons = styled.div`
   display: flex;
+  gap: ${spacing.md}px;
+`;
+
+/** Above the text, so that it covers nothing. */
+const Row = styled(Buttons)`
   flex-wrap: wrap;
   align-items: center;
-  gap: ${spacing.md}px;
   color: var(--error);
   font-size: 13px;
 
@@ -38,8 +41,10 @@ export const FailedDictation = observer(function FailedDictation(props: FailedDi
   return (
     <Row role="alert">
       <span>{failure.message}</span>
-      <Button $size="sm" onClick={answer(failure.tryAgain)}>{t`Try again`}</Button>
-      <Button $size="sm" onClick={answer(failure.discard)}>{t`Discard recording`}</Button>
+      <Buttons>
+        <Button $size="sm" onClick={answer(failure.tryAgain)}>{t`Try again`}</Button>
+        <Button $size="sm" onClick={answer(failure.discard)}>{t`Discard recording`}</Button>
+      </Buttons>
     </Row>
   );
 });

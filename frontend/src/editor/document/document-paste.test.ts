@@ -146,6 +146,7 @@ test.each([
     "```js\nif (a) {\n\n  b();\n}\n```\n\nend",
   ],
   ["code with marked ends of lines", "<pre>a<br>  b</pre>", "```\na\n  b\n```"],
+  ["code whose first line is bare", "<pre>a<div>b</div><div>c</div></pre>", "```\na\nb\nc\n```"],
   [
     "the numbers of items that don't only count",
     '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol><p>y</p><ol start="4"><li value="6">May: Eve</li></ol>',

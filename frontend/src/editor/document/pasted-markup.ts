@@ -52,6 +52,12 @@ function joinLines(code: HTMLPreElement) {
     return next && !isParted && !textContent.endsWith("\n");
   });
   for (const line of open) line.append("\n");
+  const blocks = new Set<Node>(lines);
+  for (const line of lines) {
+    const { previousSibling: before } = line;
+    // The first line may stand in no block.
+    if (before && !blocks.has(before) && /\S.*$/.test(before.textContent ?? "")) line.before("\n");
+  }
   // What lies inside comes first.
   for (const line of lines.reverse()) line.replaceWith(...line.childNodes);
 }

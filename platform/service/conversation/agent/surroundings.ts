@@ -120,7 +120,10 @@ export class Surroundings {
     const context = { source: "thread" as const, threadId };
     const request = { toolCallId, toolName, input, context };
     const { agentBrowsers, rows, tools } = this.parts.service;
-    const user = { spaceId, userId, sitsAt: rows.read("messages", id)?.sender_computer_id };
+    const row = rows.read("messages", id);
+    // Automations and agents sit nowhere, and tell of no surroundings.
+    const sitsAt = row?.sender_computer_id ?? (row?.agent_context_snapshot ? null : undefined);
+    const user = { spaceId, userId, sitsAt };
     const { hasComputer } = accessOf(this.parts.service, this.message);
     const { signal } = this.stopping;
     // Only one device has the page that is meant. A model may name none by an empty text.

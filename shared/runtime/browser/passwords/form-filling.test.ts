@@ -14,6 +14,7 @@ import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
 import { PasswordFillStore } from "./password-fill-store.ts";
 import { autofillOverlayProps } from "./save-prompt.ts";
+import type { SentEntry } from "./sent-entry.ts";
 import { type Site, siteOf } from "./site-of.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
@@ -282,17 +283,24 @@ test("an offer goes along with its tab to another window", async () => {
   await until(() => target.runtime.passwordFill.filling?.prompts.active?.identifier === "ada");
 });
 
-test("an offer is there again after a reload of the client, for its user alone", async () => {
-  const { runtime, send } = await startFilling();
-  let kept: WindowOffers | null = null;
+/** What the desktop program knows of a window's offers. */
+function openWindow(): { kept: WindowOffers | null } {
+  const window: { kept: WindowOffers | null } = { kept: null };
   const bridge = {
     setOffers(offers: WindowOffers) {
-      kept = structuredClone(offers);
+      window.kept = structuredClone(offers);
     },
-    getOffers: async () => kept,
+    getOffers: async () => window.kept,
   };
-  vi.stubGlobal("window", { tovane: { browser: bridge } });
+  const listeners = { addEventListener() {}, removeEventListener() {} };
+  vi.stubGlobal("window", { tovane: { browser: bridge }, ...listeners });
   onTestFinished(() => void vi.unstubAllGlobals());
+  return window;
+}
+
+test("an offer is there again after a reload of the client, for its user alone", async () => {
+  const { runtime, send } = await startFilling();
+  const window = openWindow();
   const openPage = () => {
     const filling = new FormFilling(runtime);
     onTestFinished(() => filling.close());
@@ -300,24 +308,51 @@ test("an offer is there again after a reload of the client, for its user alone",
   };
   openPage();
   send({ username: "ada", password: "one" });
-  await until(() => kept?.offers.length === 1);
+  await until(() => window.kept?.offers.length === 1);
   const next = openPage();
   await until(() => next.active?.identifier === "ada");
   next.dismissUi();
-  expect(kept).toMatchObject({ offers: [] });
+  expect(window.kept).toMatchObject({ offers: [] });
 
   // Its tab has closed, and it is for the vault of another space.
   const site = siteOf(place.url);
   const entry = { site, origin: place.url, kind: "login", values: {}, spaceId: "other" };
-  kept = { userId: `${runtime.session.user?.id}`, offers: [{ tabId: null, entry }] };
+  window.kept = { userId: `${runtime.session.user?.id}`, offers: [{ tabId: null, entry }] };
   const third = openPage();
   await until(() => third.has(null));
   expect(third.active).toBeNull();
 
-  kept = { userId: "another", offers: [{ tabId: "a", entry: {} }] };
+  window.kept = { userId: "another", offers: [{ tabId: "a", entry: {} }] };
   const last = openPage();
-  await until(() => kept?.userId === runtime.session.user?.id);
+  await until(() => window.kept?.userId === runtime.session.user?.id);
   expect(last.active).toBeNull();
+});
+
+test("a suggested password outlasts a space where nothing is filled in, and no log-out", async () => {
+  const { prompts, runtime, send, sendForm, show } = await startFilling();
+  const window = openWindow();
+  const { passwordFill, session } = runtime;
+  passwordFill.init();
+  onTestFinished(() => passwordFill.close());
+  const offered = () => passwordFill.filling?.prompts.active;
+  await until(() => window.kept !== null);
+  send({ username: "ben", password: "typed" }, "b");
+  sendForm({ isSuggested: true, values: { username: "ada", "new-password": "made up" } });
+  await until(() => window.kept?.offers.length === 2);
+  passwordFill.toggleEnabled();
+  expect(passwordFill.filling).toBeNull();
+  runInAction(() => runtime.browser.viewTabs.clear());
+  show("b");
+  passwordFill.toggleEnabled();
+  await until(() => offered()?.identifier === "ada");
+  expect(window.kept?.offers).toHaveLength(1);
+
+  const entry = window.kept?.offers[0]?.entry as SentEntry;
+  prompts.forget();
+  const offering = prompts.offer(null, entry);
+  replaceMembers(session, { user: { id: "next" } });
+  await offering;
+  expect(prompts.active).toBeNull();
 });
 
 test("a site that shall never ask does not, unless that is undone", async () => {

@@ -10,17 +10,30 @@ export function keepOffers({ session }: AppRuntime, prompts: SavePrompts): Dispo
   if (!getOffers || !setOffers) return () => {};
   const disposers = new Disposers();
   let isClosed = false;
-  const keep = () => setOffers({ userId: `${session.user?.id}`, offers: prompts.all });
+  /** Whose the offers are. The next user may be there by the time they are left. */
+  let userId = "";
+  const keep = () => {
+    userId = `${session.user?.id}`;
+    setOffers({ userId, offers: prompts.all });
+  };
+  /** Where nothing is filled in, a password that nobody has seen waits for the next space. Its tab may not. */
+  const leave = () => {
+    const unseen = prompts.all.filter(({ entry }) => entry.isSuggested);
+    setOffers({ userId, offers: unseen.map(({ entry }) => ({ tabId: null, entry })) });
+  };
   const takeOver = async () => {
     const left = await getOffers();
     const offers = left?.userId === session.user?.id ? (left?.offers ?? []) : [];
     await Promise.all(offers.map(({ tabId, entry }) => prompts.offer(tabId, entry as SentEntry)));
-    if (!isClosed) disposers.add(reaction(() => prompts.all, keep, { fireImmediately: true }));
+    if (isClosed) return;
+    disposers.add(
+      reaction(() => prompts.all, keep, { fireImmediately: true }),
+      leave,
+    );
   };
   takeOver().catch(() => {});
   return () => {
     isClosed = true;
     disposers.dispose();
-    setOffers({ userId: "", offers: [] });
   };
 }

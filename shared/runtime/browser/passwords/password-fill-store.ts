@@ -12,6 +12,8 @@ import type { SentEntry } from "./sent-entry.ts";
 export class PasswordFillStore implements RuntimeModule {
   readonly preferences: FillPreferences;
   private readonly late: LatePart<FormFilling>;
+  /** From then on it needs no page: an offer may wait for its answer. */
+  private hasOpened = false;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {
@@ -26,8 +28,7 @@ export class PasswordFillStore implements RuntimeModule {
     this.preferences.init();
     this.disposers.add(
       reaction(
-        // It goes on without a page: an offer may wait for its answer.
-        () => this.enabled && (this.filling !== null || this.hasPages),
+        () => this.enabled && (this.hasOpened || this.hasPages),
         (isNeeded) => (isNeeded ? this.open() : this.late.close()),
         { fireImmediately: true },
       ),
@@ -72,6 +73,7 @@ export class PasswordFillStore implements RuntimeModule {
   private async open() {
     // The next page asks again for code that does not come.
     await this.late.open().catch(() => {});
+    this.hasOpened ||= this.filling !== null;
     if (!this.enabled) this.late.close();
   }
 }

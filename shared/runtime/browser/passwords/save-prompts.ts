@@ -112,10 +112,14 @@ export class SavePrompts {
 
   /** Unless the vault has it already. */
   async offer(tabId: string | null, sent: SentEntry, hasWorked = false): Promise<void> {
-    const { currentSpaceId } = this.runtime.space;
+    const { session, space } = this.runtime;
+    const { currentSpaceId } = space;
+    const userId = session.user?.id;
     const entry = { spaceId: currentSpaceId, ...sent };
     const isHere = entry.spaceId === currentSpaceId;
     const found = isHere ? await this.compare(entry).catch(() => null) : null;
+    // The vault may answer only when the next user is there.
+    if (session.user?.id !== userId) return;
     const isRefused = entry.isSuggested && this.refusedPasswords.has(entry.values.password);
     if (found?.isKept || (isRefused && !hasWorked)) return;
     const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);

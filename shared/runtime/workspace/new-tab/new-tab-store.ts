@@ -184,11 +184,15 @@ export class NewTabStore {
         if (visibility === "incognito") runtime.incognito.setEnabled(false);
       },
     );
+    // What was said for this conversation, and has no text yet, goes on with it.
+    if (kept) runtime.audio.renameDraft(kept.name, request.threadId);
     await this.context
       .onTabConvert(request)
       .catch((error) => runtime.toast.error(failureText(error)));
     stopWaiting();
-    return threadInput();
+    const opened = threadInput();
+    if (kept && !opened) runtime.audio.renameDraft(request.threadId, kept.name);
+    return opened;
   }
 
   /** By the user's own words. Undefined leaves it to the service; what the program offers as a link names the subject. */

@@ -144,6 +144,11 @@ test.each([
   expect(markdown.write(edited(doc, atEnd, "Enter"))).toBe(expected);
 });
 
+test("numbered items below a task become bullets with it", () => {
+  const { markdown, doc } = open("- [ ] a\n  1. b\n  2. c\n");
+  expect(markdown.write(edited(doc, 4, "list"))).toBe("- a\n  - b\n  - c\n");
+});
+
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
 
 const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
@@ -239,6 +244,12 @@ test.each<[string, string, Edit, string]>([
     (tr, find) =>
       tr.insertText("$\\{x_1\\}$ *a* $$a*b*c_1$$ \\(a*b*c\\), $5 *or* $6 ", find("one")),
     "$\\{x_1\\}$ \\*a\\* $$a*b*c_1$$ \\(a*b*c\\), $5 \\*or\\* $6 one\n",
+  ],
+  [
+    "makes no formula of what is in brackets behind an address",
+    "one\n",
+    (tr, find) => tr.insertText("https://a.example/b_c_d (old) *e* ", find("one")),
+    "https\\:\\/\\/a\\.example\\/b\\_c\\_d (old\\) \\*e\\* one\n",
   ],
   [
     "keeps a formula whose paragraph changes",

@@ -28,7 +28,8 @@ const escaped: Record<Escaping, (text: string) => string> = {
       .replace(/^(\s*)([-+=>#~]|\d+(?=[.)]))/, (_, blank, sign) =>
         /\d/.test(sign) ? `${blank}${sign}\\` : `${blank}\\${sign}`,
       ),
-  everything: (text) => text.replace(/[!-/:-@[-`{-~]/g, "\\$&"),
+  // "\(…\)" would be a formula.
+  everything: (text) => text.replace(/[!-')-/:-@[-`{-~]/g, "\\$&"),
 };
 
 /** The sign before each item, with the blanks around it. */
@@ -49,7 +50,9 @@ export function markersOf(list: Node, isInItem: boolean, bullet = "-"): string[]
 /** A new list that has met another one goes on with its sign. */
 function signOf({ type, attrs, children }: Node, bullet: string): string {
   const isOrdered = type.name === "orderedList";
-  if (attrs.sign) return attrs.sign;
+  // A list that has become one of another kind may still have its old sign.
+  const isOwn = type.name === "taskList" || /[.)]/.test(attrs.sign) === isOrdered;
+  if (attrs.sign && isOwn) return attrs.sign;
   const sign = isOrdered ? /^( *)\d+([.)])( *)/ : /^( *)([-+*])( *)/;
   for (const { attrs } of children) {
     const [, ...own] = sign.exec(attrs.source?.text ?? "") ?? [];

@@ -14,7 +14,7 @@ export function mergeLine(before: string, one: string, other: string): string | 
   return null;
 }
 
-export function newWords(before: string, line: string): string[] {
+function newWords(before: string, line: string): string[] {
   const words = line.match(/[\p{L}\p{N}]{2,}/gu) ?? [];
   return words.filter((word) => !before.includes(word));
 }

@@ -157,7 +157,16 @@ test("no word is lost that somebody has written, or that nobody has deleted", ()
       expect(lost, texts.join("\n---\n")).toEqual([]);
     }
     const words = wordsOf(mergeOver(...texts));
-    const lost = kept.filter((word) => one.has(word) && !words.has(word));
+    const lost = [...one].filter((word) => !words.has(word));
     expect(lost, texts.join("\n---\n")).toEqual([]);
   }
+});
+
+test("who writes over another's text keeps a number that stands elsewhere as well", () => {
+  const texts = [
+    "Pay 5 of 15\n\nOne\n",
+    "Pay 5 of 15\n\nMine\n",
+    "Pay 7 of 15\n\nTheirs\n",
+  ] as const;
+  expect(mergeOver(...texts)).toBe(texts[1]);
 });

@@ -1,6 +1,6 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
 import { changedLines, contentOf, hasWords, type LineChange, withChanges } from "./line-changes.ts";
-import { mergeLine, newWords } from "./merge-line.ts";
+import { mergeLine } from "./merge-line.ts";
 import { followMoves, indentOf, keepWithOwner } from "./moved-lines.ts";
 
 /**
@@ -27,13 +27,24 @@ export function mergeOver(before: string, own: string, other: string): string {
   const known = new Set(lines.map(contentOf));
   const additions = changedLines(lines, other).filter((change) => {
     const [older, newer] = [lines.slice(change.start, change.end), change.lines];
-    if (newWords(newer.join("\n"), older.join("\n")).length > 0) return false;
+    if (!keepsWords(older.join("\n"), newer.join("\n"))) return false;
     // Lines that have only moved would be there twice.
     return change.isSameLine || newer.some((line) => !known.has(contentOf(line)));
   });
   const others = withChanges(lines, additions).join("\n");
   return merge(before, own, others, (one, two) => (own < others ? one : two)) ?? own;
 }
+
+function keepsWords(older: string, newer: string): boolean {
+  const words = wordsIn(newer);
+  let place = 0;
+  return wordsIn(older).every((word) => {
+    place = words.indexOf(word, place) + 1;
+    return place > 0;
+  });
+}
+
+const wordsIn = (text: string): readonly string[] => text.match(/[\p{L}\p{N}]+/gu) ?? [];
 
 /** Makes one text of what both have written in a place. All its lines have an end. */
 type Settle = (one: string, other: string) => string;
