@@ -5,6 +5,9 @@ const languages = "cs da de de-AT en et fi fo hr is lv nb sk sl sr sr-Latn".spli
 
 let months: Set<string> | undefined;
 
+/** Some short names of months are common words elsewhere, as in "Des pommes" and "Pro: cheap". */
+const otherWord = /^(May \p{Ll}|([Dd]es|[Pp]ro|[Ss]vi|[Tt]ra)(?![.\p{L}]))/u;
+
 /**
  * Gives a `value` to each item whose number belongs to what it says, and so stays when others come and go: to days,
  * and where the numbers of a list don't count.
@@ -39,12 +42,11 @@ function isCount([first = 1, second = first + 1, ...others]: readonly number[]):
   return isRegular && (step === 0 || step === 1);
 }
 
-/**
- * Such as "4. January: Smith" and "5. January: Jones", also while somebody writes the next one. "May keep a pet" is no day.
- */
+/** Such as "4. January: Smith" and "5. January: Jones", also while somebody writes the next one. */
 function areDays(items: readonly string[]): boolean {
-  const firstWord = /^(?!May \p{Ll})\p{L}+/u;
-  const [month, ...others] = items.map((words) => firstWord.exec(words)?.[0].toLowerCase());
+  const [month, ...others] = items.map((words) =>
+    otherWord.test(words) ? undefined : /^\p{L}+/u.exec(words)?.[0].toLowerCase(),
+  );
   const alike = others.filter((word) => word === month).length;
   return month !== undefined && alike > 0 && alike * 2 >= others.length && isMonth(month);
 }
