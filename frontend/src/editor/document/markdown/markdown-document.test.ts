@@ -252,6 +252,12 @@ test.each<[string, string, Edit, string]>([
     "https\\:\\/\\/a\\.example\\/b\\_c\\_d (old\\) \\*e\\* one\n",
   ],
   [
+    "reads mere words in escaped brackets as no formula",
+    "two \\(old, now\\) one\n",
+    (tr, find) => tr.insertText("and ", find("(old")),
+    "two and \\(old, now\\) one\n",
+  ],
+  [
     "keeps a formula whose paragraph changes",
     "see $\\{x_1\\} * a*b$ and \\(a\\,b\\)\n",
     (tr, find) => tr.insertText("s", find("see") + 3),
