@@ -3,7 +3,13 @@ import type { Token } from "markdown-it";
 /** Those that have a dot behind the day, and English, where some write one. */
 const languages = "cs da de de-AT en et fi fo hr is lv nb sk sl sr sr-Latn".split(" ");
 
+/** Months also stand as numbers. */
+const firstWord = /^(?:\p{L}+|\d+(?=\\?\.(?!\S)))/u;
+
 let months: Set<string> | undefined;
+
+/** Some short names of months are common words elsewhere, as in "Des pommes" and "Pro: cheap". */
+const otherWord = /^(May \p{Ll}|([Dd]es|[Pp]ro|[Ss]vi|[Tt]ra)(?![.\p{L}]))/u;
 
 /**
  * Gives a `value` to each item whose number belongs to what it says, and so stays when others come and go: to days,
@@ -50,8 +56,9 @@ function isCount([first = 1, second = first + 1, ...others]: readonly number[]):
 
 /** Such as "4. January: Smith" and "5. 1. Jones", also while somebody writes the next one. */
 function areDays(items: readonly string[]): boolean {
-  const firstWord = /^(?:\p{L}+|\d+(?=\\?\.(?!\S)))/u;
-  const [month, ...others] = items.map((words) => firstWord.exec(words)?.[0].toLowerCase());
+  const [month, ...others] = items.map((words) =>
+    otherWord.test(words) ? undefined : firstWord.exec(words)?.[0].toLowerCase(),
+  );
   const alike = others.filter((word) => word === month).length;
   return month !== undefined && alike > 0 && alike * 2 >= others.length && isMonth(month);
 }

@@ -2,10 +2,10 @@ import type MarkdownIt from "markdown-it";
 
 /**
  * Other programs draw it, as "$…$" or "\(…\)". Between prices, as in "$5 to $6", stand blanks, letters, digits, the
- * signs of bold words or an address.
+ * signs of bold words or an address. Mere words in "\(…\)" are in escaped brackets.
  */
 export const formula =
-  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|(?!:\/\/)[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])|\\\((?:\\[^()\n]|(?!:\/\/)[^`\\\n])+\\\)/u;
+  /(?<![\p{L}\p{N}$])(\$\$?)(?![\s$])(?:\\.|\*(?!\*)|(?!:\/\/)[^$`*\\\n])+(?<!\s)\1(?![\p{L}\p{N}$])|\\\((?![\p{L}\s,.;:'’-]{2,}\\\))(?:\\[^()\n]|(?!:\/\/)[^`\\\n])+\\\)/u;
 
 /** Has lines of its own, or blanks inside: "\[1\]" and "\[ \]" are escaped brackets. */
 export const shownFormula =

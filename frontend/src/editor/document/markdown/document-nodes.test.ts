@@ -25,6 +25,7 @@ test.each([
   ["1. one\n2. two\n1. within", "1. one\n2. two\n3. 1. within"],
   ["12. May: Ann\n14. May: Bob\n3. June: Eve", "12. May: Ann\n14. May: Bob\n3. June: Eve"],
   ["- a\n1. b", "- a\n- 1. b"],
+  ["1. Bob\n4915112345. Ann", "1. Bob\n2. 4915112345. Ann"],
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);
 });

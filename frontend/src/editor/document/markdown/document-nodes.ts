@@ -169,9 +169,12 @@ const plainCell = {
   },
 };
 
-/** Who types a number in an item gives it that one, as for a date. Only "1." begins a list within it. */
+/**
+ * Who types a number in an item gives it that one, as for a date. Only "1." begins a list within it. Markdown has none
+ * of more digits.
+ */
 const numberOfItem = new InputRule({
-  find: /^(\d+)\.\s$/,
+  find: /^(\d{1,9})\.\s$/,
   handler({ state: { tr }, range, match }) {
     const $start = tr.doc.resolve(range.from);
     const list = $start.node(-2);

@@ -264,6 +264,12 @@ test.each<[string, string, Edit, string]>([
     "https\\:\\/\\/a\\.example\\/b\\_c\\_d (old\\) \\*e\\* one\n",
   ],
   [
+    "reads mere words in escaped brackets as no formula",
+    "two \\(old, now\\) one\n",
+    (tr, find) => tr.insertText("and ", find("(old")),
+    "two and \\(old, now\\) one\n",
+  ],
+  [
     "keeps a formula whose paragraph changes",
     "see $\\{x_1\\} * a*b$ and \\(a\\,b\\)\n",
     (tr, find) => tr.insertText("s", find("see") + 3),
@@ -314,6 +320,12 @@ test.each<[string, string, Edit, string]>([
     "[one][Home] [one][a] [two][Home][so][a]\n\n[home]: /index.md\n[a]: /a\n",
     (tr, find) => tr.insertText("als", find("so") + 1).delete(find("one"), find("one") + 4),
     "[one][a] [two][Home][salso][a]\n\n[home]: /index.md\n[a]: /a\n",
+  ],
+  [
+    "writes the new number of an item in another one",
+    "- one\n\n  4. two\n  5. three\n",
+    (tr, find) => tr.setNodeAttribute(find("three") - 2, "value", 7),
+    "- one\n\n  4. two\n  7. three\n",
   ],
   [
     "keeps the address that words are typed over",
