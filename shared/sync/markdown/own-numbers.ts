@@ -3,10 +3,10 @@ import type { Token } from "markdown-it";
 /** Those that have a dot behind the day, and English, where some write one. */
 const languages = "cs da de de-AT en et fi fo hr is lv nb sk sl sr sr-Latn".split(" ");
 
+let months: Set<string> | undefined;
+
 /** Months also stand as numbers. */
 const firstWord = /^(?:\p{L}+|\d+(?=\\?\.(?!\S)))/u;
-
-let months: Set<string> | undefined;
 
 /** Some short names of months are common words elsewhere, as in "Des pommes" and "Pro: cheap". */
 const otherWord = /^(May \p{Ll}|([Dd]es|[Pp]ro|[Ss]vi|[Tt]ra)(?![.\p{L}]))/u;
