@@ -34,12 +34,12 @@ export class IgnorePatterns {
 }
 
 function parseIgnoreLine(line: string): IgnoreRule | null {
-  const plain = line
-    .trim()
-    .replace(/^(!?)\/?(?:\*\*\/)+(?=.)/, "$1")
-    .replace(/(?:\/\*\*)+(?=\/?$)/, "/*");
-  const [, negation, anchor, glob, slash] = /^(!?)(\/?)(.*?)(\/?)$/s.exec(plain) ?? [];
-  if (!glob || glob.length > longestPath || plain.startsWith("#")) return null;
+  const text = line.trim();
+  if (text.length > longestPath || text.startsWith("#")) return null;
+  const plain = text.replace(/(?:\/\*\*)+(?=\/?$)/, "/*");
+  const [, negation, anchor, glob, slash] =
+    /^(!?)(?:\/?(?:\*\*\/)+(?=.)|(\/?))(.*?)(\/?)$/s.exec(plain) ?? [];
+  if (!glob) return null;
   const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`, "s");
   return { dirOnly: Boolean(slash), negated: Boolean(negation), re };
 }
