@@ -40,7 +40,8 @@ function parseIgnoreLine(line: string): IgnoreRule | null {
   const [, negation, anchor, glob, slash] =
     /^(!?)(?:\/?(?:\*\*\/)+(?=.)|(\/?))(.*?)(\/?)$/s.exec(plain) ?? [];
   if (!glob) return null;
-  const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`, "s");
+  const source = globToRegexSource(anchor ? glob : `**/${glob}`);
+  const re = new RegExp(`^${source}(?:/.*)?$`, "s");
   return { dirOnly: Boolean(slash), negated: Boolean(negation), re };
 }
 
@@ -58,7 +59,7 @@ function globToRegexSource(glob: string): string {
     });
     return first + settled.join("") + (last === undefined ? "" : gap + last);
   };
-  const folders = glob.split(/(?<=\/)(?:\*\*\/)+/).map((names) => {
+  const folders = glob.split(/(?<=^|\/)(?:\*\*\/)+/).map((names) => {
     const parts = names
       .split("/")
       .map((name) => join(name.split(/\*+/).map(signsSource), "[^/]*?"));
