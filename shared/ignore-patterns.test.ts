@@ -11,6 +11,7 @@ test.each([
   ["*a*b*c", ["xaybzc", "d/abc/e"], ["acb", "a/b/c"]],
   ["/a/*/**/b*d/**/c", ["a/x/bd/c", "a/x/y/bed/z/c"], ["a/bd/c", "a/x/b/d/c"]],
   [`${"*a".repeat(2000)}*b\n${"**/a*/".repeat(50)}b`, [], ["a".repeat(200), "a/".repeat(100)]],
+  ["**/#a#\n**/!b", ["#a#", "x/#a#", "!b"], ["a", "b"]],
   ["a", ["a/b\nc"], ["b\na"]],
   ["!out", ["x/build/y", "dist"], ["out/y", "Dist"]],
 ])("the lines %j", (lines, ignored, kept) => {

@@ -34,13 +34,14 @@ export class IgnorePatterns {
 }
 
 function parseIgnoreLine(line: string): IgnoreRule | null {
-  const plain = line
-    .trim()
-    .replace(/^(!?)\/?(?:\*\*\/)+(?=.)/, "$1")
-    .replace(/(?:\/\*\*)+(?=\/?$)/, "/*");
-  const [, negation, anchor, glob, slash] = /^(!?)(\/?)(.*?)(\/?)$/s.exec(plain) ?? [];
-  if (!glob || glob.length > longestPath || plain.startsWith("#")) return null;
-  const re = new RegExp(`${anchor ? "^" : "(?:^|/)"}${globToRegexSource(glob)}(?:/.*)?$`, "s");
+  const text = line.trim();
+  if (text.length > longestPath || text.startsWith("#")) return null;
+  const plain = text.replace(/(?:\/\*\*)+(?=\/?$)/, "/*");
+  const [, negation, anchor, glob, slash] =
+    /^(!?)(?:\/?(?:\*\*\/)+(?=.)|(\/?))(.*?)(\/?)$/s.exec(plain) ?? [];
+  if (!glob) return null;
+  const source = globToRegexSource(anchor ? glob : `**/${glob}`);
+  const re = new RegExp(`^${source}(?:/.*)?$`, "s");
   return { dirOnly: Boolean(slash), negated: Boolean(negation), re };
 }
 
@@ -58,7 +59,7 @@ function globToRegexSource(glob: string): string {
     });
     return first + settled.join("") + (last === undefined ? "" : gap + last);
   };
-  const folders = glob.split(/(?<=\/)(?:\*\*\/)+/).map((names) => {
+  const folders = glob.split(/(?<=^|\/)(?:\*\*\/)+/).map((names) => {
     const parts = names
       .split("/")
       .map((name) => join(name.split(/\*+/).map(signsSource), "[^/]*?"));

@@ -45,8 +45,8 @@ const pages: Record<string, string> = {
     <textarea aria-label="Page">First\nSecond</textarea><input aria-label="Subject" value="Re: Tea">
     <form role="search"><textarea title="Search">Tea</textarea></form>`,
   "/flat": `<style>[type=radio] { position: absolute; clip: rect(0 0 0 0); pointer-events: none }</style>
-    <form><label><input type="checkbox" name="balcony" hidden><span>Balcony</span></label>
-      <input type="radio" name="for" value="rent" id="rent"><label for="rent">For rent</label>
+    <form><a tabindex="0"><label><input type="checkbox" name="balcony" hidden><span>Balcony</span></label></a>
+      <i hidden><input type="radio" name="for" value="rent" id="rent"></i><label for="rent">For rent</label>
       <input type="radio" name="for" value="sale" id="sale"><label for="sale">For sale</label>
       <button type="button">Upload photos</button><input type="file" hidden>
       <label for="text">Description</label><textarea id="text" hidden></textarea><div contenteditable></div>
@@ -250,7 +250,7 @@ test("boxes and file fields that a site draws itself are seen and used", async (
   const { run, refOf } = await openTab("/flat");
   const { content } = await run("snapshot");
   expect(content).toMatch(/button "Upload photos"\n\S+ file field\n\S+ Description\n\S+ textbox/);
-  for (const name of ["Balcony", "For sale"])
+  for (const name of ["Balcony", "For rent", "For sale"])
     expect(await run("check", { ref: refOf(content, `"${name}"`) })).toMatchObject({
       isError: false,
     });

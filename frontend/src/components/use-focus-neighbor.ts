@@ -29,11 +29,17 @@ export function useFocusNeighbor(button: RefObject<HTMLElement | null>, kind?: s
         const next = neighbor ?? firstButtonAround(element, section);
         returnFocusTo({ element: next, caret: null });
       };
-      if (document.activeElement === element) leave();
-      else passFocusOn(element, leave);
+      if (document.activeElement !== element) passFocusOn(element, leave);
+      // What a long list has scrolled out of sight is still there, and the next key would press another one.
+      else if (isInWindow(element)) leave();
     },
     [button, kind],
   );
+}
+
+function isInWindow(element: Element): boolean {
+  const { top, bottom } = element.getBoundingClientRect();
+  return bottom >= 0 && top <= window.innerHeight;
 }
 
 /** In the section, or else in the one around it. The button that goes may still be there. */

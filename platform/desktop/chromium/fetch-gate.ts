@@ -4,7 +4,7 @@ import type { RequestingFrame } from "./sign-in.ts";
 interface FetchEvent extends Event {
   /** 0 is the page's own. */
   frameId: number;
-  request: { url: string; method: string; type: string };
+  request: { id: string; url: string; method: string; type: string };
   redirect(url: string): void;
 }
 
@@ -42,6 +42,8 @@ export function installFetchGate(standInPath: string) {
     // The latter has what a page loads ahead.
     const resourceTypes = ["xmlhttprequest", "other"];
     const fetches = intercept({ resourceTypes, blocking: true });
+    /** Requests on their way to a stand-in. */
+    const led = new Set<string>();
     /** Of embedded documents, by their frames. */
     const addresses = new Map<number, string>();
     const note = (event: Event) => {
@@ -51,21 +53,26 @@ export function installFetchGate(standInPath: string) {
     const forget = () => addresses.clear();
     const check = (event: Event) => {
       const { frameId, request, redirect } = event as FetchEvent;
-      const { url, method, type } = request;
+      const { id, url, method, type } = request;
+      if (new URL(url).pathname.startsWith(standInPath)) {
+        // A site may be made to ask for one itself, by a link with a stranger's words in it.
+        if (!led.delete(id)) event.preventDefault();
+        return;
+      }
       const page = (frame as unknown as HTMLIFrameElement).src;
       const documentUrl = addresses.get(frameId) ?? page;
       // The program's own pages, and those of extensions, ask for what they need.
       if (hostOf(documentUrl).endsWith(".invalid")) return;
       if (allowed.get(frame.partition)?.includes(hostOf(page))) return;
-      if (new URL(url).pathname.startsWith(standInPath)) return;
       const decision = decide({ url, type, documentUrl });
       const standIn = typeof decision === "object" && decision.redirectUrl;
       // For all else the program has one.
       if (!decision || (standIn && type === "other")) return;
       // Chromium leads no `fetch` to a `data:` address.
-      if (standIn)
+      if (standIn) {
+        led.add(id);
         redirect.call(event, new URL(standInPath + encodeURIComponent(standIn), url).href);
-      else event.preventDefault();
+      } else event.preventDefault();
       const isMainFrame = frameId === 0;
       const detail: FetchRefusal = { url, method, type, documentUrl, isMainFrame };
       frame.dispatchEvent(new CustomEvent("refuses", { detail }));

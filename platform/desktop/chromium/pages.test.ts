@@ -791,6 +791,8 @@ test("a rule holds for what is fetched anywhere in a page, of which the program 
   await page.loadURL(`http://localhost:${port}/`);
   expect(await fetchText("/ads/page")).toBe("refused");
   expect(await fetchText("/ads/calm")).toBe("calm");
+  const spoofed = encodeURIComponent("data:text/plain,spoofed");
+  expect(await fetchText(`/.program-call/stand-in/${spoofed}`)).toBe("refused");
   const embedded = `http://two.localhost:${port}/`;
   expect(
     await page.executeJavaScript(`(async () => {
@@ -1224,7 +1226,8 @@ test("a page can be reloaded in its developer tools, and its window stays", asyn
   page.debugger.attach();
   const reload = async () => {
     await page.executeJavaScript("globalThis.isOld = true");
-    await page.debugger.send("Page.reload");
+    // The answer may go with the page.
+    await page.debugger.send("Page.reload").catch(() => {});
   };
   await reload();
   page.openDevTools();

@@ -143,7 +143,9 @@ export class Requests {
       });
     }
     const { pathname } = new URL(request.url);
-    if (pathname.startsWith(standInPath) && paused.resourceType === "XHR") {
+    // Only a window that decides leads there, and refuses whoever names such an address itself.
+    const isLed = paused.resourceType === "XHR" && owner && session?.fetchRule;
+    if (isLed && pathname.startsWith(standInPath)) {
       const address = decodeURIComponent(pathname.slice(standInPath.length));
       return fulfill(browser, requestId, await lead(address, request.headers));
     }

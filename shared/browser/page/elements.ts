@@ -58,7 +58,7 @@ export function locateElement(
     for (let each: Node | null = above; each; ) {
       if (each === element) return true;
       if (each instanceof HTMLLabelElement && each.control === element)
-        return !above?.closest("a, button");
+        return !each.contains(above?.closest("a, button") ?? null);
       each = each instanceof ShadowRoot ? each.host : each.parentNode;
     }
     return false;

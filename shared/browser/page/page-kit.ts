@@ -108,7 +108,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
   /** Null for what is only there to be read. */
   const roleOf = (element: Element): string | null => {
     const named = element.getAttribute("role") ?? "";
-    if (usedRoles.test(named)) return named;
+    if (usedRoles.test(named) && !element.matches("input[type=file]")) return named;
     if (element instanceof HTMLInputElement) {
       return element.type === "hidden" ? null : (inputRoles[element.type] ?? "textbox");
     }

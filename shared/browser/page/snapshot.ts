@@ -120,8 +120,9 @@ export async function takeSnapshot(
       endText();
       add(node, `${"#".repeat(Number(node.tagName[1]))} ${shorten(node.textContent, 300)}`);
     } else if (node instanceof HTMLLabelElement && node.control && isListed(node.control)) {
-      // Its text is the name of the field.
-      if (node.contains(node.control)) waiting.push(node.control);
+      // Its text is the name of the field, which may lie in something hidden.
+      const { control } = node;
+      if (node.contains(control) || !isShown(control.parentElement ?? node)) waiting.push(control);
     } else if (/^T[DH]$/.test(node.tagName)) {
       if (text.trim()) text += " | ";
       enter(node);

@@ -23,6 +23,11 @@ export function opensInWord(before: string, length: number, after: string): bool
   return length > 1 && prefixed.test(before + after);
 }
 
+/** In "2*400 mg" it is no mark. */
+export function isTimes(before: string, length: number, after: string): boolean {
+  return length === 1 && /^\d\d$/.test(before + after);
+}
+
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;
 
@@ -63,6 +68,7 @@ export function closeOpenMarks(words: string): string {
       continue;
     }
     const before = text[index - 1] ?? " ";
+    if (isTimes(before, run.length, rest.charAt(0))) continue;
     const marks = run === "~~" ? [run] : [...run];
     if (/\S/.test(before) && open.at(-1) === marks[0]) {
       for (const mark of marks) if (open.at(-1) === mark) open.pop();

@@ -7,7 +7,19 @@ import { walkVisibleText } from "./visible-text.ts";
 /** Lines whose meaning depends on those around them. */
 const lines = [
   ...["", "", "", "words **bold", "1. one", "2) two", "2", "- item", "  inner", "    code", "#tag"],
-  ...["# head", "---", "===", "```", "```js", "~~~", "> quote", "| a | b |", "|---|---|", "a | b"],
+  ...[
+    "# head",
+    "---",
+    "===",
+    "```",
+    "```js",
+    "~~~",
+    "> quote",
+    ">65: 2",
+    "| a | b |",
+    "|---|---|",
+    "a | b",
+  ],
   ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r"],
 ];
 
@@ -58,9 +70,34 @@ test("an asterisk that points to a footnote stays", () => {
 });
 
 test.each([
+  "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
+  "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
+  "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
+])("takes no sign within words or blanks for a mark: %s", (text) => {
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
+});
+
+test("still marks parts of words, and words with such a sign", () => {
+  const text =
+    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_)";
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
+    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so)",
+  );
+});
+
+test("tells what is more than a number from a quote", () => {
+  const text =
+    "- <18: 4\n- >65: 2\n- > 100 €: free\n\n>6,5 %: high\n\n> 2 tickets\n\n>5 days\n>left";
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
+    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days left",
+  );
+});
+
+test.each([
   ["a **b ", "a **b**"],
   ["~~a `b **c", "~~a `b **c`~~"],
   ["2 * 3 and a*b", "2 * 3 and a*b"],
+  ["*at most 2*400", "*at most 2*400*"],
   ["`**` \\*a [1] b", "`**` \\*a [1] b"],
 ])("closes %j as %j", (open, closed) => {
   expect(closeOpenMarks(open)).toBe(closed);

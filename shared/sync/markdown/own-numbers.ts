@@ -5,6 +5,12 @@ const languages = "cs da de de-AT en et fi fo hr is lv nb sk sl sr sr-Latn".spli
 
 let months: Set<string> | undefined;
 
+/** Months also stand as numbers. */
+const firstWord = /^(?:\p{L}+|\d+(?=\\?\.(?!\S)))/u;
+
+/** Some short names of months are common words elsewhere, as in "Des pommes" and "Pro: cheap". */
+const otherWord = /^(May \p{Ll}|([Dd]es|[Pp]ro|[Ss]vi|[Tt]ra)(?![.\p{L}]))/u;
+
 /**
  * Gives a `value` to each item whose number belongs to what it says, and so stays when others come and go: to days,
  * and where the numbers of a list don't count.
@@ -17,7 +23,7 @@ export function noteOwnNumbers(tokens: readonly Token[]) {
       open.push({ items: [], words: [] });
     } else if (type === "list_item_open") {
       open.at(-1)?.items.push(token);
-      open.at(-1)?.words.push(tokens[index + 2]?.content ?? "");
+      open.at(-1)?.words.push(wordsOf(token, tokens[index + 1], tokens[index + 2]));
     } else if (type === "ordered_list_close" || type === "bullet_list_close") {
       const { items = [], words = [] } = open.pop() ?? {};
       const numbers = items.map(({ info }) => Number(info));
@@ -25,6 +31,15 @@ export function noteOwnNumbers(tokens: readonly Token[]) {
       for (const item of items) item.attrSet("value", item.info);
     }
   });
+}
+
+/** "5. 1. Jones" reads as an item that holds a list of one. */
+function wordsOf(item: Token, inner?: Token, first?: Token): string {
+  const isDate =
+    inner?.type === "ordered_list_open" &&
+    inner.map?.[0] === item.map?.[0] &&
+    inner.map?.[1] === first?.map?.[1];
+  return (isDate ? `${first?.info}.` : first?.content) ?? "";
 }
 
 /** `items` are the words behind the numbers. */
@@ -39,9 +54,11 @@ function isCount([first = 1, second = first + 1, ...others]: readonly number[]):
   return isRegular && (step === 0 || step === 1);
 }
 
-/** Such as "4. January: Smith" and "5. January: Jones", also while somebody writes the next one. */
+/** Such as "4. January: Smith" and "5. 1. Jones", also while somebody writes the next one. */
 function areDays(items: readonly string[]): boolean {
-  const [month, ...others] = items.map((words) => /^\p{L}+/u.exec(words)?.[0].toLowerCase());
+  const [month, ...others] = items.map((words) =>
+    otherWord.test(words) ? undefined : firstWord.exec(words)?.[0].toLowerCase(),
+  );
   const alike = others.filter((word) => word === month).length;
   return month !== undefined && alike > 0 && alike * 2 >= others.length && isMonth(month);
 }
@@ -58,5 +75,5 @@ function isMonth(word: string): boolean {
       }),
     ),
   );
-  return months.has(word);
+  return months.has(word) || Number(word) <= 12;
 }

@@ -1,5 +1,5 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks, eastAsian, opensInWord } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian, isTimes, opensInWord } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 import { noteOwnNumbers } from "./own-numbers.ts";
 import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
@@ -80,6 +80,9 @@ export function createMarkdownParser(options: { html?: boolean } = {}) {
   return parser;
 }
 
+/** A line to write on, as in "__.__.____", "___/___ mmHg" and "(___)". */
+const blankToFill = /(?<=_[-–./:])_+(?=[-–./:])|_+(?=[,;)\]]|[-–./:]_)/y;
+
 const parser = createMarkdownParser();
 
 /** What a document means is the business of all programs that read it, so only a reply is read this way. */
@@ -90,11 +93,45 @@ parser.inline.State = class extends parser.inline.State {
     const after = this.src[start + found.length] ?? " ";
     if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
+    if (isTimes(before, found.length, after)) found.can_open = found.can_close = false;
+    blankToFill.lastIndex = start;
+    if (blankToFill.test(this.src)) found.can_open = false;
     return found;
   }
 };
 
+const asterisk = 0x2a;
+
+// "Kolleg*innen und Patient*innen", "a*b + c*d": what begins within a word ends in no other one.
+parser.inline.ruler2.after("balance_pairs", "signs-in-words", ({ tokens, delimiters }) => {
+  const isInWord = (token: number) =>
+    /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
+    /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
+  for (const opener of delimiters) {
+    const closer = delimiters[opener.end];
+    if (closer?.marker !== asterisk || !isInWord(opener.token) || !isInWord(closer.token)) continue;
+    const between = tokens.slice(opener.token + 1, closer.token);
+    if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
+      opener.end = -1;
+    }
+  }
+  return false;
+});
+
 keepFormulas(parser, shownFormula);
+
+/** In a line of its own. Quoted mails have several, and most quotes a blank. */
+const moreThan = />=? ?\d.*(?:\n(?! *>)|$)/y;
+const readParagraph = parser.block.ruler.getRules("").at(-1);
+
+// "- >65 years: 22" is no quote.
+parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent) => {
+  moreThan.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
+  const isInItem = state.tokens.at(-1)?.type === "list_item_open";
+  const isNumber = isInItem || state.src[moreThan.lastIndex + 1] !== " ";
+  if (isSilent || !isNumber || !moreThan.test(state.src)) return false;
+  return readParagraph?.(state, line, end, false) ?? false;
+});
 
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 

@@ -149,8 +149,8 @@ test.each([
   ["code whose first line is bare", "<pre>a<div>b</div><div>c</div></pre>", "```\na\nb\nc\n```"],
   [
     "the numbers of items that don't only count",
-    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol>',
-    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob",
+    '<ol start="3"><li value="3">March</li><li value="10">March</li></ol><p>x</p><ol start="4"><li>May: Ann</li><li>May: Bob</li></ol><p>y</p><ol start="4"><li value="6">May: Eve</li></ol>',
+    "3. March\n10. March\n\nx\n\n4. May: Ann\n5. May: Bob\n\ny\n\n6. May: Eve",
   ],
   [
     "names that are numbers",

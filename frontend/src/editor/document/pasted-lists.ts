@@ -44,6 +44,9 @@ export function readOfficeLists(content: DocumentFragment) {
 /** Some programs give each item its number, also where that only counts. */
 export function keepOwnNumbers(list: HTMLOListElement) {
   const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
+  // Of a longer list, only its end may have been copied.
+  const first = items[0]?.getAttribute("value");
+  if (first) list.setAttribute("start", first);
   let next = Number(list.getAttribute("start")) || 1;
   const numbers = items.map((item) => {
     const number = Number(item.getAttribute("value")) || next;

@@ -36,7 +36,7 @@ export function prepareViews() {
   import("../../files/file-content-lightbox.tsx").catch(() => {});
   // The first time that a page writes takes longer than the reply below which it stands, and so does the first text.
   formatClockTime(Date.now());
-  parseMarkdown("A *first* `text`\n\n- https://example.com");
+  parseMarkdown("A *first* `text`\n\n- https://example.com\n\n1. May\n2. May");
 }
 
 async function fetchViewsWithoutNetwork() {

@@ -69,6 +69,8 @@ test("shows dates as they are written", () => {
   draw({ content: "3. März: Blut\n10. März: Impfung\n\nThen:\n\n1. a\n2. b" });
   const items = [...body.querySelectorAll("li")];
   expect(items.map((item) => item.getAttribute("value"))).toEqual(["3", "10", null, null]);
+  draw({ content: "4. 1. 8:00 Müller\n4. 1. 8:15 Weber\n4. 1. 9:00 Horn" });
+  expect([...body.querySelectorAll("ol > [value='4']")]).toHaveLength(3);
 });
 
 test("shows typed text as typed, but for its links", () => {

@@ -192,9 +192,12 @@ export class AutomationEditor {
   }
 
   discardChanges() {
+    const { audio } = this.runtime;
+    // Its button would have it written down as it goes.
+    if (audio.isActiveRecordingOwner(this.promptOwnerId)) audio.cancel();
     this.leave();
     this.drafts.remove(this.draftId);
-    this.runtime.audio.forgetDraft(dictationsFor(this.draftId));
+    audio.forgetDraft(dictationsFor(this.draftId));
   }
 
   /** False when nothing was saved; `problem` says why. */

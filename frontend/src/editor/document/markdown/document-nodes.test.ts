@@ -24,7 +24,10 @@ test.each([
   ["5. five\n6. six", "5. five\n6. six"],
   ["1. one\n2. two\n1. within", "1. one\n2. two\n3. 1. within"],
   ["12. May: Ann\n14. May: Bob\n3. June: Eve", "12. May: Ann\n14. May: Bob\n3. June: Eve"],
+  ["4. 2. Ann\n5. 2. Bob\n8. 2. Eve", "4. 2\\. Ann\n5. 2\\. Bob\n8. 2\\. Eve"],
+  ["31. 1. Ann\n1. 2. Bob\n2. 2. Eve", "31. 1\\. Ann\n1. 2\\. Bob\n2. 2\\. Eve"],
   ["- a\n1. b", "- a\n- 1. b"],
+  ["1. Bob\n4915112345. Ann", "1. Bob\n2. 4915112345. Ann"],
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);
 });

@@ -186,6 +186,18 @@ test.each<[string, string, Edit, string]>([
     "4. Januar: Müller\n6. Januar: Horn\n",
   ],
   [
+    "leaves them there when the month is a number",
+    "4. 1. Müller\n5. 1. Weber\n6. 1. Horn\n",
+    (tr, find) => tr.delete(find("Weber") - 4, find("Horn") - 4),
+    "4. 1. Müller\n6. 1. Horn\n",
+  ],
+  [
+    "counts items on that hold lists",
+    "1. 1. a\n   2. b\n2. 1. c\n   2. d\n3. 1. e\n   2. f\n",
+    (tr, find) => tr.delete(find("c") - 4, find("e") - 4),
+    "1. 1. a\n   2. b\n2. 1. e\n   2. f\n",
+  ],
+  [
     "writes new lists and marks in its own way",
     "",
     (tr) => {
@@ -308,6 +320,12 @@ test.each<[string, string, Edit, string]>([
     "[one][Home] [one][a] [two][Home][so][a]\n\n[home]: /index.md\n[a]: /a\n",
     (tr, find) => tr.insertText("als", find("so") + 1).delete(find("one"), find("one") + 4),
     "[one][a] [two][Home][salso][a]\n\n[home]: /index.md\n[a]: /a\n",
+  ],
+  [
+    "writes the new number of an item in another one",
+    "- one\n\n  4. two\n  5. three\n",
+    (tr, find) => tr.setNodeAttribute(find("three") - 2, "value", 7),
+    "- one\n\n  4. two\n  7. three\n",
   ],
   [
     "keeps the address that words are typed over",

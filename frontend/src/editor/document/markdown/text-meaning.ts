@@ -1,5 +1,5 @@
 import type { Node } from "@tiptap/pm/model";
-import { isBareLink } from "./write-markdown.ts";
+import { isBareLink, markersOf } from "./write-markdown.ts";
 import { unindented } from "./written-form.ts";
 
 /** What of a node's attributes a reader sees. */
@@ -35,9 +35,11 @@ export function meaningOf(node: Node, isInHead = false): string {
   if (name === "sourceBlock") return enclosed(unindented(node.textContent));
   if (spec.code) return enclosed(node.textContent);
   if (!node.isTextblock) {
+    const markers = name.endsWith("List") ? markersOf(node, false) : [];
     // Two lists that follow each other are one in markdown.
     const parts = node.children.map((child, index) => {
-      const said = meaningOf(child, isInHead || (name === "table" && index === 0));
+      const [number = ""] = /\d+/.exec(markers[index] ?? "") ?? [];
+      const said = number + meaningOf(child, isInHead || (name === "table" && index === 0));
       const isMore =
         child.type.name.endsWith("List") && child.type === node.maybeChild(index - 1)?.type;
       return isMore ? further + said.slice(said.indexOf(":") + 1) : said;

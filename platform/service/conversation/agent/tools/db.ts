@@ -52,7 +52,7 @@ export const db: Tool = {
       },
     }),
     exec: action({
-      about: `runs SQL on a connection of its own, so a transaction has to end in the same call. Tells the names of the columns, and up to ${maxRows} rows as lists. What changes something may have to be allowed by the user`,
+      about: `runs SQL on a connection of its own, so a transaction has to end in the same call. Its time zone is UTC, not the user's. Tells the names of the columns, and up to ${maxRows} rows as lists. What changes something may have to be allowed by the user`,
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
       async run({ databaseId, sql }, { service, message, signal }) {
