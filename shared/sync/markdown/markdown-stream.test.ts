@@ -79,9 +79,9 @@ test.each([
 
 test("still marks parts of words, and words with such a sign", () => {
   const text =
-    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_)";
+    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_), [Ärzt*innen und Patient*innen](https://a.example)";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
-    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so)",
+    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so), Ärzt*innen und Patient*innen",
   );
 });
 

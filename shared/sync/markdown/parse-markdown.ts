@@ -103,20 +103,28 @@ parser.inline.State = class extends parser.inline.State {
 const asterisk = 0x2a;
 
 // "Kolleg*innen und Patient*innen", "a*b + c*d": what begins within a word ends in no other one.
-parser.inline.ruler2.after("balance_pairs", "signs-in-words", ({ tokens, delimiters }) => {
-  const isInWord = (token: number) =>
-    /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
-    /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
-  for (const opener of delimiters) {
-    const closer = delimiters[opener.end];
-    if (closer?.marker !== asterisk || !isInWord(opener.token) || !isInWord(closer.token)) continue;
-    const between = tokens.slice(opener.token + 1, closer.token);
-    if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
-      opener.end = -1;
+parser.inline.ruler2.after(
+  "balance_pairs",
+  "signs-in-words",
+  ({ tokens, tokens_meta, delimiters }) => {
+    const isInWord = (token: number) =>
+      /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
+      /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
+    // The words of a link have signs of their own.
+    for (const signs of [delimiters, ...tokens_meta.map((meta) => meta?.delimiters ?? [])]) {
+      for (const opener of signs) {
+        const closer = signs[opener.end];
+        if (closer?.marker !== asterisk) continue;
+        if (!isInWord(opener.token) || !isInWord(closer.token)) continue;
+        const between = tokens.slice(opener.token + 1, closer.token);
+        if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
+          opener.end = -1;
+        }
+      }
     }
-  }
-  return false;
-});
+    return false;
+  },
+);
 
 keepFormulas(parser, shownFormula);
 

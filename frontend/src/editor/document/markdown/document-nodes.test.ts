@@ -28,6 +28,7 @@ test.each([
   ["31. 1. Ann\n1. 2. Bob\n2. 2. Eve", "31. 1\\. Ann\n1. 2\\. Bob\n2. 2\\. Eve"],
   ["- a\n1. b", "- a\n- 1. b"],
   ["1. Bob\n4915112345. Ann", "1. Bob\n2. 4915112345. Ann"],
+  ["31. 12. Ann\n1. 1. Bob", "31. 12\\. Ann\n1. 1\\. Bob"],
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);
 });

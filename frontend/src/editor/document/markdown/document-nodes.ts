@@ -173,28 +173,33 @@ const plainCell = {
  * Who types a number in an item gives it that one, as for a date. Only "1." begins a list within it. Markdown has none
  * of more digits.
  */
-const numberOfItem = new InputRule({
-  find: /^(\d{1,9})\.\s$/,
-  handler({ state: { tr }, range, match }) {
-    const $start = tr.doc.resolve(range.from);
-    const list = $start.node(-2);
-    if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
-    const value = Number(match[1]);
-    const index = $start.index(-2);
-    const isOwn = value === Number.parseInt(markersOf(list, false)[index] ?? "", 10);
-    const isNumbered = index === 0 || list.child(index).attrs.value !== null;
-    const isNew = $start.parent.content.size === match[0].length;
-    if (isNumbered && isNew && !(isOwn && value === 1)) {
-      // The month in "4. 2. Smith" is a word, of which no further rule makes a list.
-      tr.insertText(match[0], range.from, range.to);
-      return;
-    }
-    const isDay = /^\d+\. /.test(list.maybeChild(index - 1)?.textContent ?? "");
-    if (value === 1 && !isOwn && !isDay) return;
-    tr.delete(range.from, range.to);
-    if (!isOwn || isDay) tr.setNodeAttribute($start.before(-1), "value", value);
-  },
-});
+const numberOfItem = (isForMonths: boolean) =>
+  new InputRule({
+    find: /^(\d{1,9})\.\s$/,
+    // A month stays as typed, so Backspace has nothing to undo there.
+    undoable: !isForMonths,
+    handler({ state: { tr }, range, match }) {
+      const $start = tr.doc.resolve(range.from);
+      const list = $start.node(-2);
+      if (list?.type.name !== "orderedList" || $start.index(-1) > 0) return;
+      const value = Number(match[1]);
+      const index = $start.index(-2);
+      const isOwn = value === Number.parseInt(markersOf(list, false)[index] ?? "", 10);
+      const isNumbered = index === 0 || list.child(index).attrs.value !== null;
+      const isNew = $start.parent.content.size === match[0].length;
+      const isDay = /^\d+\. /.test(list.maybeChild(index - 1)?.textContent ?? "");
+      const isMonth = isNumbered && isNew && (isDay || !(isOwn && value === 1));
+      if (isMonth !== isForMonths) return;
+      if (isMonth) {
+        // The month in "4. 2. Smith" is a word, of which no further rule makes a list.
+        tr.insertText(match[0], range.from, range.to);
+        return;
+      }
+      if (value === 1 && !isOwn && !isDay) return;
+      tr.delete(range.from, range.to);
+      if (!isOwn || isDay) tr.setNodeAttribute($start.before(-1), "value", value);
+    },
+  });
 
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
@@ -212,7 +217,7 @@ export const documentNodes: Extensions = [
     // It takes lines with letters for a list too, which markdown doesn't have.
     addProseMirrorPlugins: () => [],
     addInputRules() {
-      return [numberOfItem, ...(this.parent?.() ?? [])];
+      return [numberOfItem(true), numberOfItem(false), ...(this.parent?.() ?? [])];
     },
   }).configure(ownDirection),
   ListItem.extend({
