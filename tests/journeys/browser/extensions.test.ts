@@ -49,7 +49,7 @@ journey(
     const card = gallery.getByRole("button", { name: "Timetables", exact: true }).last();
     const open = gallery.getByRole("button", { name: "tab-switcher: three tabs" });
     await open.press("Enter");
-    await gallery.getByText("Plan a journey to the north").waitFor();
+    await gallery.getByRole("button", { name: "Plan a journey to the north" }).waitFor();
     const { x = 0, y = 0 } = (await card.boundingBox()) ?? {};
     await gallery.keyboard.press("Escape");
     await gallery.mouse.move(x + 50, y + 50);

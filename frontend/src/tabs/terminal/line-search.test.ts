@@ -6,7 +6,9 @@ import { LineSearch } from "./line-search.ts";
 
 // Before the addon is imported.
 vi.hoisted(() => {
-  for (const name of ["self", "window"]) vi.stubGlobal(name, globalThis);
+  vi.stubGlobal("self", globalThis);
+  // The addon forgets its lines after a while, when other tests run.
+  vi.stubGlobal("window", { setTimeout: () => 1, clearTimeout() {} });
 });
 afterAll(() => void vi.unstubAllGlobals());
 

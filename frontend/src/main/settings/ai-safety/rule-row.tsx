@@ -4,7 +4,7 @@ import { memo } from "react";
 import styled from "styled-components";
 import type { EffectiveRule } from "#shared/runtime/control/ai-safety/effective-rules.ts";
 import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts";
-import { PassingButton } from "../../../components/button/passing-button.tsx";
+import { IconButton } from "../../../components/button/icon-button.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -71,15 +71,13 @@ export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) 
         />
         <PolicySelect value={policy} onChange={(chosen) => void policies.setPolicy(rule, chosen)} />
         {id ? (
-          <PassingButton
-            square
-            next="button"
+          <IconButton
             $variant="plain"
             aria-label={t`Remove rule`}
             onClick={() => void policies.removeRule(id)}
           >
             <XIcon size={12} />
-          </PassingButton>
+          </IconButton>
         ) : (
           <Tooltip content={t`Default rule — override by changing policy`}>
             <DimmedMark>
