@@ -144,8 +144,8 @@ export class Requests {
     }
     const { pathname } = new URL(request.url);
     // Only a window that decides leads there, and refuses whoever names such an address itself.
-    const isLed = paused.resourceType === "XHR" && owner && session?.fetchRule;
-    if (isLed && pathname.startsWith(standInPath)) {
+    const decides = session?.fetchRule && owner?.page.place.window.fetchRules.isCurrent(session);
+    if (decides && paused.resourceType === "XHR" && pathname.startsWith(standInPath)) {
       const address = decodeURIComponent(pathname.slice(standInPath.length));
       return fulfill(browser, requestId, await lead(address, request.headers));
     }

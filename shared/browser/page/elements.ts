@@ -83,7 +83,7 @@ export function locateElement(
   };
 }
 
-export type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
+type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
 
 /** Where a text goes, seen from what stands in its field already. */
 export type TextPlace = "before" | "behind" | "instead";
