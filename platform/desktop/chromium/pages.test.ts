@@ -961,7 +961,7 @@ test.each([
     const options = { ...strangePage, opened, mainWorldScripts };
     const view = host.windows.createView(window, options);
     view.page.on("wants-to-close", closing);
-    if (!view.page.isFilledByOpener()) view.page.loadURL(url);
+    if (!view.page.isFilledByOpener()) view.page.loadURL(url).catch(() => {});
     return "keep";
   });
   const address = siteAddress("/opened").replace("127.0.0.1", hostname);
@@ -1025,7 +1025,7 @@ function openedBy(page: WebContents, window: ReturnType<typeof openWindow>) {
   return new Promise<WebContents>((resolve) => {
     page.setWindowOpenHandler(({ url, opened }) => {
       const view = host.windows.createView(window, { ...strangePage, opened });
-      view.page.loadURL(url);
+      view.page.loadURL(url).catch(() => {});
       resolve(view.page);
       return "keep";
     });
