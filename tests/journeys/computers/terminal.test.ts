@@ -96,8 +96,10 @@ journey(
     await shell.waitFor();
     await page.getByRole("listitem").filter({ hasText: "cat /dev/null /etc/hostname" }).waitFor();
     // These are still the shell's.
-    for (const key of ["Shift+Tab", "F6"]) await page.keyboard.press(key);
-    await shell.waitFor();
+    for (const key of ["Shift+Tab", "F6"]) {
+      await page.keyboard.press(key);
+      expect(await shell.count()).toBe(1);
+    }
     await page.keyboard.press("Control+w");
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();
