@@ -39,6 +39,7 @@ export function markForms(text: string, forms: readonly string[], mark: string):
     (words, number) => {
       const digits = number.replace(/\s+/g, "\\s+");
       const alone = `(?<!\\d\\.?)${digits}(?!\\.?\\d)`;
+      if (!new RegExp(alone).test(words)) return words;
       return words.replace(new RegExp(`${numberWithComma.source}|${alone}`, "gm"), (found) =>
         found.includes(",") ? found : mark,
       );
