@@ -74,7 +74,7 @@ export const browser: Tool = {
         z.object({
           ...element,
           text: z.string().optional().describe("The field's label, in place of a ref"),
-          value: z.union([z.string(), z.boolean()]),
+          value: z.union([z.string(), z.boolean()]).describe("For a box true or false"),
           where,
         }),
       ),
