@@ -306,6 +306,14 @@ test("what a call names by a text is what is called so, and not what has its let
   expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
 });
 
+test("a field for one file is given no more", async () => {
+  const { run } = await openTab("/portal");
+  const path = relative(homedir(), import.meta.filename);
+  const refused = { isError: true, code: "browser_element_unusable" };
+  expect(await run("upload", { text: "Plan", paths: [path, path] })).toMatchObject(refused);
+  expect(await run("upload", { text: "Plan", paths: [path] })).toMatchObject({ isError: false });
+});
+
 test("what stands in a field for a password is in no answer", async () => {
   const { run } = await openTab("/form");
   const secret = "hunter2secret";

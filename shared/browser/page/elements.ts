@@ -92,7 +92,7 @@ export interface EnteredField {
   kind: FieldKind;
   /** What stands in a box or a field of several lines. Such a one is entered only when its place is named. */
   held: string;
-  /** So many more characters go in. Browsers leave out the rest without a word. */
+  /** So many more characters go in, or files. Browsers leave out the rest without a word. */
   room?: number;
 }
 
@@ -109,7 +109,11 @@ export function enterField(
   if (element instanceof HTMLSelectElement) return as("choice");
   const isInput = element instanceof HTMLInputElement;
   if (isInput && /^(checkbox|radio)$/.test(element.type)) return as("tick");
-  if (isInput && element.type === "file") return as("file");
+  if (isInput && element.type === "file")
+    return {
+      ...as("file"),
+      room: element.matches("[multiple], [webkitdirectory]") ? undefined : 1,
+    };
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
     return as("value");
   const text = "input, textarea, [contenteditable]";
