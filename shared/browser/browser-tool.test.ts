@@ -60,6 +60,9 @@ const pages: Record<string, string> = {
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
       <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany</select></label>
       <label>Plan <input type="file"></label></form>`,
+  "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
+    <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
+    <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
       const main = document.querySelector("main"), audio = document.querySelector("audio");
@@ -312,6 +315,15 @@ test("a field for one file is given no more", async () => {
   const refused = { isError: true, code: "browser_element_unusable" };
   expect(await run("upload", { text: "Plan", paths: [path, path] })).toMatchObject(refused);
   expect(await run("upload", { text: "Plan", paths: [path] })).toMatchObject({ isError: false });
+});
+
+test("what stands apart on a page is read apart", async () => {
+  const { run } = await openTab("/results");
+  const { content } = await run("snapshot");
+  expect(content).toContain('link "450000 3 87 m²"');
+  expect(content).toMatch(/3 54 m² \| Wien\n\S+ # Flat near the park/);
+  expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
+  expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");
 });
 
 test("what stands in a field for a password is in no answer", async () => {

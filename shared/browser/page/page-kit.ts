@@ -41,7 +41,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return line.length > length ? `${line.slice(0, length - 1)}…` : line;
   };
 
-  /** As texts are compared. */
+  /** As texts are compared. A style that writes capitals makes "SS" of "ß". */
   const plain = (text: string | null): string =>
     (text ?? "").replace(/\s+/g, " ").trim().toLowerCase().replaceAll("ß", "ss");
 
@@ -149,6 +149,11 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return isUsed ? "clickable" : null;
   };
 
+  /** With a break wherever one is seen: else "3" above "87 m²" would be 387 m². */
+  const readIn = (element: Element): string =>
+    // biome-ignore lint/performance/useDomNodeTextContent: it has no breaks
+    (element as HTMLElement).innerText || (element.textContent ?? "");
+
   const nameOf = (element: Element): string => {
     const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
     const texts = labelledBy.map((id) => document.getElementById(id)?.textContent ?? "").join(" ");
@@ -160,7 +165,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     }).join(" ");
     const isButton = element instanceof HTMLInputElement && inputRoles[field.type] === "button";
     const isNamed = element.matches("input, select, textarea, iframe") || isBox(element);
-    const ownText = isNamed ? "" : element.textContent;
+    const ownText = isNamed ? "" : readIn(element);
     const picture = element.querySelector("img[alt], svg title");
     const found = [
       element.getAttribute("aria-label"),
@@ -228,6 +233,8 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     isShown,
     likeness,
     nameOf,
+    plain,
+    readIn,
     refOf,
     roleOf,
     shorten,
