@@ -77,7 +77,10 @@ function pageText(convert: Convert, html: string, url: string): PageText {
         }),
       ),
       { selector: "table", format: "block" },
-      { selector: "tr", format: "row" },
+      // The library takes most of them for words of one line.
+      ...["tr", "dt", "dd", "figcaption", "summary", "option", "button", "address"].map(
+        (selector) => ({ selector, format: "row" }),
+      ),
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),
       ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "inline" })),
     ],
