@@ -19,7 +19,7 @@ import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
 
 const pages: Record<string, string> = {
-  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>10</b><sup>5</sup></p>
+  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>10</b><sup>5</sup> or <math><msup><mn>10</mn><mn>6</mn></msup></math> at <math alttext="10^{7}"><msup><mn>10</mn><mn>7</mn></msup></math> m</p>
     <form onsubmit="event.preventDefault(); output.value = [...new FormData(this)].join(' ')">
       <label>Name <input name="name" required></label>
       <label>Password <input type="password" name="pass"></label>
@@ -176,7 +176,7 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   const { content, links } = await run("snapshot");
   expect(links).toEqual([{ url: `${address}/form`, title: "Form", image: `${address}/pen.png` }]);
   expect(content).toContain("# Guest book");
-  expect(content).toContain("Visit 10^5");
+  expect(content).toContain("Visit 10^5 or 10^6 at 10^{7} m");
   expect(content).toContain('textbox "Name" (required)');
   expect(content).toMatch(/Embedded page f1: .*\nf1e\d+ From next door/);
   expect(content).not.toContain("Unseen");

@@ -22,7 +22,9 @@ export async function takeSnapshot(
 ): Promise<DocumentSnapshot> {
   const workMs = 5;
   const inline =
-    /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR)$/;
+    /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR|math|semantics|m[a-z]+)$/;
+  /** Between the parts of a formula. */
+  const joints: Record<string, string> = { msup: "^", mfrac: "/" };
   const unread = /^(SCRIPT|STYLE|NOSCRIPT|TEMPLATE|HEAD|svg|OBJECT|EMBED|DATALIST|OPTION)$/;
   const lines: [string, string][] = [];
   const last = after ? find({ ref: after }) : null;
@@ -130,7 +132,12 @@ export async function takeSnapshot(
       if (node.tagName === "BR") text += " ";
       // Else 10⁵ would be 105. What leads to a footnote has a line of its own.
       if (node.tagName === "SUP" && !node.querySelector(holdsMore)) text += "^";
-      enter(node);
+      if (node.previousElementSibling) text += joints[node.parentElement?.tagName ?? ""] ?? "";
+      const formula = node.getAttribute("alttext") ?? "";
+      text += formula;
+      if (formula) reader ??= node;
+      // Many formulas stand there again, for the eye.
+      else if (!node.matches(".katex-mathml + .katex-html")) enter(node);
     } else {
       endText();
       waiting.push("end");

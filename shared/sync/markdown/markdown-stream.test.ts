@@ -20,7 +20,7 @@ const lines = [
     "|---|---|",
     "a | b",
   ],
-  ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r"],
+  ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r", "$$", "\\["],
 ];
 
 test("ends with the blocks of the finished text, however that came in", () => {
@@ -72,6 +72,7 @@ test("an asterisk that points to a footnote stays", () => {
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
+  "The density is ψ*ψ, where ψ* is the conjugate. z*z = |z|², and z* = x − iy",
   "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
 ])("takes no sign within words or blanks for a mark: %s", (text) => {
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
@@ -89,8 +90,27 @@ test("tells what is more than a number from a quote", () => {
   const text =
     "- <18: 4\n- >65: 2\n- > 100 €: free\n\n>6,5 %: high\n\n> 2 tickets\n\n>5 days\n>left";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
-    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days left",
+    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days\nleft",
   );
+});
+
+test("joins the lines that a width has parted, and no others", () => {
+  const question = "Which of the animals that live in the sea breathes with lungs?";
+  const quiz = `${question}\na) shark\nb) whale`;
+  const mail = `${question}\n${question}\nKind regards`;
+  const pictures = "![a](a.png)\n![b](b.png)";
+  const { blocks } = parseMarkdown([quiz, mail, "One  \ntwo\nthree", pictures].join("\n\n"));
+  expect(walkVisibleText(blocks).text).toBe(
+    `${quiz}\n${mail.replaceAll("\n", " ")}\nOne\ntwo three\n `,
+  );
+});
+
+test.each([
+  ["$$\nE = a\n+ b\\,x\n- c\n=\nd\n$$\n- item", "$$ E = a + b\\,x - c = d $$\nitem"],
+  ["It is\n\\[\nm\n=\n\\frac{E}{c^2}\n\\]\nDone", "It is \\[ m = \\frac{E}{c^2} \\] Done"],
+  ["- \\[\n  m\n  =\n  - E\n  \\]\n- $\n- $$\n- $$$", "\\[ m = - E \\]\n$\n$$\n$$$"],
+])("keeps the signs of a formula that begin its lines: %j", (text, shown) => {
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(shown);
 });
 
 test.each([

@@ -102,20 +102,19 @@ parser.inline.State = class extends parser.inline.State {
 
 const asterisk = 0x2a;
 
-// "Kolleg*innen und Patient*innen", "a*b + c*d": what begins within a word ends in no other one.
+// "Kolleg*innen und Patient*innen", "a*b + c*d", "ψ*ψ, where ψ* is": what begins within a word ends in no other one.
 parser.inline.ruler2.after(
   "balance_pairs",
   "signs-in-words",
   ({ tokens, tokens_meta, delimiters }) => {
     const isInWord = (token: number) =>
-      /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
-      /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
+      /[\p{sc=Latn}\p{sc=Grek}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
+      /^[\p{sc=Latn}\p{sc=Grek}\d]/u.test(tokens[token + 1]?.content ?? "");
     // The words of a link have signs of their own.
     for (const signs of [delimiters, ...tokens_meta.map((meta) => meta?.delimiters ?? [])]) {
       for (const opener of signs) {
         const closer = signs[opener.end];
-        if (closer?.marker !== asterisk) continue;
-        if (!isInWord(opener.token) || !isInWord(closer.token)) continue;
+        if (closer?.marker !== asterisk || !isInWord(opener.token)) continue;
         const between = tokens.slice(opener.token + 1, closer.token);
         if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
           opener.end = -1;
@@ -127,6 +126,31 @@ parser.inline.ruler2.after(
 );
 
 keepFormulas(parser, shownFormula);
+
+const formulaEnds = new Map([
+  ["$$", "$$"],
+  ["\\[", "\\]"],
+]);
+
+// In a formula "=" makes no heading, and "- b" no list. A line that is set in so far goes on with its paragraph.
+parser.block.ruler.before(
+  "table",
+  "formula-lines",
+  ({ src, bMarks, tShift, eMarks, sCount, blkIndent }, start, end) => {
+    const wordsOf = (line: number) =>
+      src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line]).trimEnd();
+    const isFurtherIn = (line: number) => (sCount[line] ?? 0) >= (sCount[start] ?? 0);
+    const close = formulaEnds.get(wordsOf(start));
+    for (let line = start + 1; close && line < end && isFurtherIn(line); line++) {
+      const words = wordsOf(line);
+      if (!words) break;
+      sCount[line] = blkIndent + 4;
+      if (words.includes(close)) break;
+    }
+    return false;
+  },
+  { alt: ["paragraph"] },
+);
 
 /** In a line of its own. Quoted mails have several, and most quotes a blank. */
 const moreThan = />=? ?\d.*(?:\n(?! *>)|$)/y;
@@ -165,6 +189,19 @@ parser.core.ruler.before("inline", "open-end", ({ tokens, env }) => {
   // Words of the last block only: those before it are final.
   const last = tokens.findLast((token) => token.content || startsBlock(token));
   if (last?.type === "inline") last.content = closeOpenMarks(last.content);
+});
+
+/** Of a line that no width has parted from the next one. In files, texts are wrapped at 72 to 120 signs. */
+const meantEnd = /^(?:.{0,49}|.{121,})\n/m;
+
+// Many models write the lines of a poem, an address or a quiz without any sign for their ends.
+parser.core.ruler.after("inline", "line-ends", ({ tokens }) => {
+  for (const { content, children } of tokens) {
+    // Who marks such an end means no other one, and pictures may stand in a row.
+    const isAsMarked = children?.some(({ type }) => type === "hardbreak" || type === "image");
+    if (!children || isAsMarked || !meantEnd.test(content)) continue;
+    for (const token of children) if (token.type === "softbreak") token.type = "hardbreak";
+  }
 });
 
 /** CommonMark with tables, task lists, strikethrough and bare links. */

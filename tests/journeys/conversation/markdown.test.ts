@@ -29,8 +29,8 @@ copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) =>
   const reply = section(gallery, "Reply");
   await reply
     .getByLabel("Markdown")
-    .fill('| https://example.com | **b** | c |\n|-|-|-|\n| a, b | say "hi" | |');
-  const csv = 'https://example.com,b,c\r\n"a, b","say ""hi""",\r\n';
+    .fill('| https://example.com | **b** | c |\n|-|-|-|\n| a, b | say "hi" | −5.2 |');
+  const csv = 'https://example.com,b,c\r\n"a, b","say ""hi""",-5.2\r\n';
   await reply.getByText("1 row", { exact: true }).waitFor();
 
   await reply.getByRole("button", { name: "Copy as CSV" }).click();

@@ -89,7 +89,8 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
 }
 
 function textIn({ body, headers, isCut }: WebAnswer): string {
-  if (body.subarray(0, 1000).includes(0)) {
+  // A PDF that is made for the web begins with a long list of numbers.
+  if (body.subarray(0, 1000).includes(0) || body.toString("latin1", 0, 5) === "%PDF-") {
     const size = `${isCut ? "More than " : ""}${body.length} bytes`;
     return `(${size} that are no text: ${headers["content-type"]})`;
   }
