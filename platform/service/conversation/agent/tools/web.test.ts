@@ -18,11 +18,14 @@ const pages: Record<string, string | Buffer> = {
   "/paper": "%PDF-1.4 made for the web",
   "/plain": "<p>No head at all</p>",
   "/flat": "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><button>Call</button><button>Write</button>",
+  "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
 const site = createServer(({ url = "" }, response) => {
-  response.writeHead(pages[url] ? 200 : 404, { "Content-Type": "text/html" });
-  response.end(pages[url]);
+  const { [url]: page = "" } = pages;
+  const headers = { "Content-Type": "text/html", "Content-Length": Buffer.byteLength(page) };
+  response.writeHead(page ? 200 : 404, headers);
+  response.end(page);
 });
 
 let anna: ToolUser;
@@ -89,6 +92,14 @@ test("the facts of a list are read line by line", async () => {
 test("a page is read in the letters that it names and writes", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/old`;
   expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €\^50$/);
+});
+
+test("a file that is too long to be read has its true size", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/episode.mp3`;
+  for (const method of ["HEAD", "GET"]) {
+    expect(await anna.allow("http_request", { method, url })).toContain("content-length: 12345678");
+  }
+  expect(await anna.allow("web_fetch", { url })).toMatch(/^\(More than 1\d{7} bytes/);
 });
 
 test("formulas are read with their exponents, and a PDF is no text", async () => {
