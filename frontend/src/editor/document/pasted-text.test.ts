@@ -22,6 +22,10 @@ test.each([
     "The Seller shall\na) hand over all keys;\nb) pay;\n(ii) leave.",
     "The Seller shall\\\na) hand over all keys;\\\nb) pay;\\\n(ii) leave.",
   ],
+  [
+    'הצדדים מסכימים:\n(א) הספק ימסור;\nб) заказчик платит;\na. the Buyer pays;\n(A) "Goods" means tea;',
+    'הצדדים מסכימים:\\\n(א) הספק ימסור;\\\nб) заказчик платит;\\\na. the Buyer pays;\\\n(A) "Goods" means tea;',
+  ],
   ["Duties:\n- hand over keys;\n- pay;", null],
   ["Who: Anna\nWhen: 5 * 3 * 2", "Who: Anna\\\nWhen: 5 * 3 * 2"],
   ['if __name__ == "__main__":\n    main()\n', '```\nif __name__ == "__main__":\n    main()\n```'],

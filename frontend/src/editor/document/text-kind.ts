@@ -16,7 +16,7 @@ const commonSigns = [
 const codeSigns = [
   /[{}([]\s*$|\w\(.*\)\s*:?$/,
   // The clauses of a contract end so as well, behind "a)", "(ii)", "2.1" or a dash.
-  /^(?!\s*(\(?[a-z\d]{1,3}\)|[\d.]+|[•·–-]) \p{L}).*;\s*$/u,
+  /^(?!\s*(\(?[\p{L}\d]{1,3}[.)]|[\d.]+|[•·–-]) ["“„«”]?\p{L}).*;\s*$/u,
   /^\s*([})\]<]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
   /^\s*["'\w$.-]+\s*[:+|]?=|^\s*["'a-z$.][\w$.-]*["']?\s*:( |$)/,
   /^\s*(import|from|def|class|if|elif|else|for|while|return|try|with|function|const|let|var|export|echo|fi|done|case)\b.*[:;()"'=]/,
