@@ -27,6 +27,15 @@ test.each([
   expect(read).toEqual({ kind: "text", text, isUtf8: false });
 });
 
+test("a text that ends within a letter is read up to there, and isn't written back", () => {
+  const log = new TextEncoder().encode("300 ± 2 K ━━━");
+  for (const cut of [1, 2]) {
+    const read = decodeText(log.subarray(0, -cut));
+    expect(read).toEqual({ kind: "text", text: "300 ± 2 K ━━", isUtf8: false });
+  }
+  expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "caf\u00e9" });
+});
+
 test.each([
   ["little", [0xff, 0xfe, 0x61, 0, 0xe9, 0]],
   ["big", [0xfe, 0xff, 0, 0x61, 0, 0xe9]],

@@ -60,12 +60,21 @@ export function decodeText(bytes: Uint8Array, maxLength = maxTextLength): Decode
  * What is not in the encoding comes from an older program. UTF-8 keeps its mark, with which it is written back. What is not
  * whole may end within a letter.
  */
-export function decodeSigns(bytes: Uint8Array, encoding = "utf-8", isWhole = true) {
+export function decodeSigns(
+  bytes: Uint8Array,
+  encoding = "utf-8",
+  isWhole = true,
+): { text: string; isUtf8: boolean } {
   const isUtf8 = encoding === "utf-8";
   try {
     const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: isUtf8 });
     return { text: decoder.decode(bytes, { stream: !isWhole }), isUtf8 };
   } catch {
+    if (isUtf8 && isWhole) {
+      const begun = decodeSigns(bytes, encoding, false);
+      // Its program is in the middle of a letter, or was ended there. A first "é" at the end is one of an older program.
+      if (!begun.isUtf8 || /[^\0-\x7f]/.test(begun.text)) return { ...begun, isUtf8: false };
+    }
     // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
     const decode = (label: string) => new TextDecoder(label).decode(bytes, { stream: true });
     const text = decode("windows-1252");

@@ -89,7 +89,18 @@ test("tells what is more than a number from a quote", () => {
   const text =
     "- <18: 4\n- >65: 2\n- > 100 €: free\n\n>6,5 %: high\n\n> 2 tickets\n\n>5 days\n>left";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
-    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days left",
+    "<18: 4\n>65: 2\n> 100 €: free\n>6,5 %: high\n2 tickets\n5 days\nleft",
+  );
+});
+
+test("joins the lines that a width has parted, and no others", () => {
+  const question = "Which of the animals that live in the sea breathes with lungs?";
+  const quiz = `${question}\na) shark\nb) whale`;
+  const mail = `${question}\n${question}\nKind regards`;
+  const pictures = "![a](a.png)\n![b](b.png)";
+  const { blocks } = parseMarkdown([quiz, mail, "One  \ntwo\nthree", pictures].join("\n\n"));
+  expect(walkVisibleText(blocks).text).toBe(
+    `${quiz}\n${mail.replaceAll("\n", " ")}\nOne\ntwo three\n `,
   );
 });
 

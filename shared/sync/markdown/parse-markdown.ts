@@ -167,6 +167,19 @@ parser.core.ruler.before("inline", "open-end", ({ tokens, env }) => {
   if (last?.type === "inline") last.content = closeOpenMarks(last.content);
 });
 
+/** Of a line that no width has parted from the next one. In files, texts are wrapped at 72 to 120 signs. */
+const meantEnd = /^(?:.{0,49}|.{121,})\n/m;
+
+// Many models write the lines of a poem, an address or a quiz without any sign for their ends.
+parser.core.ruler.after("inline", "line-ends", ({ tokens }) => {
+  for (const { content, children } of tokens) {
+    // Who marks such an end means no other one, and pictures may stand in a row.
+    const isAsMarked = children?.some(({ type }) => type === "hardbreak" || type === "image");
+    if (!children || isAsMarked || !meantEnd.test(content)) continue;
+    for (const token of children) if (token.type === "softbreak") token.type = "hardbreak";
+  }
+});
+
 /** CommonMark with tables, task lists, strikethrough and bare links. */
 export function parseMarkdown(text: string): ParsedMarkdown {
   return parse(text, {});

@@ -234,6 +234,7 @@ journey("the next chat has the keyboard when one goes", async ({ page, expect })
   await expect.poll(() => messageBox(page).innerText()).toBe("Dear Ada");
 
   await page.setViewportSize({ width: 640, height: 400 });
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.frame.webNarrow);
   await page.keyboard.press("Control+e");
   await reach(page, "F6", "Five");
   await reach(page, "ArrowDown", "Three");

@@ -157,6 +157,11 @@ export class AgentTerminal {
     return this.commandCode !== this.seenCode;
   }
 
+  /** A program waits for an answer, and the agent hasn't seen to what. */
+  get hasNewQuestion(): boolean {
+    return this.written.isQuestion && this.text !== this.seenText;
+  }
+
   get text(): string {
     return this.written.text;
   }
@@ -194,46 +199,46 @@ export class AgentTerminal {
   }
 
   /**
-   * Settles when the condition holds or the terminal has ended, or else after the time. One that takes long to look at is
-   * looked at no more often than once in `pauseMs`.
+   * Settles when the condition holds or the terminal has ended, or else after the time. The condition is told when nothing was
+   * written for a moment. While much is written, one that takes long to look at is looked at once in `pauseMs`.
    */
   async until(
-    isReached: () => boolean,
+    isReached: (isQuiet: boolean) => boolean,
     ms: number,
     signal: AbortSignal,
     pauseMs = 0,
   ): Promise<void> {
+    const { clock } = this.parts;
     let isOver = false;
-    const cancel = this.parts.clock.after(ms, () => {
+    let isQuiet = false;
+    const cancel = clock.after(ms, () => {
       isOver = true;
       this.wake();
     });
     signal.addEventListener("abort", this.wake);
-    while (!isOver && !signal.aborted && !this.hasEnded && !isReached()) {
-      await new Promise<void>((resolve) => this.waiting.add(resolve));
-      const goesOn = pauseMs > 0 && !isOver && !this.hasEnded;
-      if (goesOn) await new Promise<void>((resolve) => this.parts.clock.after(pauseMs, resolve));
+    while (!isOver && !signal.aborted && !this.hasEnded && !isReached(isQuiet)) {
+      let cancelRest = () => {};
+      await new Promise<void>((resolve) => {
+        this.waiting.add(resolve);
+        const noteRest = () => {
+          isQuiet = true;
+          resolve();
+        };
+        // It is told once.
+        if (!isQuiet) cancelRest = clock.after(restMs, noteRest);
+        isQuiet = false;
+      });
+      cancelRest();
+      const goesOn = pauseMs > 0 && !isOver && !isQuiet && !this.hasEnded;
+      if (goesOn) await new Promise<void>((resolve) => clock.after(pauseMs, resolve));
     }
     signal.removeEventListener("abort", this.wake);
     cancel();
   }
 
   /** Settles when nothing was written for a moment. */
-  async rest(ms: number, signal: AbortSignal): Promise<void> {
-    const { clock } = this.parts;
-    let isQuiet = false;
-    let cancel = () => {};
-    const watch = () => {
-      if (isQuiet) return true;
-      cancel();
-      cancel = clock.after(restMs, () => {
-        isQuiet = true;
-        this.wake();
-      });
-      return false;
-    };
-    await this.until(watch, ms, signal);
-    cancel();
+  rest(ms: number, signal: AbortSignal): Promise<void> {
+    return this.until((isQuiet) => isQuiet, ms, signal);
   }
 
   async hear(news: TerminalNews): Promise<void> {

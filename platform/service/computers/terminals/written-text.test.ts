@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { newLines } from "./written-text.ts";
+import { newLines, WrittenText } from "./written-text.ts";
 
 test("tells what is new on a screen, also when that has scrolled or was drawn anew", () => {
   const rows = (from: number, to: number) =>
@@ -17,3 +17,28 @@ test("tells what is new on a screen, also when that has scrolled or was drawn an
     cases.map(([, , told]) => told),
   );
 });
+
+test.each([
+  "(anna@login1.hpc.example) Verification code: ",
+  "Passcode or option (1-3): ",
+  `Enter passphrase for key '/home/${"a".repeat(80)}/.ssh/id_ed25519': `,
+  "[sudo] Passwort für anna: ",
+  "Are you sure you want to continue connecting (yes/no/[fingerprint])? ",
+  "Do you want to continue? [Y/n] ",
+  "replace a.txt? [y]es, [n]o, [A]ll, [N]one, [r]ename: ",
+])("takes %j for a question while the cursor stands behind it", async (question) => {
+  const written = new WrittenText();
+  await written.add(`Welcome\r\n${question}`);
+  expect(written.isQuestion).toBe(true);
+  await written.add("\r\n");
+  expect(written.isQuestion).toBe(false);
+});
+
+test.each(["anna@laptop:~$ ", "Compiling code: main.cpp", "tokenizer.json:  42%", "Linking: "])(
+  "takes %j for none",
+  async (line) => {
+    const written = new WrittenText();
+    await written.add(line);
+    expect(written.isQuestion).toBe(false);
+  },
+);

@@ -22,6 +22,12 @@ export function newLines(earlier: string, text: string): string {
   return at === text.length ? "" : text.slice(text.lastIndexOf("\n", at) + 1);
 }
 
+/** As in "Verification code:", "(yes/no)?" and "Continue? [Y/n]". */
+const question =
+  /(?:\b(?:pass(?:word|wort|phrase|code|e)|code|otp|token|pin|response)\b.*:|\?(?: [[(].*)?)$/i;
+
+const maxQuestionLength = 200;
+
 /** Reads what programs draw in a terminal as lines of text. */
 export class WrittenText {
   /** The exit code of a command that has started what goes on. */
@@ -47,6 +53,12 @@ export class WrittenText {
   /** Lines that were written before these have gone. */
   get isFull(): boolean {
     return this.terminal.buffer.active.length >= scrollbackLines + this.terminal.rows;
+  }
+
+  /** A line ends with a question, and the cursor stands behind it. */
+  get isQuestion(): boolean {
+    const { cursorX } = this.terminal.buffer.active;
+    return cursorX > 0 && question.test(this.text.slice(-maxQuestionLength));
   }
 
   /** All that can still be seen by who scrolls up. */

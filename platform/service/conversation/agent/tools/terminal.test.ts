@@ -68,6 +68,18 @@ test("what takes long goes on in a terminal that others see, and a Stop ends wha
   await expect.poll(open).toEqual([]);
 }, 30_000);
 
+test("a command that asks for a password is told of before it gives up, and once", async () => {
+  const login =
+    'read -p "Verification code: "; sleep 1; read -t 2 -sp "Password: "; echo; echo Bye';
+  const told = await run(login);
+  expect(told).toMatch(/^Verification code:\n\n\[This goes on/);
+  const ask = (action: string, more = {}) =>
+    anna.ask("terminal", { action, sessionId: idIn(told), ...more });
+  await ask("write", { input: "123456" });
+  expect(await ask("wait")).toMatch(/^Password:\n\n\[This goes on/);
+  expect(await ask("wait")).toBe("Password: \nBye");
+}, 30_000);
+
 test("what a command has started behind & goes on in its terminal", async () => {
   expect(await run("sleep 0.1 & wait; exit 3")).toBe("[It has ended with the exit code 3.]");
   const signal = join(anna.folder, "stop");

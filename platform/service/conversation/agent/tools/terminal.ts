@@ -39,7 +39,7 @@ export const terminal: Tool = {
   actions: {
     run: action({
       about:
-        "runs a command in a new terminal. When it takes longer than `timeout` it goes on, and `wait` and `read` hear more of it. For a server, open a shell by `create`, and start it there by `write`",
+        "runs a command in a new terminal. When it takes longer than `timeout`, or asks for a password, it goes on, and `wait` and `read` hear more of it. For a server, open a shell by `create`, and start it there by `write`",
       input: {
         command: z.string().min(1).describe("For bash"),
         description,
@@ -62,7 +62,9 @@ export const terminal: Tool = {
         const terminal = open(place, call, { command, name: nameOf(command), env });
         call.tell({ terminalSessionId: terminal.id });
         const isOver = () => terminal.commandCode !== null;
-        await terminal.until(isOver, timeout * 1000, call.signal);
+        // Who asks for a password soon hangs up.
+        const isDone = (isQuiet: boolean) => isOver() || (isQuiet && terminal.hasNewQuestion);
+        await terminal.until(isDone, timeout * 1000, call.signal);
         // A server first says where it listens.
         if (isOver()) await terminal.rest(5_000, call.signal);
         return told(terminal);
@@ -126,7 +128,7 @@ export const terminal: Tool = {
 
     wait: action({
       about:
-        "waits until a text has come in a terminal since something was typed there, or until its command has ended, and answers what is new",
+        "waits until a text has come in a terminal since something was typed there, or until its command has ended or asks something, and answers what is new",
       permission: readThere,
       input: {
         sessionId,
@@ -137,7 +139,8 @@ export const terminal: Tool = {
       async run({ sessionId, pattern, timeout }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
         const { agentSecrets } = call.service;
-        const isThere = () => {
+        const isThere = (isQuiet: boolean) => {
+          if (isQuiet && terminal.hasNewQuestion) return true;
           if (pattern === undefined) return terminal.hasNewEnd;
           // By what is found a model could guess a secret, letter by letter.
           const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);

@@ -11,7 +11,7 @@ import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeMarkdown, mergeMarkdownApart, mergeMarkdownOver } from "./merge-markdown.ts";
-import { mergeApart, mergeTexts } from "./merge-texts.ts";
+import { mergeApart, mergeOver, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
 import { hostOf, knownComputerOf } from "./wake-computer.ts";
@@ -90,7 +90,8 @@ async function settleWithFile(
       if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
       if (answer !== "confirm") return null;
       // In code, what others have added may not fit.
-      if (canShowBoth && content.isMarkdown) fileText = writeOver(fileText, expected, found);
+      const isCode = !/^(md|txt|csv|tsv)$/.test(content.fileExtension);
+      if (canShowBoth && !isCode) fileText = writeOver(content, fileText, expected, found);
     }
     fileText = merged ?? fileText;
     expected = found;
@@ -104,9 +105,15 @@ function showBoth(content: FileContent, before: string, found: string) {
 }
 
 /** The user's text, with what others have added in other places. */
-function writeOver(own: string, before: string | null, found: string | null): string {
+function writeOver(
+  { isMarkdown }: FileContent,
+  own: string,
+  before: string | null,
+  found: string | null,
+): string {
   const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
-  return fileTextFrom(mergeMarkdownOver(...texts), own);
+  const merge = isMarkdown ? mergeMarkdownOver : mergeOver;
+  return fileTextFrom(merge(...texts), own);
 }
 
 const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);

@@ -166,19 +166,20 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
 });
 
-test("who replaces what others wrote in one place of a document keeps the rest, and all of their own", async ({
-  browser,
-}) => {
-  browser.file.text = "# Lena\r\n\r\n# Omer\r\n\r\nWhales\r\n\r\n- a\r\n";
-  const { open, runtime } = browser.openPage();
-  const { content } = await open("a.md");
-  content.setText(`${content.text}- mine\n`);
-  browser.file.text = "# Lena\r\n\r\nSharks\r\n\r\n# Omer\r\n\r\n- a\r\n- theirs\r\n";
-  vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
-  expect(await content.save(runtime)).toBe(true);
-  const saved = "# Lena\n\nSharks\n\n# Omer\n\nWhales\n\n- a\n- mine\n";
-  expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
-});
+test.for(["a.md", "a.csv"])(
+  "who replaces what others wrote in one place of %s keeps the rest, and all of their own",
+  async (name, { browser }) => {
+    browser.file.text = "# Lena\r\n\r\n# Omer\r\n\r\nWhales\r\n\r\n- a\r\n";
+    const { open, runtime } = browser.openPage();
+    const { content } = await open(name);
+    content.setText(`${content.text}- mine\n`);
+    browser.file.text = "# Lena\r\n\r\nSharks\r\n\r\n# Omer\r\n\r\n- a\r\n- theirs\r\n";
+    vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
+    expect(await content.save(runtime)).toBe(true);
+    const saved = "# Lena\n\nSharks\n\n# Omer\n\nWhales\n\n- a\n- mine\n";
+    expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
+  },
+);
 
 test.for([
   ["shows in what others have saved since", "new\r\none two 3\r\n", "new\n1 two 3\n", true],
