@@ -109,17 +109,6 @@ test("a table in an older encoding is read, and stays as it is", async () => {
   expect(await fs("read", { path: "bank.csv" })).toBe(read);
 });
 
-test.each([
-  ["הסכם", "\xe4\xf1\xeb\xed"],
-  ["عقد", "\xda\xde\xcf"],
-])("%j is found in an old list of terms", async (term, bytes) => {
-  const list = Buffer.from(`${bytes};agreement`, "latin1").toString("base64");
-  const { path: source_path } = await attach("terms.csv", list);
-  const path = `${term}.csv`;
-  await fs("copy", { source_path, target_path: path });
-  expect(await fs("grep", { path, pattern: term })).toBe(`${path}:1:${term};agreement`);
-});
-
 test("a table of a spreadsheet stays one when all of it is written anew", async () => {
   const table = Buffer.from("\uFEFFName;Amount\r\nMüller;12\r\n").toString("base64");
   const { path: source_path } = await attach("list.csv", table);
@@ -208,4 +197,15 @@ test("lines and entries are counted as people do", async () => {
   const fresh = anna.as(anna.thread.user);
   await (await fresh.thread.post("How many are there?")).read();
   expect(fresh.call.result).toMatchObject({ total: 1_001 });
+});
+
+test.each([
+  ["הסכם", "\xe4\xf1\xeb\xed"],
+  ["عقد", "\xda\xde\xcf"],
+])("%j is found in an old list of terms", async (term, bytes) => {
+  const list = Buffer.from(`${bytes};agreement`, "latin1").toString("base64");
+  const { path: source_path } = await attach("terms.csv", list);
+  const path = `${term}.csv`;
+  await fs("copy", { source_path, target_path: path });
+  expect(await fs("grep", { path, pattern: term })).toBe(`${path}:1:${term};agreement`);
 });
