@@ -23,8 +23,8 @@ test.each([
     "The Seller shall\\\na) hand over all keys;\\\nb) pay;\\\n(ii) leave.",
   ],
   [
-    'הצדדים מסכימים:\n(א) הספק ימסור;\na. the Buyer pays;\n"Goods" means any tea;',
-    'הצדדים מסכימים:\\\n(א) הספק ימסור;\\\na. the Buyer pays;\\\n"Goods" means any tea;',
+    'הצדדים מסכימים:\n(א) הספק ימסור;\nб) заказчик платит;\na. the Buyer pays;\n(A) "Goods" means tea;',
+    'הצדדים מסכימים:\\\n(א) הספק ימסור;\\\nб) заказчик платит;\\\na. the Buyer pays;\\\n(A) "Goods" means tea;',
   ],
   ["Buy:\n•\tMilk\n1.\tBread", "Buy:\\\n•\tMilk\\\n1\\.\tBread"],
   ["int size;\nreturn;", "```\nint size;\nreturn;\n```"],
