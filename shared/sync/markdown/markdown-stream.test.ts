@@ -71,6 +71,7 @@ test("an asterisk that points to a footnote stays", () => {
 
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
+  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
   "The density is ψ*ψ, where ψ* is the conjugate. z*z = |z|², and z* = x − iy",
   "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
@@ -107,7 +108,7 @@ test("joins the lines that a width has parted, and no others", () => {
 
 test.each([
   ["$$\nE = a\n+ b\\,x\n- c\n=\nd\n$$\n- item", "$$ E = a + b\\,x - c = d $$\nitem"],
-  ["It is\n\\[\nm\n=\n\\frac{E}{c^2}\n\\]\nDone", "It is \\[ m = \\frac{E}{c^2} \\] Done"],
+  ["It is\n\\[\nm\n=\n\\frac{E}{c^2}\n\\]\nDone", "It is\n\\[ m = \\frac{E}{c^2} \\]\nDone"],
   ["- \\[\n  m\n  =\n  - E\n  \\]\n- $\n- $$\n- $$$", "\\[ m = - E \\]\n$\n$$\n$$$"],
 ])("keeps the signs of a formula that begin its lines: %j", (text, shown) => {
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(shown);
