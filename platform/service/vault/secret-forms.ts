@@ -11,7 +11,7 @@ const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
 const plainLine = /^([^=:]+)[=:][\s"'[{]*(\p{L}*|v?\d{1,5})[\s"'\]},;]*$/u;
 const nameOfSecret = /pass|pwd|pin|secret|key|token|auth|cred/i;
 
-/** How a value may stand in a text: plainly, as base64, in an address or in JSON. None but the value as it is written has white space. */
+/** How a value may stand in a text: as it is written, and without white space also as base64, in an address or in JSON. */
 export function formsOfSecret(value: string): string[] {
   const lines = value.split("\n").map((line) => line.trim());
   const pieces = lines.length > 1 ? [value, ...lines.filter(isSecretLine)] : [value];
