@@ -128,7 +128,12 @@ test.for([
 
 test.for([
   ["is made up for when the file is opened again", "one two three", "one 2 three", "one 2 three"],
-  ["waits for the user where others have written since", "one two 3", "one two 3", "one 2 3"],
+  [
+    "waits for the user where others have written since",
+    "one two three 4",
+    "one two three 4",
+    "one 2 three 4",
+  ],
 ])("a save that reached nobody %s", async ([, found = "", kept, shown], { browser }) => {
   const page = browser.openPage();
   const { content } = await page.open();
