@@ -19,7 +19,7 @@ import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
 
 const pages: Record<string, string> = {
-  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>10</b><sup>5</sup></p>
+  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>10</b><sup>5</sup> or <math><msup><mn>10</mn><mn>6</mn></msup></math> at <math alttext="10^{7}"><msup><mn>10</mn><mn>7</mn></msup></math> m</p>
     <form onsubmit="event.preventDefault(); output.value = [...new FormData(this)].join(' ')">
       <label>Name <input name="name" required></label>
       <label>Password <input type="password" name="pass"></label>
@@ -53,6 +53,16 @@ const pages: Record<string, string> = {
       <label>Area <input type="number" step="any" name="area" maxlength="2"></label>
       <label>Title <textarea name="title" maxlength="12"></textarea></label>
       <label style="float: left"><input type="checkbox" name="terms" hidden>I accept <a href="/next">all of the terms</a></label></form>`,
+  "/portal": `<meta charset="utf-8"><button>Verkaufen</button><button>Kaufen (32)</button><div>Etagenwohnung</div><div>Wohnung</div><div>Terrassenwohnung</div>
+    <form><label>First name * <input name="first"></label><label>Name * <input name="name"></label>
+      <label>Passwort * <input type="password" name="pass"></label><label>Ort * <input name="town"></label>
+      <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
+      <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
+      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany</select></label>
+      <label>Plan <input type="file"></label></form>`,
+  "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
+    <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
+    <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
       const main = document.querySelector("main"), audio = document.querySelector("audio");
@@ -176,7 +186,7 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   const { content, links } = await run("snapshot");
   expect(links).toEqual([{ url: `${address}/form`, title: "Form", image: `${address}/pen.png` }]);
   expect(content).toContain("# Guest book");
-  expect(content).toContain("Visit 10^5");
+  expect(content).toContain("Visit 10^5 or 10^6 at 10^{7} m");
   expect(content).toContain('textbox "Name" (required)');
   expect(content).toMatch(/Embedded page f1: .*\nf1e\d+ From next door/);
   expect(content).not.toContain("Unseen");
@@ -279,6 +289,41 @@ test("a field is not filled in with a part of what it was to hold", async () => 
   expect(await fill("Title", "in town", "behind")).toMatchObject(refused);
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
   expect((await run("eval", { script })).content).toBe('"87.5,A sunny flat"');
+});
+
+test("what a call names by a text is what is called so, and not what has its letters within a word", async () => {
+  const { run } = await openTab("/portal");
+  expect((await run("click", { text: "Kaufen" })).content).toContain('"Kaufen (32)"');
+  expect((await run("click", { text: "Wohnung" })).content).toBe(`Clicked div "Wohnung".`);
+  const fields = Object.entries({
+    Name: "Huber",
+    "First name": "Anna",
+    Ort: "Wien",
+    Floor: "2",
+    Rooms: "3",
+    Country: "de",
+  }).map(([text, value]) => ({ text, value }));
+  const { content } = await run("fill_form", { fields });
+  expect(content).toContain('"2" in combobox "Floor", "3 rooms" in combobox "Rooms", "Germany" in');
+  const script = "Array.from(new FormData(document.forms[0]).values()).join()";
+  expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
+});
+
+test("a field for one file is given no more", async () => {
+  const { run } = await openTab("/portal");
+  const path = relative(homedir(), import.meta.filename);
+  const refused = { isError: true, code: "browser_element_unusable" };
+  expect(await run("upload", { text: "Plan", paths: [path, path] })).toMatchObject(refused);
+  expect(await run("upload", { text: "Plan", paths: [path] })).toMatchObject({ isError: false });
+});
+
+test("what stands apart on a page is read apart", async () => {
+  const { run } = await openTab("/results");
+  const { content } = await run("snapshot");
+  expect(content).toContain('link "450000 3 87 m²"');
+  expect(content).toMatch(/3 54 m² \| Wien\n\S+ # Flat near the park/);
+  expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
+  expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");
 });
 
 test("what stands in a field for a password is in no answer", async () => {

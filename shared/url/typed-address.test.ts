@@ -9,6 +9,8 @@ test.each([
   ["localhost/x", "http://localhost/x"],
   ["192.168.0.1:8080", "http://192.168.0.1:8080"],
   ["site.xn--p1ai", "https://site.xn--p1ai"],
+  ["Президент.РФ", "https://Президент.РФ"],
+  ["2.健康", null],
   ["box:65536", null],
   ["ftp://example.com", null],
   ["tovane://ref/new", null],

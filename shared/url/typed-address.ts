@@ -15,7 +15,7 @@ let topLevelDomains = new Set<string>();
 export async function loadTopLevelDomains(): Promise<void> {
   if (topLevelDomains.size > 0) return;
   const list = await import("tlds").catch(() => null);
-  topLevelDomains = new Set(list?.default.map(toAscii));
+  topLevelDomains = new Set(list?.default.flatMap((domain) => [domain, toAscii(domain)]));
 }
 
 function toAscii(domain: string): string {
@@ -47,6 +47,8 @@ export function classifyInput(text: string): "chat" | "browse" {
   if (fullAddress.test(typed)) return "browse";
   if (/\s/.test(typed)) return "chat";
   if (isLocalAddress(typed)) return "browse";
+  // "2.健康" is a choice from a list, as Chinese has no blank there.
+  if (/^\d+\.\P{ASCII}+$/u.test(typed)) return "chat";
   return isKnownTopLevelDomain(lastLabelOf(typed)) && !mayBeFileName(typed) ? "browse" : "chat";
 }
 

@@ -2,6 +2,9 @@
 const minPiece = 6;
 /** A PIN, for one. The same digits stand within longer numbers by chance. */
 export const shortNumber = /^\d{1,8}$/;
+/** As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", and where it is all of a line, the comma may part two values. */
+const numberWithComma =
+  /(?<![^\s;|"€$£])(?!^[\d.,]+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
 /** "Summer Gala 2027" is the name of something, of which people make the password "SummerGala2027". */
 const nameInWords = /^\p{Lu}\p{Ll}+(?: (?:\p{Lu}\p{Ll}+|\d+))+$/u;
 
@@ -36,7 +39,11 @@ export function markForms(text: string, forms: readonly string[], mark: string):
   return numbers.reduce(
     (words, number) => {
       const digits = number.replace(/\s+/g, "\\s+");
-      return words.replace(new RegExp(`(?<!\\d\\.?)${digits}(?!\\.?\\d)`, "g"), mark);
+      const alone = `(?<!\\d\\.?)${digits}(?!\\.?\\d)`;
+      if (!new RegExp(alone).test(words)) return words;
+      return words.replace(new RegExp(`${numberWithComma.source}|${alone}`, "gm"), (found) =>
+        found.includes(",") ? found : mark,
+      );
     },
     markLetters(text, others, mark),
   );

@@ -21,10 +21,17 @@ export const fileHandlers: BrowserActionHandlers = {
     if (paths.length === 0) return failed("failed", 'Give the files of this device as "paths".');
     const names = paths.map(uploadFileName);
     const { ref, frameId, name } = await hand.locate(requireTarget(input));
-    if ((await hand.run(enterField, { ref, place: "behind" }, frameId)).kind !== "file") {
+    const { kind, room } = await hand.run(enterField, { ref, place: "behind" }, frameId);
+    if (kind !== "file") {
       return failed(
         "browser_element_unusable",
         `The ${name} takes no files. Look for a "file field" in a "snapshot".`,
+      );
+    }
+    if (room && paths.length > room) {
+      return failed(
+        "browser_element_unusable",
+        `The ${name} takes one file at a time, so it was given none. A "snapshot" shows where the next one goes.`,
       );
     }
     const script = scriptFor(({ find }, field: string) => find({ ref: field }), ref);

@@ -71,8 +71,8 @@ export const interactionHandlers: BrowserActionHandlers = {
         const element = await hand.locateUsable(
           requireTarget({ ...field, text: field.text ?? field.label }),
         );
-        await setField(hand, element, field);
-        filled.push(element.name);
+        const chosen = await setField(hand, element, field);
+        filled.push(typeof chosen === "string" ? chosen : element.name);
       } catch (error) {
         if (!(error instanceof BrowserToolError)) throw error;
         const done = filled.length > 0 ? `Filled in ${filled.join(", ")}. Then: ` : "";
@@ -87,7 +87,7 @@ export const interactionHandlers: BrowserActionHandlers = {
     const element = await hand.locateUsable(requireTarget(input));
     const before = await hand.status();
     const wanted = input.values ?? input.value ?? input.option;
-    return afterwards(hand, before, await choose(hand, element, wanted));
+    return afterwards(hand, before, `Chose ${await choose(hand, element, wanted)}.`);
   }),
 
   check: onPage((hand, input) => tick(hand, input, true)),
@@ -255,7 +255,7 @@ async function choose(hand: PageHand, element: PlacedElement, given: unknown): P
       shown ? `The ${name} has no such option. It has: ${shown}` : 'Name an option as "value".',
     );
   }
-  return `Chose ${chosen.map((option) => `"${option}"`).join(", ")} in ${name}.`;
+  return `${chosen.map((option) => `"${option}"`).join(", ")} in ${name}`;
 }
 
 async function setField(hand: PageHand, element: PlacedElement, field: JsonRecord) {

@@ -92,7 +92,7 @@ export interface EnteredField {
   kind: FieldKind;
   /** What stands in a box or a field of several lines. Such a one is entered only when its place is named. */
   held: string;
-  /** So many more characters go in. Browsers leave out the rest without a word. */
+  /** So many more characters go in, or files. Browsers leave out the rest without a word. */
   room?: number;
 }
 
@@ -109,7 +109,11 @@ export function enterField(
   if (element instanceof HTMLSelectElement) return as("choice");
   const isInput = element instanceof HTMLInputElement;
   if (isInput && /^(checkbox|radio)$/.test(element.type)) return as("tick");
-  if (isInput && element.type === "file") return as("file");
+  if (isInput && element.type === "file")
+    return {
+      ...as("file"),
+      room: element.matches("[multiple], [webkitdirectory]") ? undefined : 1,
+    };
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
     return as("value");
   const text = "input, textarea, [contenteditable]";
@@ -153,20 +157,18 @@ export interface ChoiceOutcome {
   options?: string[];
 }
 
-/** By what an option is called, or by its value. */
+/** By what an option is called, or by its value, which nobody sees: many sites number theirs. */
 export function chooseOptions(
-  { find, shorten }: PageKit,
+  { closest, find, likeness, shorten }: PageKit,
   { ref, wanted }: { ref: string; wanted: string[] },
 ): ChoiceOutcome | null {
   const list = find({ ref });
   if (!(list instanceof HTMLSelectElement)) return null;
   const all = Array.from(list.options).filter(({ disabled }) => !disabled);
-  const plain = (text: string) => text.replace(/\s+/g, " ").trim().toLowerCase();
-  const found = wanted.map((text) => {
-    const names = (test: (name: string) => boolean) =>
-      all.find(({ label, value }) => test(plain(label)) || test(plain(value)));
-    return names((name) => name === plain(text)) ?? names((name) => name.includes(plain(text)));
-  });
+  // The whole value "de" counts more than a part of "Sweden", but less than a word of a label.
+  const found = wanted.map((text) =>
+    closest(all, ({ label, value }) => Math.max(likeness(label, text), likeness(value, text) / 3)),
+  );
   if (found.includes(undefined))
     return { chosen: [], options: all.map(({ label }) => shorten(label, 60)) };
   if (list.multiple) for (const option of all) option.selected = found.includes(option);

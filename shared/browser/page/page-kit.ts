@@ -41,6 +41,35 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return line.length > length ? `${line.slice(0, length - 1)}…` : line;
   };
 
+  /** As texts are compared. A style that writes capitals makes "SS" of "ß". */
+  const plain = (text: string | null): string =>
+    (text ?? "").replace(/\s+/g, " ").trim().toLowerCase().replaceAll("ß", "ss");
+
+  /**
+   * How well a name fits a text, 0 for not at all: "Name" is meant for "Name *", else for "Your name", and for "Username"
+   * only where there is nothing better.
+   */
+  const likeness = (name: string, wanted: string): number => {
+    const wordsIn = (text: string) =>
+      ` ${text.match(/[\p{L}\p{M}\p{N}]+([.,:]\d+)*/gu)?.join(" ") ?? ""} `;
+    const [whole, part] = [plain(name), plain(wanted)];
+    if (!whole.includes(part)) return 0;
+    if (whole === part) return 4;
+    if (wordsIn(whole.replace(/\(.*?\)/g, "")) === wordsIn(part)) return 3;
+    return wordsIn(whole).includes(wordsIn(part)) ? 2 : 1;
+  };
+
+  /** The first of those that fit best. */
+  const closest = <Item>(items: Item[], likenessOf: (item: Item) => number): Item | undefined => {
+    let best: Item | undefined;
+    let most = 0;
+    for (const item of items) {
+      const much = likenessOf(item);
+      if (much > most) [best, most] = [item, much];
+    }
+    return best;
+  };
+
   /** Codes and cards can be read, unless the page itself hides them. */
   const isSecret = (element: Element): element is HTMLInputElement =>
     element instanceof HTMLInputElement &&
@@ -120,6 +149,11 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return isUsed ? "clickable" : null;
   };
 
+  /** With a break wherever one is seen: else "3" above "87 m²" would be 387 m². */
+  const readIn = (element: Element): string =>
+    // biome-ignore lint/performance/useDomNodeTextContent: it has no breaks
+    (element as HTMLElement).innerText || (element.textContent ?? "");
+
   const nameOf = (element: Element): string => {
     const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
     const texts = labelledBy.map((id) => document.getElementById(id)?.textContent ?? "").join(" ");
@@ -131,7 +165,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     }).join(" ");
     const isButton = element instanceof HTMLInputElement && inputRoles[field.type] === "button";
     const isNamed = element.matches("input, select, textarea, iframe") || isBox(element);
-    const ownText = isNamed ? "" : element.textContent;
+    const ownText = isNamed ? "" : readIn(element);
     const picture = element.querySelector("img[alt], svg title");
     const found = [
       element.getAttribute("aria-label"),
@@ -165,13 +199,13 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
 
   /** What can be used comes before what can only be read, and a whole name before a part of one. */
   const findByText = (wanted: string): Element | undefined => {
-    const plain = (text: string | null) => (text ?? "").replace(/\s+/g, " ").trim().toLowerCase();
     const text = plain(wanted);
     const all = findAll("*:not(html, head, head *, body, script, style)");
-    const usable = all.filter((element) => roleOf(element));
+    const nearness = (element: Element) =>
+      roleOf(element) && isShown(element) ? likeness(nameOf(element), wanted) : 0;
     return (
-      usable.find((element) => plain(nameOf(element)) === text && isShown(element)) ??
-      usable.find((element) => plain(nameOf(element)).includes(text) && isShown(element)) ??
+      closest(all, nearness) ??
+      all.findLast((element) => plain(element.textContent) === text && isShown(element)) ??
       all.findLast((element) => plain(element.textContent).includes(text) && isShown(element))
     );
   };
@@ -190,13 +224,17 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
   };
 
   return {
+    closest,
     describe,
     find,
     findAll,
     isBox,
     isSecret,
     isShown,
+    likeness,
     nameOf,
+    plain,
+    readIn,
     refOf,
     roleOf,
     shorten,

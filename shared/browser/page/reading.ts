@@ -46,11 +46,10 @@ export interface TextMatches {
 }
 
 export function findText(
-  { isShown, refOf, shorten, tabRefs }: PageKit,
+  { isShown, plain, readIn, refOf, shorten, tabRefs }: PageKit,
   { query, max }: { query: string; max: number },
 ): TextMatches {
-  const plain = (text: string) => text.replace(/\s+/g, " ").toLowerCase();
-  const wanted = plain(query).trim();
+  const wanted = plain(query);
   const matches: TextMatch[] = [];
   let total = 0;
   const seen = new Set<Element>();
@@ -63,17 +62,16 @@ export function findText(
       element = element.parentElement;
     if (seen.has(element)) continue;
     seen.add(element);
-    const text = plain(element.textContent ?? "");
-    const at = text.indexOf(wanted);
+    const whole = readIn(element).replace(/\s+/g, " ").trim();
+    const at = plain(whole).indexOf(wanted);
     if (at < 0 || !isShown(element)) continue;
     const hasInner = Array.from(element.children).some(
       (child) =>
         !/^(A|B|EM|I|SPAN|STRONG|CODE|SMALL|U)$/.test(child.tagName) &&
-        plain(child.textContent ?? "").includes(wanted),
+        plain(readIn(child)).includes(wanted),
     );
     if (hasInner) continue;
     total++;
-    const whole = (element.textContent ?? "").replace(/\s+/g, " ");
     const start = Math.max(0, at - 60);
     const excerpt = shorten(whole.slice(start, at + wanted.length + 80), 200);
     if (matches.length < max) matches.push({ ref: refOf(element), excerpt });

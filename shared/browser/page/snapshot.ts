@@ -17,12 +17,26 @@ export interface DocumentSnapshot {
 
 /** Lists what a document shows, and what can be used there. The page goes on meanwhile. */
 export async function takeSnapshot(
-  { describe, find, isBox, isSecret, isShown, refOf, roleOf, shorten, tabRefs, textIn }: PageKit,
+  {
+    describe,
+    find,
+    isBox,
+    isSecret,
+    isShown,
+    readIn,
+    refOf,
+    roleOf,
+    shorten,
+    tabRefs,
+    textIn,
+  }: PageKit,
   { after, maxLength }: SnapshotInput,
 ): Promise<DocumentSnapshot> {
   const workMs = 5;
   const inline =
-    /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR)$/;
+    /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR|math|semantics|m[a-z]+)$/;
+  /** Between the parts of a formula. */
+  const joints: Record<string, string> = { msup: "^", mfrac: "/" };
   const unread = /^(SCRIPT|STYLE|NOSCRIPT|TEMPLATE|HEAD|svg|OBJECT|EMBED|DATALIST|OPTION)$/;
   const lines: [string, string][] = [];
   const last = after ? find({ ref: after }) : null;
@@ -118,7 +132,7 @@ export async function takeSnapshot(
       add(node, describe(node) + stateOf(node));
     } else if (/^H\d$/.test(node.tagName) && !node.querySelector(holdsMore)) {
       endText();
-      add(node, `${"#".repeat(Number(node.tagName[1]))} ${shorten(node.textContent, 300)}`);
+      add(node, `${"#".repeat(Number(node.tagName[1]))} ${shorten(readIn(node), 300)}`);
     } else if (node instanceof HTMLLabelElement && node.control && isListed(node.control)) {
       // Its text is the name of the field, which may lie in something hidden.
       const { control } = node;
@@ -127,10 +141,19 @@ export async function takeSnapshot(
       if (text.trim()) text += " | ";
       enter(node);
     } else if (inline.test(node.tagName)) {
-      if (node.tagName === "BR") text += " ";
+      // Sites place their spans beside or below each other, with nothing between them.
+      if (node.tagName === "BR" || !/^(inline|contents)/.test(getComputedStyle(node).display)) {
+        text += " ";
+        waiting.push(new Text(" "));
+      }
       // Else 10⁵ would be 105. What leads to a footnote has a line of its own.
       if (node.tagName === "SUP" && !node.querySelector(holdsMore)) text += "^";
-      enter(node);
+      if (node.previousElementSibling) text += joints[node.parentElement?.tagName ?? ""] ?? "";
+      const formula = node.getAttribute("alttext") ?? "";
+      text += formula;
+      if (formula) reader ??= node;
+      // Many formulas stand there again, for the eye.
+      else if (!node.matches(".katex-mathml + .katex-html")) enter(node);
     } else {
       endText();
       waiting.push("end");

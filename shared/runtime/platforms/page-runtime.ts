@@ -210,6 +210,7 @@ export class PageRuntime extends AppRuntime {
       }
       this.unsent.followStorage(key, newValue);
       for (const pins of this.panes.pinLists) pins.followStorage(key);
+      this.terminal.followStorage(key);
       if (key === this.theme.storageKey && isThemeMode(newValue)) this.theme.applyMode(newValue);
     };
     window.addEventListener("storage", onStorage);

@@ -20,7 +20,7 @@ const lines = [
     "|---|---|",
     "a | b",
   ],
-  ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r"],
+  ...["[name]", "[name]: /address", "- [ ] task", "***", "text\r", "$$", "\\["],
 ];
 
 test("ends with the blocks of the finished text, however that came in", () => {
@@ -72,6 +72,7 @@ test("an asterisk that points to a footnote stays", () => {
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
+  "The density is ψ*ψ, where ψ* is the conjugate. z*z = |z|², and z* = x − iy",
   "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
 ])("takes no sign within words or blanks for a mark: %s", (text) => {
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
@@ -102,6 +103,14 @@ test("joins the lines that a width has parted, and no others", () => {
   expect(walkVisibleText(blocks).text).toBe(
     `${quiz}\n${mail.replaceAll("\n", " ")}\nOne\ntwo three\n `,
   );
+});
+
+test.each([
+  ["$$\nE = a\n+ b\\,x\n- c\n=\nd\n$$\n- item", "$$ E = a + b\\,x - c = d $$\nitem"],
+  ["It is\n\\[\nm\n=\n\\frac{E}{c^2}\n\\]\nDone", "It is\n\\[ m = \\frac{E}{c^2} \\]\nDone"],
+  ["- \\[\n  m\n  =\n  - E\n  \\]\n- $\n- $$\n- $$$", "\\[ m = - E \\]\n$\n$$\n$$$"],
+])("keeps the signs of a formula that begin its lines: %j", (text, shown) => {
+  expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(shown);
 });
 
 test.each([

@@ -102,20 +102,19 @@ parser.inline.State = class extends parser.inline.State {
 
 const asterisk = 0x2a;
 
-// "Kolleg*innen und Patient*innen", "a*b + c*d": what begins within a word ends in no other one.
+// "Kolleg*innen und Patient*innen", "a*b + c*d", "ψ*ψ, where ψ* is": what begins within a word ends in no other one.
 parser.inline.ruler2.after(
   "balance_pairs",
   "signs-in-words",
   ({ tokens, tokens_meta, delimiters }) => {
     const isInWord = (token: number) =>
-      /[\p{sc=Latn}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
-      /^[\p{sc=Latn}\d]/u.test(tokens[token + 1]?.content ?? "");
+      /[\p{sc=Latn}\p{sc=Grek}\d]$/u.test(tokens[token - 1]?.content ?? "") &&
+      /^[\p{sc=Latn}\p{sc=Grek}\d]/u.test(tokens[token + 1]?.content ?? "");
     // The words of a link have signs of their own.
     for (const signs of [delimiters, ...tokens_meta.map((meta) => meta?.delimiters ?? [])]) {
       for (const opener of signs) {
         const closer = signs[opener.end];
-        if (closer?.marker !== asterisk) continue;
-        if (!isInWord(opener.token) || !isInWord(closer.token)) continue;
+        if (closer?.marker !== asterisk || !isInWord(opener.token)) continue;
         const between = tokens.slice(opener.token + 1, closer.token);
         if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
           opener.end = -1;
@@ -127,6 +126,31 @@ parser.inline.ruler2.after(
 );
 
 keepFormulas(parser, shownFormula);
+
+const formulaEnds = new Map([
+  ["$$", "$$"],
+  ["\\[", "\\]"],
+]);
+
+// In a formula "=" makes no heading, and "- b" no list. A line that is set in so far goes on with its paragraph.
+parser.block.ruler.before(
+  "table",
+  "formula-lines",
+  ({ src, bMarks, tShift, eMarks, sCount, blkIndent }, start, end) => {
+    const wordsOf = (line: number) =>
+      src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line]).trimEnd();
+    const isFurtherIn = (line: number) => (sCount[line] ?? 0) >= (sCount[start] ?? 0);
+    const close = formulaEnds.get(wordsOf(start));
+    for (let line = start + 1; close && line < end && isFurtherIn(line); line++) {
+      const words = wordsOf(line);
+      if (!words) break;
+      sCount[line] = blkIndent + 4;
+      if (words.includes(close)) break;
+    }
+    return false;
+  },
+  { alt: ["paragraph"] },
+);
 
 /** In a line of its own. Quoted mails have several, and most quotes a blank. */
 const moreThan = />=? ?\d.*(?:\n(?! *>)|$)/y;

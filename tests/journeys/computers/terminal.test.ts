@@ -90,6 +90,16 @@ journey(
     await page.getByRole("button", { name: "Background sessions" }).click();
     await panels.getByRole("button", { name: "bash" }).click();
     await shell.waitFor();
+    await page.keyboard.press("Control+,");
+    await page.getByRole("switch", { name: "Screen reader in terminals" }).press("Space");
+    await page.keyboard.press("Escape");
+    await shell.waitFor();
+    await page.getByRole("listitem").filter({ hasText: "cat /dev/null /etc/hostname" }).waitFor();
+    // These are still the shell's.
+    for (const key of ["Shift+Tab", "F6"]) {
+      await page.keyboard.press(key);
+      expect(await shell.count()).toBe(1);
+    }
     await page.keyboard.press("Control+w");
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();

@@ -25,12 +25,39 @@ journey("shows named characters, and unknown names as they stand", async ({ gall
   await reply.getByText("© <b> ; ∉ &notes; &nothing", { exact: true }).waitFor();
 });
 
+journey(
+  "sets a text to copy in its own direction, but no code or tree",
+  async ({ gallery, expect }) => {
+    const reply = section(gallery, "Reply");
+    /** Whether the last sign of a block stands to the left of the first. */
+    const isFromRight = (block: Element) => {
+      const line = block.querySelector("span")?.firstChild as Text;
+      const leftOf = (index: number) => {
+        const sign = new Range();
+        sign.setStart(line, index);
+        sign.setEnd(line, index + 1);
+        return sign.getBoundingClientRect().left;
+      };
+      return leftOf(line.data.trimEnd().length - 1) < leftOf(0);
+    };
+    for (const [text, expected] of [
+      ["text\nשלום John,", true],
+      ["sh\n# שלום", false],
+      ["text\n├─ שלום John", false],
+    ] as const) {
+      await reply.getByLabel("Markdown").fill(`\`\`\`${text}\n\`\`\``);
+      const block = reply.locator("pre", { hasText: text.split("\n")[1] });
+      expect(await block.evaluate(isFromRight)).toBe(expected);
+    }
+  },
+);
+
 copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) => {
   const reply = section(gallery, "Reply");
   await reply
     .getByLabel("Markdown")
-    .fill('| https://example.com | **b** | c |\n|-|-|-|\n| a, b | say "hi" | |');
-  const csv = 'https://example.com,b,c\r\n"a, b","say ""hi""",\r\n';
+    .fill('| https://example.com | **b** | c |\n|-|-|-|\n| a, b | say "hi" | −5.2 |');
+  const csv = 'https://example.com,b,c\r\n"a, b","say ""hi""",-5.2\r\n';
   await reply.getByText("1 row", { exact: true }).waitFor();
 
   await reply.getByRole("button", { name: "Copy as CSV" }).click();

@@ -185,7 +185,7 @@ journey(
     await page.route("**/thread-files/upload", (route) => route.fulfill({ status: 500 }));
     await attach(page, "notes.txt");
     await send(page, "read this");
-    await page.getByText("Didn't send").waitFor();
+    await page.getByRole("status").getByText("Didn't send").waitFor();
     await page.unroute("**/thread-files/upload");
     await page.reload();
     await transcript(page).getByText("notes.txt: Upload failed (500)").waitFor();

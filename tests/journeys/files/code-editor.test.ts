@@ -20,7 +20,7 @@ journey("a text is edited, in the colours of each theme", async ({ gallery, expe
   await gallery.getByRole("button", { name: "Switch to light mode" }).click();
   await expect.poll(keywordColour).toBe("rgb(0, 0, 255)");
   await gallery.getByLabel("File name", { exact: true }).fill("run.sh");
-  await editor.getByRole("textbox").press("Control+z");
+  await editor.getByRole("textbox", { name: "run.sh" }).press("Control+z");
   await expect.poll(() => reported.textContent()).toBe("let a;\nb\n");
 
   await gallery.getByLabel("Text", { exact: true }).fill("echo done # later");
@@ -28,7 +28,7 @@ journey("a text is edited, in the colours of each theme", async ({ gallery, expe
 
   const sample = gallery.getByRole("region", { name: "Code" });
   await sample.getByRole("switch", { name: "Read-only" }).click();
-  await editor.locator(".cm-line").click();
+  await editor.getByRole("document", { name: "run.sh" }).click();
   await gallery.keyboard.type("x");
   expect(await editor.locator(".cm-line").textContent()).toBe("echo done # later");
 });

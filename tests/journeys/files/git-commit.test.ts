@@ -39,10 +39,10 @@ journey(
     await page.mouse.wheel(0, 9999);
     const lastLine = dialog(page).getByText("The last line");
     await lastLine.waitFor();
-    await dialog(page).getByRole("textbox", { name: "README.md" }).press("Home");
+    await dialog(page).getByRole("document", { name: "README.md" }).press("Home");
     await lastLine.waitFor({ state: "detached" });
     await page.keyboard.press("ArrowDown");
-    await dialog(page).getByRole("status").getByText("index.html, ticked").waitFor();
+    await dialog(page).getByRole("status").getByText("index.html, ticked, Modified").waitFor();
     await page.keyboard.press("Space");
     await dialog(page).getByRole("status").getByText("index.html, not ticked").waitFor();
     await messageField(page).fill("Change the texts");

@@ -1,13 +1,22 @@
 import { writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
+import { toneWav } from "#platform/service/samples/media.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import type { TestAccount } from "../../helpers/page/sign-in.ts";
 import { openMainThread, play, send, transcript } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 /** Has a reply show these documents on cards. */
 async function openCards(page: Page, documents: Record<string, string>) {
-  const { url, spaceId } = await openMainThread(page);
+  await showCards(page, await openMainThread(page), documents);
+}
+
+async function showCards(
+  page: Page,
+  { url, spaceId }: TestAccount,
+  documents: Record<string, string | Uint8Array>,
+) {
   const { body: drive } = await ask(url, "GET /dev/drive");
   const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
   for (const [name, html] of Object.entries(documents)) {
@@ -115,6 +124,37 @@ journey(
     expect(told).toEqual([]);
     await allow.click();
     await expect.poll(() => told).toEqual(["/hunter2/ticks"]);
+  },
+);
+
+journey(
+  "a sound plays on in its message, and its new cut in the next",
+  async ({ page, expect }) => {
+    const account = await openMainThread(page);
+    const tone = Buffer.from(toneWav());
+    await showCards(page, account, { "teaser.wav": tone });
+    const players = page.locator("audio");
+    const playing = await players.elementHandle();
+    await playing?.evaluate((player: HTMLAudioElement) => {
+      player.loop = player.muted = true;
+      return player.play();
+    });
+
+    const seconds = 5;
+    const cut = tone.subarray(0, 44 + 8000 * seconds);
+    cut.writeUInt32LE(cut.length - 44, 40);
+    await showCards(page, account, { "teaser.wav": cut });
+    const lengths = () =>
+      players.evaluateAll((all: HTMLAudioElement[]) => all.map(({ duration }) => duration));
+    await expect.poll(lengths).toEqual([12, seconds]);
+
+    await send(page, "[mock:history,9]");
+    await transcript(page).getByText("answer 9", { exact: true }).waitFor();
+    const isPaused = () => playing?.evaluate((player: HTMLAudioElement) => player.paused);
+    expect(await isPaused()).toBe(false);
+    await playing?.evaluate((player: HTMLAudioElement) => player.pause());
+    await send(page, "[mock:history,1]");
+    await expect.poll(() => players.count()).toBe(0);
   },
 );
 

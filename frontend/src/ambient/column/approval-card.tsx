@@ -21,6 +21,7 @@ const Card = styled.div`
 const Title = styled.div`
   font-size: 15px;
   font-weight: 600;
+  unicode-bidi: plaintext;
   overflow-wrap: anywhere;
 `;
 
@@ -31,6 +32,7 @@ const Subtitle = styled.div`
   color: var(--text-secondary);
   font-size: 14px;
   white-space: pre-wrap;
+  unicode-bidi: plaintext;
   overflow-wrap: anywhere;
 `;
 

@@ -101,6 +101,7 @@ export const CardTextColumn = styled.div`
 const cardText = css`
   font-size: 14px;
   line-height: 150%;
+  unicode-bidi: plaintext;
   overflow-wrap: anywhere;
   ${selectableTextStyle}
 `;

@@ -1,6 +1,6 @@
 import { defaultKeymap, history, historyKeymap, indentWithTab } from "@codemirror/commands";
 import { bracketMatching, foldGutter } from "@codemirror/language";
-import { Compartment, EditorState, type Extension, type Text } from "@codemirror/state";
+import { Compartment, type Extension, type Text } from "@codemirror/state";
 import {
   EditorView,
   highlightActiveLine,
@@ -16,6 +16,7 @@ import { type EditorLanguage, languageForFileName } from "./editor-languages.ts"
 import { indentation } from "./indentation.ts";
 import { editorLanguageSupport } from "./language-support.ts";
 import { lineDirections } from "./line-directions.ts";
+import { reading } from "./reading.ts";
 import { restingSelection } from "./resting-selection.ts";
 import { isFromOwner, takeText } from "./text-from-owner.ts";
 
@@ -54,13 +55,6 @@ const editing: Extension = [
 
 const folding = foldGutter({ openText: "▾", closedText: "▸" });
 
-/** It can have the keyboard, so that its text can be selected and copied without a mouse. */
-const reading: Extension = [
-  EditorState.readOnly.of(true),
-  EditorView.editable.of(false),
-  EditorView.contentAttributes.of({ tabindex: "0" }),
-];
-
 /** What may change while an editor runs. */
 const options = new Compartment();
 
@@ -79,6 +73,7 @@ export function CodeEditor(props: CodeEditorProps) {
 
   const chosen = useMemo<Extension>(
     () => [
+      EditorView.contentAttributes.of({ "aria-label": filename }),
       editorLanguageSupport(language),
       indentation(filename),
       lineNumbers ? lineNumberGutter() : [],

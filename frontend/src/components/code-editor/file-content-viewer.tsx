@@ -1,4 +1,3 @@
-import { EditorState } from "@codemirror/state";
 import { EditorView, lineNumbers } from "@codemirror/view";
 import { useLayoutEffect, useRef } from "react";
 import { CodeEditorFrame } from "./code-editor-frame.ts";
@@ -6,6 +5,7 @@ import { diffOverlayExtensions } from "./diff-overlay.ts";
 import { editorAppearance } from "./editor-appearance.ts";
 import { languageForFileName } from "./editor-languages.ts";
 import { editorLanguageSupport } from "./language-support.ts";
+import { reading } from "./reading.ts";
 import { parseUnifiedDiffHunks } from "./unified-diff.ts";
 
 interface FileContentViewerProps {
@@ -25,10 +25,8 @@ export function FileContentViewer({ filename, content, diff }: FileContentViewer
     const extensions = [
       editorAppearance,
       lineNumbers(),
-      EditorState.readOnly.of(true),
-      EditorView.editable.of(false),
-      // Else nobody reads it to its end without a mouse.
-      EditorView.contentAttributes.of({ tabindex: "0", "aria-label": filename }),
+      reading,
+      EditorView.contentAttributes.of({ "aria-label": filename }),
       editorLanguageSupport(language),
       diffOverlayExtensions(hunks),
     ];

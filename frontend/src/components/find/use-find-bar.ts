@@ -31,7 +31,8 @@ export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
   const open = () => {
     if (!takesKeys()) return false;
     // Whoever closes the bar goes on in the text, also after a tab was opened by the keyboard alone.
-    if (isFocusNowhere()) boxRef.current?.querySelector<HTMLElement>("[role=textbox]")?.focus();
+    const text = "[role=textbox], [role=document]";
+    if (isFocusNowhere()) boxRef.current?.querySelector<HTMLElement>(text)?.focus();
     if (boxRef.current) tab.openFind(rectOf(boxRef.current));
     typeAhead(tab);
     return true;

@@ -113,7 +113,8 @@ export function ZoomablePreview({ children, active = true, resetKey }: ZoomableP
   }, [active]);
 
   const onDoubleClick = (event: MouseEvent) => {
-    if ((event.target as Element).closest("button, [data-preview-chrome]")) return;
+    // Browsers show a film in full screen then.
+    if ((event.target as Element).closest("button, video, [data-preview-chrome]")) return;
     apply({ type: "toggle", at: offsetFromCentre(pointOf(event)) });
   };
   const startDrag = (event: PointerEvent) => {

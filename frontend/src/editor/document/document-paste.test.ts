@@ -136,6 +136,11 @@ test.each([
     "10⁻⁶ m² H₂O 1st",
   ],
   [
+    "formulas as they were typed, and single letters",
+    '<p><math alttext="\\lambda"><mi>λ</mi></math> of <math alttext="10^{-2}"><msup><mn>10</mn><mn>−2</mn></msup></math> m</p>',
+    "λ of $10^{-2}$ m",
+  ],
+  [
     "letters as a part of the text",
     '<ol><li>one<ol type="a" start="26"><li>x</li><li>y</li></ol></li></ol><ol type="I" start="4"><li>z</li></ol>',
     "1. one\n\n   z. x\n\n   aa. y\n\nIV. z",

@@ -17,6 +17,10 @@ export function inMarkdownForm(markup: string): string {
   for (const picture of content.querySelectorAll("img")) {
     if (emoji.test(picture.alt)) picture.replaceWith(picture.alt);
   }
+  for (const formula of content.querySelectorAll("math[alttext]")) {
+    const isMoreThanLetters = formula.querySelector(raisedOrDrawn);
+    if (isMoreThanLetters) formula.replaceWith(`$${formula.getAttribute("alttext")}$`);
+  }
   for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
     moveDigits(element);
   }
@@ -42,6 +46,9 @@ export function inMarkdownForm(markup: string): string {
 
 /** What pages draw as small pictures: letters, or names as ":fire:". */
 const emoji = /^(:[\w:+-]+:|(?![\d#*]+$)[\p{Extended_Pictographic}\p{Emoji_Component}]+)$/u;
+
+/** In a line of letters it would be lost: 10⁵ would be 105. */
+const raisedOrDrawn = "msup, msub, msubsup, mfrac, msqrt, mroot, mover, munder, munderover, mtable";
 
 /** Many pages have each line of code in a block of its own, which would end the code here. */
 function joinLines(code: HTMLPreElement) {

@@ -22,7 +22,15 @@ test.each([
     "The Seller shall\na) hand over all keys;\nb) pay;\n(ii) leave.",
     "The Seller shall\\\na) hand over all keys;\\\nb) pay;\\\n(ii) leave.",
   ],
+  [
+    'הצדדים מסכימים:\n(א) הספק ימסור;\nб) заказчик платит;\na. the Buyer pays;\n(A) "Goods" means tea;',
+    'הצדדים מסכימים:\\\n(א) הספק ימסור;\\\nб) заказчик платит;\\\na. the Buyer pays;\\\n(A) "Goods" means tea;',
+  ],
+  ["Buy:\n•\tMilk\n1.\tBread", "Buy:\\\n•\tMilk\\\n1\\.\tBread"],
+  ["int size;\nreturn;", "```\nint size;\nreturn;\n```"],
   ["Duties:\n- hand over keys;\n- pay;", null],
+  ["gun = Waffe, Pistole (ugs.)\nanna: see you!", "gun = Waffe, Pistole (ugs.)\\\nanna: see you!"],
+  ["NAME=anna\nx = y.name", "```\nNAME=anna\nx = y.name\n```"],
   ["Who: Anna\nWhen: 5 * 3 * 2", "Who: Anna\\\nWhen: 5 * 3 * 2"],
   ['if __name__ == "__main__":\n    main()\n', '```\nif __name__ == "__main__":\n    main()\n```'],
   ["# Settings\n# of a server\nport = 5\n", "```\n# Settings\n# of a server\nport = 5\n```"],
@@ -51,4 +59,10 @@ test.each([
   expect(new MarkdownDocument(schema).write(schema.node("doc", null, content))).toBe(
     written ?? text,
   );
+});
+
+test("a built script, all in one line, keeps nobody waiting", () => {
+  const start = performance.now();
+  expect(readPastedText(schema, `${"f(x),a=b;".repeat(60_000)}y`).size).toBeGreaterThan(500_000);
+  expect(performance.now() - start).toBeLessThan(1000);
 });

@@ -12,16 +12,21 @@ const commonSigns = [
   /(?<!\w)(`[^`]+`|_[^\s_][^_]*_(?!\w))/,
 ];
 
-/** How lines of code, of settings and of a program's output look. */
+/**
+ * How lines of code, of settings and of a program's output look. Built scripts have very long ones, so the end of a line
+ * is looked for once, and not from each sign.
+ */
 const codeSigns = [
-  /[{}([]\s*$|\w\(.*\)\s*:?$/,
-  // The clauses of a contract end so as well, behind "a)", "(ii)", "2.1" or a dash.
-  /^(?!\s*(\(?[a-z\d]{1,3}\)|[\d.]+|[•·–-]) \p{L}).*;\s*$/u,
+  /[{}([]\s*$|^(?=.*\)\s*:?$).*\w\(/,
+  // The clauses of a contract end so as well. A statement has other signs, too, or no more than two words.
+  /^(?=.*;\s*$)(.*([a-zA-Z]\(|[={}<>_\\])|\s*([A-Z]{2,} |[a-z][\w:+-]*( \w+)?;))/,
   /^\s*([})\]<]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
-  /^\s*["'\w$.-]+\s*[:+|]?=|^\s*["'a-z$.][\w$.-]*["']?\s*:( |$)/,
+  // Words on both sides may as well be those of a glossary, or of a chat.
+  /^(?![\p{L}'’-]+ ?[=:]( [\p{L}\p{M}'’(/-]+[.,;)!?]*)+ *$)\s*(["'\w$.-]+\s*[:+|]?=|["'a-z$.][\w$.-]*["']?\s*:( |$))/u,
   /^\s*(import|from|def|class|if|elif|else|for|while|return|try|with|function|const|let|var|export|echo|fi|done|case)\b.*[:;()"'=]/,
   /^(diff --git|index \w|@@ |[+-]{3} \S|[\w.@~:/-]+[$#%] )/,
-  /\S( {3,}|\t+)\S/,
+  // Columns. Word processors have a tab behind "1.", "a)" and "•" as well.
+  /[^\s.)•·–-]( {3,}|\t+)\S/,
 ];
 
 /** Who copies from a terminal begins with a command. */

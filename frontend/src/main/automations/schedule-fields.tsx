@@ -4,6 +4,7 @@ import type { FormEvent } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import { weekdayNames, weekdays } from "#shared/locale/weekdays.ts";
+import { plainDigits } from "#shared/plain-digits.ts";
 import { monthlyWeekOptions } from "#shared/runtime/control/automations/build-cron.ts";
 import { hourSteps, minuteSteps } from "#shared/runtime/control/automations/cron-schedule.ts";
 import type { ScheduleBuilder } from "#shared/runtime/control/automations/schedule-builder.ts";
@@ -264,11 +265,11 @@ const ChoiceField = observer(function ChoiceField<Value>(props: ChoiceFieldProps
 
 const ClockField = observer(function ClockField({ store }: FieldsProps) {
   const typeOver = (event: FormEvent<HTMLInputElement>) => {
-    const { data } = event.nativeEvent as InputEvent;
-    if (!data || !/^\d$/.test(data)) return;
+    const digit = plainDigits((event.nativeEvent as InputEvent).data ?? "");
+    if (!/^\d$/.test(digit)) return;
     event.preventDefault();
     const field = event.currentTarget;
-    const typed = typeOverTime({ text: field.value, caret: field.selectionStart ?? 0 }, data);
+    const typed = typeOverTime({ text: field.value, caret: field.selectionStart ?? 0 }, digit);
     if (!typed) return;
     store.setTime(typed.text);
     // React would put the caret at the end.

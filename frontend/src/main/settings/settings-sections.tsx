@@ -85,7 +85,10 @@ export function settingsSections(): readonly SettingsSection[] {
       id: "general",
       label: t`General`,
       icon: <GearSixIcon />,
-      keywords: keywordsOf(t`name, logo, delete, space, theme, light, dark, system, color`),
+      keywords: [
+        ...keywordsOf(t`name, logo, delete, space, theme, light, dark, system, color`),
+        ...(runtime.canControlLocalComputer ? keywordsOf(t`screen reader, accessibility`) : []),
+      ],
       Component: SpaceGeneralSection,
     },
     {

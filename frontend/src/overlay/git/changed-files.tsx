@@ -5,6 +5,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent, Ref } from "react";
 import styled from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import { formatCount } from "#shared/locale/number-texts.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
@@ -136,7 +137,9 @@ export function ChangedFiles({ view }: { view: ChangedFilesView }) {
       rowHeight={fileRowHeight}
       keyOf={({ path }) => path}
       currentKey={selectedFile}
-      speechOf={({ path, staged }) => (staged ? t`${path}, ticked` : t`${path}, not ticked`)}
+      speechOf={({ path, staged, status }) =>
+        joinList([staged ? t`${path}, ticked` : t`${path}, not ticked`, fileStatusLabel(status)])
+      }
       onClick={onClick}
     >
       {({ path, status, staged }) => (

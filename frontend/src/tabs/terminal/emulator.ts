@@ -55,7 +55,7 @@ export class Emulator implements TerminalScreen {
     timeNextFrame,
   );
   private readonly stopBlinking: () => void;
-  private readonly stopFollowingTheme: () => void;
+  private readonly stopFollowingChoices: () => void;
 
   constructor(private readonly element: HTMLElement) {
     const openWebLink = (_event: MouseEvent, url: string) => isWebUrl(url) && openLink(url);
@@ -81,19 +81,24 @@ export class Emulator implements TerminalScreen {
       if (event.type === "keydown") this.copy();
       return false;
     });
+    // For a screen reader the emulator lets go of keys that the shell has had, and the page would take them too.
+    this.terminal.onKey(({ domEvent }) => {
+      domEvent.stopPropagation();
+      if (/^(Tab|F\d+)$/.test(domEvent.key)) domEvent.preventDefault();
+    });
     this.renderFast();
     this.stopBlinking = blinkCursor(this.terminal);
-    this.stopFollowingTheme = reaction(
-      () => runtime.theme.effectiveMode,
-      () => {
-        this.terminal.options.theme = terminalTheme();
+    this.stopFollowingChoices = reaction(
+      () => [runtime.theme.effectiveMode, runtime.terminal.hasScreenReader] as const,
+      ([, screenReaderMode]) => {
+        this.terminal.options = { theme: terminalTheme(), screenReaderMode };
       },
       { fireImmediately: true },
     );
   }
 
   close() {
-    this.stopFollowingTheme();
+    this.stopFollowingChoices();
     this.stopBlinking();
     this.queue.close();
     this.dropRenderer();

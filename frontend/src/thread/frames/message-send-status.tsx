@@ -16,7 +16,7 @@ export const MessageSendStatus = observer(function MessageSendStatus({
 }: MessageSendStatusProps) {
   if (view.sendStatus === "failed") {
     return (
-      <SendStatusLine $isFailed>
+      <SendStatusLine role="status" $isFailed>
         <span>{t`Didn't send`}</span>
         <span>{formatRecentDayTime(view.timestamp)}</span>
         {view.sendFiles.map(

@@ -10,17 +10,19 @@ class TestList implements ScrollSurface {
   readonly position = new ScrollPosition<{ key: string }>(this, {
     estimate: () => 160,
     leadOf: () => -1,
+    playedRow: () => this.played,
     lastSectionOf: (rows) => rows.findLastIndex(({ key }) => key.startsWith("question")),
     endPadding: (height, sectionHeight) =>
       this.endsWithSection ? Math.max(80, Math.min(300, height - sectionHeight)) : endPadding,
   });
   endsWithSection = false;
+  played = "";
   readonly heights = new Map<string, number>();
   rows = keyed("row", 200);
   height = 600;
   scrollTop = 0;
   writes = 0;
-  private drawn: string[] = [];
+  drawn: string[] = [];
   private listHeight = 0;
   private firstRowTop = 0;
 
@@ -130,6 +132,17 @@ test.each(Object.entries(changes))("a view that stands does not move when %s", (
     list.paint(step);
     expect(list.screenYOf(read)).toBeCloseTo(screenY);
   }
+});
+
+test("the row of a sound stays drawn while it is near, and no longer", () => {
+  const list = new TestList();
+  list.paint(() => Object.assign(list, { played: "row 190" }));
+  const isDrawnAfter = (pixels: number) => {
+    list.scrollBy(pixels);
+    return list.drawn.includes("row 190");
+  };
+  expect([-4000, 4000, -40_000].map(isDrawnAfter)).toEqual([true, true, false]);
+  expect(list.drawn.length).toBeLessThan(40);
 });
 
 test("a reader gets to the top by even steps, and is hardly ever interrupted", () => {

@@ -4,6 +4,8 @@ import type { Locator, ScrollSurface, Viewport } from "./scroll-surface.ts";
 const overscanRows = 8;
 /** More than a view of the shortest rows. */
 const sparedRows = 40;
+/** A sound goes on while its reader is no further away. */
+const playedRows = 100;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
 /** The browser stops a scroll at the end that it knows, which in a growing list is a few frames old. */
@@ -21,6 +23,8 @@ export interface RowRange {
 export interface ListShape<Row> {
   estimate(row: Row): number;
   leadOf(rows: readonly Row[], first: number): number;
+  /** The key of the row in which a sound or film plays. */
+  playedRow(): string | null | undefined;
   /** Where what is read together at the end begins: a question with its answer. */
   lastSectionOf(rows: readonly Row[]): number;
   /** The room below the last row, which must not push the beginning of the last section out of the view. */
@@ -107,12 +111,10 @@ export class ScrollPosition<Row extends Keyed> {
     let { first, last } = this.wantedRange();
     if (rows !== before) {
       // New rows may be shorter than their estimates, so those that they seem to push out stay for now.
-      const isNear = (index: number, edge: number) =>
-        index >= 0 && Math.abs(index - edge) <= sparedRows;
       const formerFirst = layout.indexOf(before[drawn.first]?.key ?? "");
       const formerLast = layout.indexOf(before[drawn.last]?.key ?? "");
-      if (isNear(formerFirst, first)) first = Math.min(first, formerFirst);
-      if (isNear(formerLast, last)) last = Math.max(last, formerLast);
+      if (isNear(formerFirst, first, sparedRows)) first = Math.min(first, formerFirst);
+      if (isNear(formerLast, last, sparedRows)) last = Math.max(last, formerLast);
     }
     this.drawn = { lead: this.shape.leadOf(rows, first), first, last };
     return this.drawn;
@@ -249,11 +251,14 @@ export class ScrollPosition<Row extends Keyed> {
   }
 
   private wantedRange(): RowRange {
-    const { layout, viewTop } = this;
-    const first = Math.max(0, layout.indexAt(viewTop) - overscanRows);
+    const { layout, shape, viewTop } = this;
+    let first = Math.max(0, layout.indexAt(viewTop) - overscanRows);
     const lastVisible = layout.indexAt(viewTop + this.viewport.height);
-    const last = Math.min(layout.rows.length - 1, lastVisible + overscanRows);
-    return { lead: this.shape.leadOf(layout.rows, first), first, last };
+    let last = Math.min(layout.rows.length - 1, lastVisible + overscanRows);
+    const played = layout.indexOf(shape.playedRow() ?? "");
+    if (isNear(played, first, playedRows)) first = Math.min(first, played);
+    if (isNear(played, last, playedRows)) last = Math.max(last, played);
+    return { lead: shape.leadOf(layout.rows, first), first, last };
   }
 
   private setRows(rows: readonly Row[]) {
@@ -421,4 +426,8 @@ export class ScrollPosition<Row extends Keyed> {
     this.anchor = { key, inset, locate, screenY: rowTop + inset - viewTop };
     this.needsAnchor = false;
   }
+}
+
+function isNear(index: number, edge: number, rows: number): boolean {
+  return index >= 0 && Math.abs(index - edge) <= rows;
 }

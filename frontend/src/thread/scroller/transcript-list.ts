@@ -52,6 +52,7 @@ export class TranscriptList {
     this.position = new ScrollPosition<RenderBlock>(this.elements, {
       estimate: ({ kind }) => heightEstimates[kind],
       leadOf: questionAbove,
+      playedRow: () => scroll.playing && this.elements.rowAround(scroll.playing)?.[0],
       lastSectionOf: (rows) => startOfLastSection(rows, thread.display.blocks.streamingIds),
       endPadding: (height, lastSectionHeight) =>
         scroll.readingPadFor(height, lastSectionHeight + 2 * edgeInsetPx) +
@@ -84,6 +85,10 @@ export class TranscriptList {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     for (const type of ["load", "loadedmetadata"]) box.addEventListener(type, keepMiddle, options);
+    const notePlayer = ({ target }: Event) => {
+      scroll.player = target as HTMLMediaElement;
+    };
+    box.addEventListener("play", notePlayer, options);
     disposers.add(() => listening.abort());
     if (scroll.place) position.show(scroll.place.key, scroll.place.screenY);
     disposers.add(

@@ -4,6 +4,7 @@ import { Fragment, type ReactNode } from "react";
 import styled from "styled-components";
 import type { DiffLine } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import type { MarkedRange } from "#shared/sync/markdown/nodes.ts";
+import { extensionOf } from "#shared/types/file-types.ts";
 import { languageForFileName } from "../../components/code-editor/editor-languages.ts";
 import {
   type CodeRun,
@@ -15,7 +16,7 @@ import { markText } from "../markdown/find-marks.tsx";
 import { rangesWithin } from "../markdown/find-ranges.ts";
 import { StreamingCursor } from "../markdown/streaming-cursor.tsx";
 
-const Code = styled.pre`
+const Code = styled.pre<{ $isProse: boolean }>`
   ${codeTokenStyle}
   font-size: var(--tool-body-size, 13px);
   line-height: 1.5;
@@ -33,6 +34,7 @@ const Code = styled.pre`
   .diff-ctx {
     display: block;
     padding-left: 10px;
+    ${({ $isProse }) => $isProse && "unicode-bidi: plaintext;"}
   }
 
   .diff-add,
@@ -83,11 +85,17 @@ export interface CodeBlockViewProps {
 export const CodeBlockView = observer(function CodeBlockView(props: CodeBlockViewProps) {
   const { code, filename, diffMode, diffLines, isStreaming, marks } = props;
   const language = props.language ?? languageForFileName(filename ?? "");
-  if (diffLines)
-    return <Code>{diffLines.map((line, index) => drawDiffLine(line, index, language))}</Code>;
+  const $isProse = mayBeProse(props);
+  if (diffLines) {
+    return (
+      <Code $isProse={$isProse}>
+        {diffLines.map((line, index) => drawDiffLine(line, index, language))}
+      </Code>
+    );
+  }
   if (isStreaming) {
     return (
-      <Code>
+      <Code $isProse={$isProse}>
         <span className={lineClasses.context}>
           {markText(code, marks)}
           <StreamingCursor />
@@ -96,11 +104,17 @@ export const CodeBlockView = observer(function CodeBlockView(props: CodeBlockVie
     );
   }
   return (
-    <Code role={diffRoles[diffMode ?? "context"]}>
+    <Code $isProse={$isProse} role={diffRoles[diffMode ?? "context"]}>
       {drawLines(highlightCode(code, language), lineClasses[diffMode ?? "context"], marks)}
     </Code>
   );
 });
+
+/** Such as a translation to copy, whose lines have their own directions. Those of a folder's tree would fall apart. */
+function mayBeProse({ code, language, filename }: CodeBlockViewProps): boolean {
+  const kind = language ?? extensionOf(filename ?? "");
+  return /^(|md|markdown|txt|text|plaintext|srt|vtt)$/i.test(kind) && !/[─-╿]/.test(code);
+}
 
 function drawDiffLine(line: DiffLine, index: number, language: string | undefined): ReactNode {
   const { type, text, hiddenCount = 0 } = line;

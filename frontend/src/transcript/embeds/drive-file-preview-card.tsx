@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type ComponentType, useLayoutEffect, useState } from "react";
+import { type ComponentType, useId, useLayoutEffect, useState } from "react";
 import styled from "styled-components";
 import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
@@ -109,9 +109,11 @@ export const DriveFilePreviewCard = observer(function DriveFilePreviewCard({
 
 function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown: MarkdownView }) {
   const { uri, path, html = "", src, hostedAt } = preview;
+  const cardId = useId();
   // A player that is given an empty address never asks for the next one.
   const player = src && {
-    src,
+    // Browsers give players of one address the same bytes, and the file may have changed since the first.
+    src: `${src}&card=${cardId}`,
     controls: true,
     onLoadedMetadata: () => previewsOf(runtime).setPreviewFound(uri),
     onError: () => previewsOf(runtime).setPreviewLost(uri),

@@ -121,7 +121,7 @@ export function FileEditBody({ state, threadStore }: FileEditBodyProps) {
       {mode === "streaming-plain" ? (
         <StreamingBox>
           <Padded>
-            <CodeTail code={state.codeText} />
+            <CodeTail filename={state.path} code={state.codeText} />
           </Padded>
         </StreamingBox>
       ) : (

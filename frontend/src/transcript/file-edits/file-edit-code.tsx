@@ -16,9 +16,9 @@ export interface EditedCode {
 }
 
 /** The newest lines of a file that is being written. */
-export function CodeTail({ code }: { code: string }) {
+export function CodeTail({ filename, code }: EditedCode) {
   const lines = code.slice(-glimpseCharacters).split("\n").slice(-glimpseLines);
-  return <CodeBlockView code={lines.join("\n")} isStreaming />;
+  return <CodeBlockView filename={filename} code={lines.join("\n")} isStreaming />;
 }
 
 export const CodeHead = memo(function CodeHead({ code, diffLines, ...look }: EditedCode) {

@@ -17,8 +17,11 @@ export function tableRowsOf(table: ElementNode): string[][] {
 }
 
 export function toCsv(rows: readonly string[][], separator = ","): string {
-  const quoted = (cell: string) =>
-    /[",;\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
+  const quoted = (shown: string) => {
+    // To other programs "−5" is no number, and would be missing in their sums.
+    const cell = shown.replace(/^−(?=\d)/, "-");
+    return /[",;\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
+  };
   // Readers skip an empty line, so a row of one empty cell needs its quotes.
   return rows.map((cells) => `${cells.map(quoted).join(separator) || '""'}\r\n`).join("");
 }

@@ -16,6 +16,12 @@ const excerptMargin = 100;
 /** Japanese and Chinese have no blanks between their words, so there each letter counts as one. */
 const lettersWithoutBlanks = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
 
+/** "The", "in" and "and" are letters before a word in Hebrew and Arabic. */
+const joinedWords = [
+  { script: /^\p{sc=Hebr}/u, letters: "ה ב ל מ ש ו כ וה שה מה וב ול ומ" },
+  { script: /^\p{sc=Arab}/u, letters: "ال و ب ل ف ك لل وال بال فال كال" },
+];
+
 /** Few texts have such letters, and a look for them takes less than a call from SQL. */
 const searchableText = `iif(s.content ->> 'text' GLOB '*[\u2e80-\u{3ffff}]*',
   searchable(s.content ->> 'text'), s.content ->> 'text')`;
@@ -51,14 +57,7 @@ export class ThreadSearch {
          AND NOT (t.id = ? AND s.turn_order IS ?)
          AND ${isNoFailure} AND (t.id = ? OR t.visibility IS NOT 'incognito')
        ORDER BY w.rowid DESC LIMIT ${maxHits + 1}`,
-      [
-        words.map((word) => `"${searchable(word)}"*`).join(" "),
-        userId,
-        spaceId,
-        threadId,
-        turnOrder,
-        threadId,
-      ],
+      [words.map(beginningsOf).join(" AND "), userId, spaceId, threadId, turnOrder, threadId],
     );
     const patterns = words.map((word) => searchPattern(word));
     return found.map(({ thread_id, message_id, created_at, title, text }) => ({
@@ -105,6 +104,13 @@ function excerptOf(text: string, words: readonly RegExp[]): string {
   }
   // Half an emoji may be left where it is cut.
   return `${excerpt}${end < line.length ? "…" : ""}`.replace(/\p{Cs}/gu, "");
+}
+
+/** For the index: what a word that is sought may begin with. */
+function beginningsOf(word: string): string {
+  const joined = joinedWords.find(({ script }) => script.test(word))?.letters.split(" ") ?? [];
+  const beginnings = ["", ...joined].map((letters) => `"${letters}${searchable(word)}"*`);
+  return `(${beginnings.join(" OR ")})`;
 }
 
 function searchable(text: string): string {

@@ -116,6 +116,18 @@ test("the picker lists folders before computers, and what was chosen last before
   expect(picker.selected?.key).toBe("folder:a");
 });
 
+test("the choice for screen readers reaches open windows, and lasts", () => {
+  const { store, runtime } = startStore([]);
+  const open = new DesktopTerminalStore(runtime);
+  const later = new DesktopTerminalStore(runtime);
+  for (const isOn of [true, false]) {
+    store.toggleScreenReader();
+    for (const key of runtime.baseStorage.keys()) open.followStorage(key);
+    later.init();
+    expect([store, open, later].map((one) => one.hasScreenReader)).toEqual([isOn, isOn, isOn]);
+  }
+});
+
 /** A tab on another computer, with what its emulator was given. */
 function connectTab(store: DesktopTerminalStore, typedBefore = "") {
   const config = { type: "terminal", sessionId: "s", computerId: "cloud", computerLabel: "Cloud" };

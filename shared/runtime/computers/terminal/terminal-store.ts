@@ -1,3 +1,4 @@
+import { action, observable } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { TerminalTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -14,13 +15,33 @@ export interface RunningShell {
   shell?: string | null;
 }
 
+const screenReaderKey = "terminal_screen_reader";
+
 /**
  * Opens shells in tabs. A browser has no terminals, so there the user is offered the desktop program instead, whose
  * store is a `DesktopTerminalStore`.
  */
 export class TerminalStore extends EmptyModule {
+  /** Whether screen readers find what shells print. It slows them down, and emoji can't be typed there. */
+  @observable accessor hasScreenReader = false;
+
   constructor(protected readonly runtime: AppRuntime) {
     super();
+  }
+
+  override init() {
+    this.followStorage(screenReaderKey);
+  }
+
+  /** The choice is that of all windows. */
+  @action followStorage(key: string | null) {
+    if (key !== screenReaderKey) return;
+    this.hasScreenReader = this.runtime.baseStorage.get(key) === "1";
+  }
+
+  toggleScreenReader() {
+    this.runtime.baseStorage.set(screenReaderKey, this.hasScreenReader ? "0" : "1");
+    this.followStorage(screenReaderKey);
   }
 
   /** The terminal in the panel at the window's right edge, while that shows. */

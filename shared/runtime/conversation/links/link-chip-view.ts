@@ -93,10 +93,16 @@ const routeLooks = {
 
 const internalChip = { showTabMarker: false, isInternal: true, isChip: true, accent: null };
 
+/** Files without a picture of their own. No site ends so. */
+const otherFile =
+  /\.(apk|bak|bib|dat|db|diff|dmg|dta|dwg|dxf|eml|epub|exe|fits|geojson|gpx|heic|ics|ipynb|jl|jsonl|kml|npy|npz|odp|ods|odt|parquet|patch|pkl|qmd|rds|rmd|sqlite|srt|step|stl|tex|vcf|vtt)$/i;
+
+const isFileName = (name: string) => fileTypeIconName(name) !== "file" || otherFile.test(name);
+
 /** Agents name a line as compilers do, in "plan.ts:12" or "plan.ts:12:3". */
 export function withLineAsPart(address: string): string {
   const [, path = "", line] = address.match(/^([^:]+):(\d+)(?::\d+)?$/) ?? [];
-  const isFile = path.includes("/") || fileTypeIconName(path) !== "file";
+  const isFile = path.includes("/") || isFileName(path);
   return line && isFile ? `${path}#L${line}` : address;
 }
 
@@ -106,7 +112,7 @@ export function isFilePath(link: string): boolean {
   if (/^([a-z][a-z\d+.-]*:|\/\/|www\.|[#?]|$)/i.test(address)) return false;
   const [first = "", ...rest] = address.replace(/[?#].*/, "").split("/");
   const isHost = /^(([a-z\d-]+\.)+[a-z]{2,}|localhost|\d+(\.\d+){3}(:\d+)?)$/i.test(first);
-  return !isHost || (rest.length === 0 && fileTypeIconName(first) !== "file");
+  return !isHost || (rest.length === 0 && isFileName(first));
 }
 
 export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView {

@@ -32,6 +32,8 @@ test.each([
   ["docs/plan.md#L3", "", { kind: "file", isInternal: true, href: "docs/plan.md#L3" }],
   ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
   ["main.ts:12:3", "", { kind: "file", href: "main.ts:12:3" }],
+  ["fit.ipynb", "", { kind: "file", href: "fit.ipynb" }],
+  ["paper.tex:12", "", { kind: "file", href: "paper.tex:12" }],
   ["localhost:3000", "", { kind: "external", href: "http://localhost:3000" }],
   ["127.0.0.1:8080/a", "", { kind: "external", href: "http://127.0.0.1:8080/a" }],
   ["example.com/plan.md", "", { kind: "external", href: "https://example.com/plan.md" }],

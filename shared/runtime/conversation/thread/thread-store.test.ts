@@ -271,19 +271,22 @@ test("a tab opens each web page that the agent asks for once, and nothing else",
   expect(opened.mock.calls.flat()).toEqual(["https://a.test", "https://b.test"]);
 });
 
-test("a conversation out of sight stays loaded while the user dictates in it", async () => {
+test("a conversation out of sight stays loaded while the user dictates or plays something in it", async () => {
   const { openPage } = await startPages();
   const page = await openPage();
   const { audio, panes } = page;
-  const { id = "", threadId = "" } = panes.chat.tab ?? {};
+  const { content, id = "", threadId = "" } = panes.chat.tab ?? {};
   await page.create();
   const lifecycle = new TabLifecycleManager(page);
   onTestFinished(() => lifecycle.close());
   lifecycle.setConfig({ ...lifecycle.activeConfig, recentlyVisibleMs: 0, discardIdleMs: 0 });
-  const restWhile = async (isRecording: boolean) => {
+  const restWhile = async (isRecording: boolean, paused: boolean) => {
     runInAction(() => Object.assign(audio, { activeOwnerId: threadId, isRecording }));
+    Object.assign(content?.display.scroll ?? {}, { player: { paused } });
     await lifecycle.tick();
     return lifecycle.getSubject(id)?.state;
   };
-  expect([await restWhile(true), await restWhile(false)]).toEqual(["live", "suspended"]);
+  expect(await restWhile(true, true)).toBe("live");
+  expect(await restWhile(false, false)).toBe("live");
+  expect(await restWhile(false, true)).toBe("suspended");
 });

@@ -243,10 +243,16 @@ export class FileContent {
     return this.mimeType === "image/svg+xml" || /^\s*<(?:[?!].*?<)?svg[\s>]/s.test(this.text);
   }
 
-  /** Only what is no text counts by its first characters: a note may begin with any. */
+  /**
+   * Only what is no text counts by its first characters: a note may begin with any. Browsers name the types of films and
+   * sounds for texts such as "index.mts" and "go.mod".
+   */
   @computed get mediaKind(): MediaKind | null {
     const kindIn = (start: string) => /^(?:data:)?(image|video|audio)\//.exec(start)?.[1];
-    const told = kindIn(this.mimeType) ?? (this.fileTier === "binary" && kindIn(this.text));
+    const told =
+      this.fileTier === "text"
+        ? /^image/.exec(this.mimeType)?.[0]
+        : (kindIn(this.mimeType) ?? kindIn(this.text));
     return (told as MediaKind | undefined) || mediaKindFromPath(this.filePath);
   }
 

@@ -44,7 +44,7 @@ describe("by a code", () => {
     await sending;
     expect(flow).toMatchObject({ step: "code", isLoading: false });
 
-    flow.setCode("12-34 56 78");
+    flow.setCode("12-٣٤ ۵۶ 78");
     await flow.verifyCode();
     const email = "typed@test.example";
     expect(sent).toEqual({

@@ -11,6 +11,7 @@ import { TextInput } from "../../../components/field/text-input.ts";
 import { CopyableValue } from "../../../components/form/copyable-value.tsx";
 import { FieldError } from "../../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../../components/form/segmented-control.tsx";
+import { SwitchButton, SwitchKnob } from "../../../components/form/switches.tsx";
 import { Card } from "../../../components/page/card.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
@@ -55,6 +56,7 @@ export const SpaceGeneralSection = observer(function SpaceGeneralSection() {
       <Card style={{ overflow: "clip" }}>
         <ThemeSetting />
         <LanguageSetting />
+        {runtime.canControlLocalComputer && <ScreenReaderSetting />}
       </Card>
     </Section>
   );
@@ -118,6 +120,22 @@ const ThemeSetting = observer(function ThemeSetting() {
         value={theme.mode}
         onChange={(mode) => theme.setMode(mode)}
       />
+    </NamedRow>
+  );
+});
+
+const ScreenReaderSetting = observer(function ScreenReaderSetting() {
+  const { terminal } = runtime;
+  const title = t`Screen reader in terminals`;
+  return (
+    <NamedRow title={title}>
+      <SwitchButton
+        on={terminal.hasScreenReader}
+        onClick={() => terminal.toggleScreenReader()}
+        aria-label={title}
+      >
+        <SwitchKnob />
+      </SwitchButton>
     </NamedRow>
   );
 });

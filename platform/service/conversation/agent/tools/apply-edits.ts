@@ -15,7 +15,10 @@ export function applyEdits(text: string, edits: readonly Edit[]): { text: string
     const pattern = patternOf(find);
     const found = pattern.exec(text);
     const quoted = find.length > 80 ? `${find.slice(0, 80)}…` : find;
-    if (!found) throw new Refusal(422, `This does not stand in the file: "${quoted}"`);
+    if (!found) {
+      const note = noteOnBlanks(pattern, text);
+      throw new Refusal(422, `This does not stand in the file: "${quoted}"${note}`);
+    }
     const { index } = found;
     pattern.lastIndex = index + 1;
     if (pattern.test(text)) {
@@ -33,4 +36,14 @@ function patternOf(text: string): RegExp {
   const escaped = text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
   // Else one that begins with a new line would be found twice, before its "\r" and behind it.
   return new RegExp(escaped.replace(/\r?\n/g, "(?<!\\r)\\r?\\n"), "g");
+}
+
+/** French has blanks before "?" and ":" that don't break a line. A model may take them for usual ones, and not find them. */
+function noteOnBlanks({ source }: RegExp, text: string): string {
+  const [found] = new RegExp(source.replaceAll(" ", "[ \\u00a0\\u202f]")).exec(text) ?? [];
+  if (!found) return "";
+  const escaped = JSON.stringify(found).replace(/[\u00a0\u202f]/g, (blank) =>
+    blank === "\u00a0" ? "\\u00a0" : "\\u202f",
+  );
+  return `. It has other blanks there: ${escaped}`;
 }

@@ -74,7 +74,7 @@ export const browser: Tool = {
         z.object({
           ...element,
           text: z.string().optional().describe("The field's label, in place of a ref"),
-          value: z.union([z.string(), z.boolean()]),
+          value: z.union([z.string(), z.boolean()]).describe("For a box true or false"),
           where,
         }),
       ),
@@ -90,7 +90,9 @@ export const browser: Tool = {
         paths: z
           .array(z.string().min(1))
           .min(1)
-          .describe("On the device that shows the page. The tool `fs` copies other files there"),
+          .describe(
+            "On the device that shows the page. The tool `fs` copies other files there. They replace what the field holds",
+          ),
       },
       ...onDevice,
       question: ({ paths }) => ask("Hand in files on a web page?", paths.join("\n")),

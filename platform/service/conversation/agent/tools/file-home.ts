@@ -97,7 +97,8 @@ export function fileHome(address: FileAddress, call: CallContext): FileHome {
       const found = await find(path);
       const { size = 0 } = (await home.info(found)) ?? {};
       if (size <= maxReadBytes) return home.read(found);
-      const others = 'In a terminal "tail" and "sed -n" show a part of it.';
+      const others =
+        'In a terminal "tail" and "sed -n" show a part of it. Between the drive and a user\'s own device it can be copied once its folder there is in the drive: the user adds that by "Connect local folder".';
       throw new Refusal(413, `"${path}" is too large to be read as a whole. ${others}`);
     },
     info: async (path) => home.info(await find(path)),

@@ -30,9 +30,9 @@ const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
 
 const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")}`;
 
-/** A table that an older program has written has other bytes for an "ü". */
+/** A table that an older program has written has other bytes for an "ü". The sought letters tell which. */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
-xargs -0r -n 1 sh -c 'iconv -c -f WINDOWS-1252 -t UTF-8 "$0" |
+xargs -0r -n 1 sh -c 'iconv -c -f "$OLDER" -t UTF-8 "$0" |
   grep -aHni"$KIND" --label="$0" --color=always -e "$PATTERN"'`;
 
 /**
@@ -66,7 +66,9 @@ export async function grepFiles(
   call: CallContext,
 ): Promise<string> {
   const pattern = isLiteral ? search.pattern : posixPattern(search.pattern);
-  const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern };
+  const isHebrew = /\p{sc=Hebr}/u.test(pattern);
+  const older = isHebrew ? "1255" : /\p{sc=Arab}/u.test(pattern) ? "1256" : "1252";
+  const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern, OLDER: `WINDOWS-${older}` };
   const isAscii = /^\p{ASCII}*$/u.test(pattern);
   const command = grepCommand(isAscii ? "" : grepOlderTexts);
   const { lines, isCut } = await run(search, command, env, call);

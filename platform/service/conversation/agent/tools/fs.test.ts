@@ -198,3 +198,14 @@ test("lines and entries are counted as people do", async () => {
   await (await fresh.thread.post("How many are there?")).read();
   expect(fresh.call.result).toMatchObject({ total: 1_001 });
 });
+
+test.each([
+  ["הסכם", "\xe4\xf1\xeb\xed"],
+  ["عقد", "\xda\xde\xcf"],
+])("%j is found in an old list of terms", async (term, bytes) => {
+  const list = Buffer.from(`${bytes};agreement`, "latin1").toString("base64");
+  const { path: source_path } = await attach("terms.csv", list);
+  const path = `${term}.csv`;
+  await fs("copy", { source_path, target_path: path });
+  expect(await fs("grep", { path, pattern: term })).toBe(`${path}:1:${term};agreement`);
+});

@@ -41,6 +41,8 @@ export async function readPage(html: string, url: string, signal: AbortSignal): 
 /** Runs from its source text. */
 function pageText(convert: Convert, html: string, url: string): PageText {
   const skipped = ["script", "style", "noscript", "svg", "template", "nav", "img"];
+  // Many formulas stand there again: as their source, and for the eye.
+  skipped.push("annotation", "annotation-xml", ".katex-mathml + .katex-html");
   const row: FormatCallback = ({ children }, walk, builder) => {
     builder.openBlock({ leadingLineBreaks: 1 });
     walk(children, builder);
@@ -50,9 +52,12 @@ function pageText(convert: Convert, html: string, url: string): PageText {
     builder.addInline(" | ");
     walk(children, builder);
   };
+  const formula: FormatCallback = ({ attribs }, _walk, builder) => {
+    builder.addInline(attribs.alttext);
+  };
   const text = convert(html, {
     wordwrap: false,
-    formatters: { row, cell },
+    formatters: { row, cell, formula },
     selectors: [
       ...skipped.map((selector) => ({ selector, format: "skip" })),
       {
@@ -63,9 +68,19 @@ function pageText(convert: Convert, html: string, url: string): PageText {
         selector,
         options: { uppercase: false },
       })),
-      { selector: "sup", format: "inlineSurround", options: { prefix: "^", suffix: "" } },
+      { selector: "math[alttext]", format: "formula" },
+      ...Object.entries({ sup: "^", "msup > * + *": "^", "mfrac > * + *": "/" }).map(
+        ([selector, prefix]) => ({
+          selector,
+          format: "inlineSurround",
+          options: { prefix, suffix: "" },
+        }),
+      ),
       { selector: "table", format: "block" },
-      { selector: "tr", format: "row" },
+      // The library takes most of them for words of one line.
+      ...["tr", "dt", "dd", "figcaption", "summary", "option", "button", "address"].map(
+        (selector) => ({ selector, format: "row" }),
+      ),
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),
       ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "inline" })),
     ],

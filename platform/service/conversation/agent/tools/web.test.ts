@@ -12,12 +12,20 @@ const pages: Record<string, string | Buffer> = {
   "/tea": `<!doctype html><head><title>Tea &amp; more </title>
     <meta property="og:image" content="/cup.png"><meta property="og:site_name" content="Leaves">
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
+  "/formulas": `<math alttext="10^{5}"><semantics><msup><mn>10</mn><mn>5</mn></msup></semantics></math> events at
+    <span class="katex"><span class="katex-mathml"><math><semantics><mrow><mn>3</mn><mo>×</mo><msup><mn>10</mn><mn>6</mn></msup></mrow><annotation>3\\times 10^6</annotation></semantics></math></span><span class="katex-html">3×106</span></span> K,
+    <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of them`,
+  "/paper": "%PDF-1.4 made for the web",
   "/plain": "<p>No head at all</p>",
+  "/flat": "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><button>Call</button><button>Write</button>",
+  "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
 const site = createServer(({ url = "" }, response) => {
-  response.writeHead(pages[url] ? 200 : 404, { "Content-Type": "text/html" });
-  response.end(pages[url]);
+  const { [url]: page = "" } = pages;
+  const headers = { "Content-Type": "text/html", "Content-Length": Buffer.byteLength(page) };
+  response.writeHead(page ? 200 : 404, headers);
+  response.end(page);
 });
 
 let anna: ToolUser;
@@ -76,9 +84,30 @@ test("a table is read row by row, and holds up nobody else", async () => {
   expect(longestMs).toBeLessThan(1000);
 });
 
+test("the facts of a list are read line by line", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/flat`;
+  expect(await anna.allow("web_fetch", { url })).toMatch(/^Rooms\n3\nArea\n87\n+Call\nWrite$/);
+});
+
 test("a page is read in the letters that it names and writes", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/old`;
   expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €\^50$/);
+});
+
+test("a file that is too long to be read has its true size", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/episode.mp3`;
+  for (const method of ["HEAD", "GET"]) {
+    expect(await anna.allow("http_request", { method, url })).toContain("content-length: 12345678");
+  }
+  expect(await anna.allow("web_fetch", { url })).toMatch(/^\(More than 1\d{7} bytes/);
+});
+
+test("formulas are read with their exponents, and a PDF is no text", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  expect(await anna.allow("web_fetch", { url: `${url}/formulas` })).toBe(
+    "10^{5} events at 3×10^6 K, 1/2 of them",
+  );
+  expect(await anna.allow("web_fetch", { url: `${url}/paper` })).toMatch(/^\(25 bytes that are no/);
 });
 
 test("a webhook of the space's own apps is called without a question, and no other", async () => {

@@ -6,7 +6,15 @@ import { secretName } from "./secret.ts";
 import { type CallContext, singleTool } from "./tool.ts";
 import { addressFrom, askWeb, type WebAnswer } from "./web-request.ts";
 
-const toldHeaders = ["content-type", "location", "link", "retry-after", "etag", "last-modified"];
+const toldHeaders = [
+  "content-type",
+  "content-length",
+  "location",
+  "link",
+  "retry-after",
+  "etag",
+  "last-modified",
+];
 
 export const webFetch = singleTool("web_fetch", {
   about: "Reads a web page, or a text file of the web.",
@@ -81,8 +89,10 @@ function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContex
 }
 
 function textIn({ body, headers, isCut }: WebAnswer): string {
-  if (body.subarray(0, 1000).includes(0)) {
-    return `(${body.length} bytes that are no text: ${headers["content-type"]})`;
+  // A PDF that is made for the web begins with a long list of numbers.
+  if (body.subarray(0, 1000).includes(0) || body.toString("latin1", 0, 5) === "%PDF-") {
+    const size = `${isCut ? "More than " : ""}${body.length} bytes`;
+    return `(${size} that are no text: ${headers["content-type"]})`;
   }
   const start = body.toString("latin1", 0, 2000);
   const [, charset = "utf-8"] =

@@ -41,6 +41,8 @@ export class ThreadScroll {
   @observableRef accessor activityReveal: { messageId: string } | null = null;
   /** Where the last scroller stood when it went away, for the next one. */
   place: ReadingPlace | null = null;
+  /** The sound or film that was started last. Without its row in the document it stops. */
+  player: HTMLMediaElement | null = null;
   @observable private accessor isEndFarBelow = false;
 
   constructor(
@@ -58,6 +60,10 @@ export class ThreadScroll {
 
   @computed get canShowScrollButton(): boolean {
     return this.isEndFarBelow && this.initialRevealReady && !this.display.isInMode;
+  }
+
+  get playing(): HTMLMediaElement | null {
+    return this.player?.paused ? null : this.player;
   }
 
   /** Blank room costs no line: it gives way as soon as the last question and its answer need it. */
@@ -116,6 +122,7 @@ export class ThreadScroll {
   /** For a scroller that goes away. */
   @action leave(place: ReadingPlace | null) {
     this.initialRevealReady = false;
+    this.player = null;
     this.place = place;
   }
 

@@ -21,7 +21,7 @@ export class ThreadTabLifecycleSubject extends TabLifecycleSubject {
     const { content, composerStore: input } = tab ?? {};
     return {
       isPinned,
-      isAudible: false,
+      isAudible: Boolean(content?.display.scroll.playing),
       recentlyAudibleUntil: null,
       hasFormInput: Boolean(input?.text),
       hasUnsavedChanges: input?.hasContent ?? false,
