@@ -37,6 +37,13 @@ test.each([
   ["12 000 €", "15 000 €", "12 500 €"],
   ["2,5 kg", "3,5 kg", "2,7 kg"],
   ["12,50, cash", "13,50, cash", "12,90, cash"],
+  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00"],
+  ["adopted", "not adopted", "amended"],
+  ["not adopted", "adopted", "not amended"],
+  ["Müller", "Möller", "Müllner"],
+  ["14 days", "21 days", "14 workdays"],
+  ["two weeks", "three weeks", "two months"],
+  ["同意", "不同意", "反对"],
 ])("of two changes of %s comes no third value", (...values) => {
   const [before, one, other] = values.map((value) => `Brought to the hall: ${value}, as agreed`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBeNull();
@@ -44,7 +51,10 @@ test.each([
 
 test.each([
   ["18:00-18:30", "18:15-18:30", "18:00-19:00", "18:15-19:00"],
-  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00", "15.06.2027 19:00"],
+  ["It is late. We go.", "It is early. We go.", "It is late. They go.", "It is early. They go."],
+  ["| two | weeks |", "| three | weeks |", "| two | days |", "| three | days |"],
+  ["- [ ] Call", "- [x] Call", "- [ ] Write", "- [x] Write"],
+  ["two  weeks", "three  weeks", "two  days", "three  days"],
   ["Hall,18:00,12,250", "Hall,18:30,12,250", "Hall,18:00,14,250", "Hall,18:30,14,250"],
   ["Hall,12,250", "Hall,14,250", "Hall,12,300", "Hall,14,300"],
   ["Hall\t12\t250", "Hall\t14\t250", "Hall\t12\t300", "Hall\t14\t300"],
