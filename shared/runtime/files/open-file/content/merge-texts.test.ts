@@ -36,29 +36,31 @@ test.each([
   ["1,250,000", "2,250,000", "1,250,500"],
   ["12 000 €", "15 000 €", "12 500 €"],
   ["1'250.00", "1'350.00", "2'250.00"],
-  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00"],
-  ["two weeks", "three weeks", "two months"],
-  ["accepted", "not accepted", "rejected"],
-  ["三月五日", "四月五日", "三月六日"],
   ["2,5 kg", "3,5 kg", "2,7 kg"],
   ["12,50, cash", "13,50, cash", "12,90, cash"],
-])("of two changes of %s comes no third one", (...values) => {
+  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00"],
+  ["adopted", "not adopted", "amended"],
+  ["not adopted", "adopted", "not amended"],
+  ["Müller", "Möller", "Müllner"],
+  ["14 days", "21 days", "14 workdays"],
+  ["14. Januar", "15. Januar", "14. Februar"],
+  ["two weeks", "three weeks", "two months"],
+  ["同意", "不同意", "反对"],
+  ["三月五日", "四月五日", "三月六日"],
+])("of two changes of %s comes no third value", (...values) => {
   const [before, one, other] = values.map((value) => `Brought to the hall: ${value}, as agreed`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBeNull();
 });
 
 test.each([
   ["18:00 – 18:30", "18:15 – 18:30", "18:00 – 19:00", "18:15 – 19:00"],
+  ["Teh board has mett", "The board has mett", "Teh board has met", "The board has met"],
+  ["五日开会，在北京。", "六日开会，在北京。", "五日开会，在上海。", "六日开会，在上海。"],
+  ["| two | weeks |", "| three | weeks |", "| two | days |", "| three | days |"],
+  ["- [ ] Call", "- [x] Call", "- [ ] Write", "- [x] Write"],
+  ["two  weeks", "three  weeks", "two  days", "three  days"],
   ["12,Hall,18:00", "14,Hall,18:00", "12,Hall,18:30", "14,Hall,18:30"],
   ["Hall;12,50;250", "Hall;14,50;250", "Hall;12,50;300", "Hall;14,50;300"],
-  ["| 12 | 250 |", "| 14 | 250 |", "| 12 | 300 |", "| 14 | 300 |"],
-  ["- [ ] Call Ann", "- [x] Call Ann", "- [ ] Phone Ann", "- [x] Phone Ann"],
-  [
-    "三月五日开会，在北京。",
-    "三月六日开会，在北京。",
-    "三月五日开会，在上海。",
-    "三月六日开会，在上海。",
-  ],
   ["Hall\t12\t250", "Hall\t14\t250", "Hall\t12\t300", "Hall\t14\t300"],
 ])("two places of one line can change at once: %s", (...values) => {
   const [before, one, other, merged] = values.map((value) => `${value}\tSpeech of the mayor`);

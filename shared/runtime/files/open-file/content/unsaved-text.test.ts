@@ -127,17 +127,12 @@ test.for([
 );
 
 test.for([
-  ["is made up for when the file is opened again", "one two three", "one 2 three", "one 2 three"],
-  [
-    "waits for the user where others have written since",
-    "one two three 4",
-    "one two three 4",
-    "one 2 three 4",
-  ],
+  ["is made up for when the file is opened again", "one two three", "1 two three", "1 two three"],
+  ["waits for the user where others have written since", "one two 3", "one two 3", "1 two 3"],
 ])("a save that reached nobody %s", async ([, found = "", kept, shown], { browser }) => {
   const page = browser.openPage();
   const { content } = await page.open();
-  content.setText("one 2 three");
+  content.setText("1 two three");
   browser.file.isOnline = false;
   expect(await content.save(page.runtime)).toBe(false);
   await page.leave();
