@@ -58,7 +58,7 @@ const pages: Record<string, string> = {
       <label>Passwort * <input type="password" name="pass"></label><label>Ort * <input name="town"></label>
       <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
-      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany</select></label>
+      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany<option value="vi">US Virgin Islands<option value="us">United States</select></label>
       <label>Plan <input type="file"></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
@@ -307,6 +307,8 @@ test("what a call names by a text is what is called so, and not what has its let
   expect(content).toContain('"2" in combobox "Floor", "3 rooms" in combobox "Rooms", "Germany" in');
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
   expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
+  const country = await run("select", { text: "Country", value: "US" });
+  expect(country.content).toContain('"United States"');
 });
 
 test("a field for one file is given no more", async () => {
