@@ -2,9 +2,12 @@
 const minPiece = 6;
 /** A PIN, for one. The same digits stand within longer numbers by chance. */
 export const shortNumber = /^\d{1,5}$/;
-/** As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", and where it is all of a line, the comma may part two values. */
+/**
+ * As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", where it is all of a line, and at the end of one as in
+ * "Room 12,4711", the comma may part two values.
+ */
 const numberWithComma =
-  /(?<![^\s;|"€$£])(?!^[\d.,]+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
+  /(?<![^\s;|"€$£])(?!^[\d.,]+$|(?<=\S )[1-9]\d*,(?!\d{3}$)\d+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
 
 /** Such as "[default]", and the first line of a key. */
 const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
