@@ -115,6 +115,14 @@ test.each([
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(shown);
 });
 
+test("a formula stands in one line while it comes in", () => {
+  const text = "One\ntwo\n$$\nE = a\n+ b\n$$";
+  for (let end = text.indexOf("E"); end <= text.length; end++) {
+    const blocks = new MarkdownStream().readGrowing(text.slice(0, end));
+    expect("One\ntwo\n$$ E = a + b $$").toContain(walkVisibleText(blocks).text);
+  }
+});
+
 test.each([
   ["a **b ", "a **b**"],
   ["~~a `b **c", "~~a `b **c`~~"],

@@ -210,7 +210,11 @@ parser.core.ruler.after("inline", "line-ends", ({ tokens, env }) => {
     // Who marks such an end means no other one, and pictures may stand in a row.
     const isAsMarked = children?.some(({ type }) => type === "hardbreak" || type === "image");
     if (!children || isAsMarked || !meantEnd.test(content)) continue;
-    for (const token of children) if (token.type === "softbreak") token.type = "hardbreak";
+    for (const token of children) {
+      // A formula that still comes in stands in one line, as the whole one will.
+      if (formulaEnds.has(token.markup || token.content)) break;
+      if (token.type === "softbreak") token.type = "hardbreak";
+    }
   }
 });
 
