@@ -70,4 +70,16 @@ test("a short number is found where it stands by itself, and no measured value l
   );
   expect(without("711", withCommas, "…")).toBe(withCommas);
   expect(without("47  11", "47 11, 4711, 47 114", "…")).toBe("…, …, 47 114");
+  const numbers = "+49 171 2345678, invoice 1234560021";
+  expect(without("123456", `${numbers}, gate 123456`, "…")).toBe(`${numbers}, gate …`);
+});
+
+test("a name that a password is made of can be read, and no code that is shown in groups", () => {
+  const plan = "# Summer Gala 2027\n";
+  expect(without("SummerGala2027", `${plan}#SummerGala2027 Summer\nGala2027`, "…")).toBe(
+    `${plan}#… …`,
+  );
+  expect(without("Summer Gala 2027", plan, "…")).toBe("# …\n");
+  expect(without("abcdefghijklmnop", "abcd efgh ijkl mnop", "…")).toBe("…");
+  expect(without("4111111111111111", "4111 1111 1111 1111", "…")).toBe("…");
 });

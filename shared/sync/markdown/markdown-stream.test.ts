@@ -151,6 +151,18 @@ test("a link in two parts finds its address at the end, and without one is as wr
   expect(JSON.stringify(stream.readFinished(defined))).toContain('"href":"https://a.example"');
 });
 
+test("shows a word behind a name in brackets, and defines links by addresses only", () => {
+  const words =
+    "[Name]: Anna\n[Date]: 14.06.2027\n\n[18:00]: Doors\n[Table]: #12\n\n[Mail]: a@b.example\n[Room]: ...";
+  expect(walkVisibleText(parseMarkdown(words).blocks).text).toBe(words.replaceAll("\n\n", "\n"));
+  const addresses = ["https://a.example", "/b", "page.md", "#top", "../c", "localhost:80"];
+  const text = addresses.map((address, index) => `[${index}]: ${address}`).join("\n");
+  const { blocks } = parseMarkdown(`${text}\n\n[a][0] [b][1] [c][2] [d][3] [e][4] [f][5]`);
+  expect(JSON.stringify(blocks).match(/(?<="href":")[^"]*/g)).toEqual(addresses);
+  // It may become an address.
+  expect(new MarkdownStream().readGrowing("Sources:\n\n[1]: htt")).toHaveLength(1);
+});
+
 test("links bare addresses, but no file names", () => {
   const { blocks } = parseMarkdown("www.example.com/a, https://example.org. notes.md //x.y");
   expect(JSON.stringify(blocks).match(/(?<="href":")[^"]*/g)).toEqual([

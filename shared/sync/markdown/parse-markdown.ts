@@ -174,6 +174,18 @@ parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent
   return readParagraph?.(state, line, end, false) ?? false;
 });
 
+/** "[Name]: Anna" and "[18:00]: Doors", which no link has as its address. */
+const namedWord =
+  /\[[^[\]\n]+\]:[ \t]*(?!<|#\p{L}|\.{0,2}\/|[a-z][\w+.-]*:\S|[^\s@]*\.\p{L}{2})\S/iuy;
+
+parser.block.ruler.before("reference", "named-word", (state, line, end, isSilent) => {
+  namedWord.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
+  // It may become an address.
+  const isOpen = state.env.isGrowing && line + 1 === state.lineMax;
+  if (isSilent || isOpen || !namedWord.test(state.src)) return false;
+  return readParagraph?.(state, line, end, false) ?? false;
+});
+
 const namedLink = /(?<![\p{L}\p{N}\])])\[([^[\]]*\p{L}[^[\]]*)\]\[([^[\]]*)\]/uy;
 
 // The address of such a link often stands at the end of a text.

@@ -19,8 +19,20 @@ function newWords(before: string, line: string): string[] {
   return words.filter((word) => !before.includes(word));
 }
 
-/** Not a list of whole ones between commas, as a table in plain text has them. */
-const numbers = /\d+(?:\.\d+)*(?:,\d\d(?![\d,]))?/g;
+/** In a table in plain text, a comma stands between whole ones. */
+const numbers = new RegExp(
+  [
+    // 2027-06-14, 6/14/2027, 18:00
+    /\d+(?:-\d+){2,}|\d+(?:[:/]\d+)+/,
+    // 12,000.50, 12 000
+    /(?<![\d,])\d{1,3}(?:[,'’ \u00a0\u202f]\d{3})+(?!\d|,\S)(?:[.,]\d+)?/,
+    // 14.06.2027, 1.250,50
+    /\d+(?:\.\d+)*(?:(?<!,[\d.]+),\d\d?(?!\d|,\S))?/,
+  ]
+    .map(({ source }) => source)
+    .join("|"),
+  "g",
+);
 
 /** Of two changes of one number would come a third, which neither has written. */
 function reachOf(text: string, { start, removeCount, insertText }: TextEdit) {
