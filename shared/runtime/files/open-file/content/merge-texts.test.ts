@@ -205,3 +205,9 @@ test("who writes over another's text keeps a number that stands elsewhere as wel
   ] as const;
   expect(mergeOver(...texts)).toBe(texts[1]);
 });
+
+test("who writes over a text that was sorted meanwhile gets what was added, and no line twice", () => {
+  const texts = ["z 3|y 2|a 1|end", "z 3|y 2|a 1|end!", "a 1|y 2|new 7|z 3|end"];
+  const [before = "", own = "", other = ""] = texts.map((text) => text.replaceAll("|", "\n"));
+  expect(mergeOver(before, own, other)).toBe("z 3\ny 2\na 1\nnew 7\nend!");
+});

@@ -181,6 +181,19 @@ test.for(["a.md", "a.csv"])(
   },
 );
 
+test("who replaces a table to which others have given another column keeps their own", async ({
+  browser,
+}) => {
+  browser.file.text = "name,sum\nAnn,1\nBob,2\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open("a.csv");
+  content.setText("name,sum\nAnn,5\nBob,2\n");
+  browser.file.text = "id,name,sum\n1,Ann,3\n2,Bob,2\n";
+  vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
+  expect(await content.save(runtime)).toBe(true);
+  expect(browser.file.text).toBe("name,sum\nAnn,5\nBob,2\n");
+});
+
 test.for([
   ["shows in what others have saved since", "new\r\none two 3\r\n", "new\n1 two 3\n", true],
   ["stays in its own text where both have changed one word", "uno two\r\n", "1 two three\n", true],
