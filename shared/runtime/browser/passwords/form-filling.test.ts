@@ -183,6 +183,15 @@ test("a password that several people were given is replaced only for whom it cha
   prompts.dismissUi();
   expect(await change("newer", { username: "anna" })).toMatchObject({ candidateId: annasId });
   prompts.dismissUi();
+  // That of a login without a name can be hers.
+  const post = { url: "https://post.test", password: "first" };
+  const namelessId = await keep(post);
+  const values = { password: "first", "new-password": "newest" };
+  sendForm({ url: post.url, values: { username: "dora", password: "first" } });
+  sendForm({ url: post.url, values });
+  await until(() => prompts.active !== null);
+  expect(prompts.active).toMatchObject({ candidateId: namelessId, identifier: "dora" });
+  prompts.dismissUi();
   // After a reload nobody knows who is signed in.
   const site = siteOf(place.url) as Site;
   const login = { site, origin: anna.url, kind: "login", isChange: true } as const;

@@ -233,7 +233,8 @@ export class SavePrompts {
     const sorted = [...known.filter(isSame), ...known.filter((other) => !isSame(other))];
     const isSure = !oldPassword || entry.identifier === owner;
     const isNamed = kind === "login" && entry.identifier && isSure;
-    for (const secret of (isNamed ? known.filter(isSame) : sorted).slice(0, mostCompared)) {
+    const possible = sorted.filter((each) => !isNamed || isSame(each) || !each.identifier);
+    for (const secret of possible.slice(0, mostCompared)) {
       const own = await this.valuesOf(secret.id, entry);
       secret.isCurrent = hasAll(own, values);
       secret.isOutdated = oldPassword !== undefined && own.password === oldPassword;
