@@ -53,12 +53,12 @@ const pages: Record<string, string> = {
       <label>Area <input type="number" step="any" name="area" maxlength="2"></label>
       <label>Title <textarea name="title" maxlength="12"></textarea></label>
       <label style="float: left"><input type="checkbox" name="terms" hidden>I accept <a href="/next">all of the terms</a></label></form>`,
-  "/portal": `<meta charset="utf-8"><button>Verkaufen</button><button>Kaufen (32)</button><div>Etagenwohnung</div><div>Wohnung</div><div>Terrassenwohnung</div>
+  "/portal": `<meta charset="utf-8"><button>立即购买</button><a href="/next">如何 购买</a><button>Verkaufen</button><button>Kaufen (32)</button><div>Etagenwohnung</div><div>Wohnung</div><div>Terrassenwohnung</div>
     <form><label>First name * <input name="first"></label><label>Name * <input name="name"></label>
       <label>Passwort * <input type="password" name="pass"></label><label>Ort * <input name="town"></label>
       <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
-      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany</select></label>
+      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany<option value="vi">US Virgin Islands<option value="us">United States</select></label>
       <label>Plan <input type="file"></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
@@ -297,6 +297,7 @@ test("a field is not filled in with a part of what it was to hold", async () => 
 test("what a call names by a text is what is called so, and not what has its letters within a word", async () => {
   const { run } = await openTab("/portal");
   expect((await run("click", { text: "Kaufen" })).content).toContain('"Kaufen (32)"');
+  expect((await run("click", { text: "购买" })).content).toContain('"立即购买"');
   expect((await run("click", { text: "Wohnung" })).content).toBe(`Clicked div "Wohnung".`);
   const fields = Object.entries({
     Name: "Huber",
@@ -310,6 +311,8 @@ test("what a call names by a text is what is called so, and not what has its let
   expect(content).toContain('"2" in combobox "Floor", "3 rooms" in combobox "Rooms", "Germany" in');
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
   expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
+  const country = await run("select", { text: "Country", value: "US" });
+  expect(country.content).toContain('"United States"');
 });
 
 test("a field for one file is given no more", async () => {
@@ -327,6 +330,7 @@ test("what stands apart on a page is read apart", async () => {
   expect(content).toMatch(/3 54 m² \| Wien\n/);
   expect(content).toMatch(/"Nail".*\n\S+ \| \| 8,40\n\S+ Screw\n\S+ \| \| 9,50\n/);
   expect(content).toMatch(/"Bolt".*\n\S+ \| \|\n\S+ link "7,10".*\n\S+ # Flat near the park/);
+  expect(await run("extract", { text: "Flat near the park" })).toMatchObject({ isError: false });
   expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
   expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");
 });

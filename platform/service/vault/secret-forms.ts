@@ -1,10 +1,15 @@
 /** Shorter pieces stand in ordinary texts by chance. */
 const minPiece = 6;
 /** A PIN, for one. The same digits stand within longer numbers by chance. */
-export const shortNumber = /^\d{1,5}$/;
-/** As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", and where it is all of a line, the comma may part two values. */
+export const shortNumber = /^\d{1,8}$/;
+/**
+ * As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", where it is all of a line, and at the end of one as in
+ * "Room 12,4711", the comma may part two values.
+ */
 const numberWithComma =
-  /(?<![^\s;|"€$£])(?!^[\d.,]+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
+  /(?<![^\s;|"€$£])(?!^[\d.,]+$|(?<=\S )[1-9]\d*,(?!\d{3}$)\d+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
+/** "Summer Gala 2027" is the name of something, of which people make the password "SummerGala2027". */
+const nameInWords = /^\p{Lu}\p{Ll}+(?: (?:\p{Lu}\p{Ll}+|\d+))+$/u;
 
 /** Such as "[default]", and the first line of a key. */
 const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
@@ -12,7 +17,7 @@ const heading = /^(?:\[[\w .-]+\]|-+[A-Z ]+-+)$/;
 const plainLine = /^([^=:]+)[=:][\s"'[{]*(\p{L}*|v?\d{1,5})[\s"'\]},;]*$/u;
 const nameOfSecret = /pass|pwd|pin|secret|key|token|auth|cred/i;
 
-/** How a value may stand in a text: plainly, as base64, in an address or in JSON. None but a short number has white space. */
+/** How a value may stand in a text: as it is written, and without white space also as base64, in an address or in JSON. */
 export function formsOfSecret(value: string): string[] {
   const lines = value.split("\n").map((line) => line.trim());
   const pieces = lines.length > 1 ? [value, ...lines.filter(isSecretLine)] : [value];
@@ -25,9 +30,8 @@ export function formsOfSecret(value: string): string[] {
     ...(piece.length >= minPiece ? base64Forms(piece) : []),
     ...(piece.length >= minPiece ? [Buffer.from(piece).toString("hex")] : []),
   ]);
-  // The digits of "47 11" are looked for in one piece, and as they are written.
-  const grouped = shortNumber.test(withoutSpace(value)) ? [value.trim()] : [];
-  return [...new Set([...forms.map(withoutSpace), ...grouped])].filter(Boolean);
+  const written = pieces.map((piece) => piece.trim());
+  return [...new Set([...forms.map(withoutSpace), ...written])].filter(Boolean);
 }
 
 /** Puts a mark in the place of each form that a text has, also where a program has broken its lines. */
@@ -37,7 +41,9 @@ export function markForms(text: string, forms: readonly string[], mark: string):
   const others = forms.filter((form) => !isNumber(form));
   return numbers.reduce(
     (words, number) => {
-      const digits = number.replace(/\s+/g, "\\s+");
+      // Codes are shown as "123 456". Shorter ones would be found in two columns by chance.
+      const isLong = number.length >= minPiece && !/\s/.test(number);
+      const digits = isLong ? [...number].join("\\s*") : number.replace(/\s+/g, "\\s+");
       const alone = `(?<!\\d\\.?)${digits}(?!\\.?\\d)`;
       if (!new RegExp(alone).test(words)) return words;
       return words.replace(new RegExp(`${numberWithComma.source}|${alone}`, "gm"), (found) =>
@@ -60,8 +66,11 @@ function markLetters(text: string, forms: readonly string[], mark: string): stri
   let end = 0;
   for (const place of places) {
     const start = indexes[place.start] ?? 0;
+    const placeEnd = (indexes[place.end - 1] ?? 0) + 1;
+    const found = text.slice(start, placeEnd);
+    if (nameInWords.test(found) && !forms.includes(found)) continue;
     if (start >= end) marked += text.slice(end, start) + mark;
-    end = Math.max(end, (indexes[place.end - 1] ?? 0) + 1);
+    end = Math.max(end, placeEnd);
   }
   return marked + text.slice(end);
 }

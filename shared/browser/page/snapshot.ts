@@ -144,7 +144,7 @@ export async function takeSnapshot(
       enter(node);
     } else if (inline.test(node.tagName)) {
       // Sites place their spans beside or below each other, with nothing between them.
-      if (node.tagName === "BR" || !/^(inline|contents)/.test(getComputedStyle(node).display)) {
+      if (node.tagName === "BR" || !/inline|contents|math/.test(getComputedStyle(node).display)) {
         text += " ";
         waiting.push(new Text(" "));
       }
