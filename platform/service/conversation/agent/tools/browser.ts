@@ -70,7 +70,10 @@ export const browser: Tool = {
     content: look("the text of the page", { ...tab, offset: z.number().optional() }),
     find: look("where a text stands on the page", { ...tab, query: z.string().min(1) }),
     extract: look("the text of some elements", { ...tab, selector: z.string().min(1) }),
-    click: act("clicks on an element, or on what has this text", named),
+    click: act(
+      "clicks on an element, or on what has this text. A file that the page then saves is among the user's downloads on that device",
+      named,
+    ),
     type: act("types into a field", {
       ...tab,
       ...element,
