@@ -379,6 +379,34 @@ test("a question names each file that leaves a device or comes there, and typed 
   await removeRule();
 });
 
+test("a site that a rule closes is closed where a link has led the agent, too", async () => {
+  const { service, thread } = anna;
+  const { user } = thread;
+  const browserTabId = "led";
+  const url = "https://shop.test/cart";
+  const { id: computerId, machineToken: token } = await registerDevice(service.url, user);
+  const computer = await openTestComputer(service.url, { computerId, token }, ({ id }, send) => {
+    send({ type: "rpc-response", id, result: { ok: true, value: [{ browserTabId, url }] } });
+  });
+  const page = await openTestPage(service.url, { ...user, computerId });
+  const row = { space_id: user.spaceId, computer_id: computerId, url: "https://news.test/" };
+  service.writeRow("browser_tabs", browserTabId, row);
+  const removals = [
+    await putRule("browser", "allow"),
+    await putRule("browser", "block", [{ field: "url", op: "contains", value: "Shop.test" }]),
+  ];
+  const click = { action: "click", browserTabId, text: "Buy" };
+  const clicked = anna.ask("browser", click);
+  page.answer((await page.next()).request.toolCallId, "Clicked.");
+  expect(await clicked).toBe("Clicked.");
+  const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
+  for (const input of [click, upload, { action: "snapshot", browserTabId }])
+    expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
+  for (const remove of removals) await remove();
+  page.socket.close();
+  computer.socket.close();
+});
+
 test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {
   const waits = (count: number, secondsOf: (place: number) => number) =>
     Array.from({ length: count }, (_, place) => `wait {"seconds": ${secondsOf(place)}}`).join("\n");
