@@ -9,7 +9,11 @@ const element = {
   selector: z.string().optional().describe("In place of a ref"),
 };
 const text = z.string().optional();
-const named = { ...tab, ...element, text };
+const named = {
+  ...tab,
+  ...element,
+  text: text.describe("What stands on it. Name it beside a ref too: the user reads it when asked"),
+};
 const where = z
   .enum(["before", "behind", "instead"])
   .optional()
