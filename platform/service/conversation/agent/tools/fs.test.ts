@@ -28,6 +28,7 @@ async function attach(fileName: string, base64: string): Promise<ChatFileRef> {
 test("patterns are read as models write them, and one that can't be read is no search without a hit", async () => {
   await put("src/hooks/use.ts", "useEffect(() => 12);\nÜbersetzung für Müller");
   await put("src/view.tsx", `${"x".repeat(5_000)} needle ${"y".repeat(5_000)}`);
+  await put("prices.txt", "4712;Nut;\r\n4713;Bolt;$1\r\n");
   const line = (number: number, text: string) => `src/hooks/use.ts:${number}:${text}`;
   const [effect, name] = [line(1, "useEffect(() => 12);"), line(2, "Übersetzung für Müller")];
   const cases: [string, JsonRecord, string | RegExp][] = [
@@ -40,6 +41,8 @@ test("patterns are read as models write them, and one that can't be read is no s
     ["grep", { pattern: "12\\);\\n" }, /^failed: .*by itself/],
     ["grep", { pattern: "(?i)übersetzung" }, name],
     ["grep", { pattern: "M.ller$" }, name],
+    ["grep", { pattern: "Nut;$|[$]2" }, /^prices.txt:1:4712;Nut;\s*$/],
+    ["grep", { pattern: "\\$1$" }, /^prices.txt:2:4713;Bolt;\$1\s*$/],
     ["grep", { pattern: "needle" }, /^src\/view.tsx:1:…x{249} needle y{200,}…$/],
     ["glob", { pattern: "**/*.{ts,tsx}" }, "src/hooks/use.ts\nsrc/view.tsx"],
     ["glob", { pattern: "src/*.TS*" }, "src/view.tsx"],
