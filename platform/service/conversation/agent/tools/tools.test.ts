@@ -370,10 +370,10 @@ test("an automation that failures have paused is told as off", async () => {
   await expect.poll(list).toMatch(/, off after 1 failures$/);
 });
 
-test("conversations are found by the beginnings of words, by Japanese ones and behind joined articles", async () => {
-  await (await anna.thread.post("Two invoices: 三月の請求書です, וההסכם, للعقد")).read();
+test("conversations are found by the beginnings of words, by Japanese and Thai ones and behind joined articles", async () => {
+  await (await anna.thread.post("Two invoices: 三月の請求書です, וההסכם, للعقد, ฉันรักคุณมาก")).read();
   const search = (query: string) => anna.ask("space_search", { action: "messages", query });
-  for (const query of ["invoice", "請求書", "の請求", "הסכם invoice", "عقد"]) {
+  for (const query of ["invoice", "請求書", "の請求", "הסכם invoice", "عقد", "รัก ❤️"]) {
     expect(await search(query)).toContain("三月の請求書");
   }
   expect(await search("求請")).toBe("Nothing was found.");
