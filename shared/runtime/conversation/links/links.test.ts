@@ -32,7 +32,12 @@ test.each([
   ["docs/plan.md#L3", "", { kind: "file", isInternal: true, href: "docs/plan.md#L3" }],
   ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
   ["main.ts:12:3", "", { kind: "file", href: "main.ts:12:3" }],
-  ["fit.ipynb", "", { kind: "file", href: "fit.ipynb" }],
+  ...["fit.ipynb", "film.de.ass", "slurm-4711.out", "de.po"].map(
+    (href) => [href, "", { kind: "file", href }] as const,
+  ),
+  ["example.com", "", { kind: "external", href: "https://example.com" }],
+  ["example.co.uk", "", { kind: "external", href: "https://example.co.uk" }],
+  ["nas.local:5000", "", { kind: "external", href: "http://nas.local:5000" }],
   ["paper.tex:12", "", { kind: "file", href: "paper.tex:12" }],
   ["localhost:3000", "", { kind: "external", href: "http://localhost:3000" }],
   ["127.0.0.1:8080/a", "", { kind: "external", href: "http://127.0.0.1:8080/a" }],
