@@ -135,10 +135,11 @@ test("a command finds a secret in its environment once it was allowed, and what 
   expectUntold();
 }, 60_000);
 
-test("user names, addresses and links of a log-in stay readable, and no key is replaced by its mark", async () => {
+test("what people tell each other stays readable, and no key is replaced by its mark", async () => {
   const { spaceId, token } = anna.thread.user;
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
+    ...{ holder: "Anna Weber", iban: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
     base: "postgres://anna:tea-4711@one.test/shop",
   };
   const types = {
@@ -148,6 +149,9 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
     pin: "password",
     base: "url",
     port: "text",
+    holder: "name",
+    iban: "text",
+    iban_pin: "text",
   };
   const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
   const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
@@ -155,8 +159,9 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $PORT $BASE";
-  const shown = "anna anna@example.com one.test [secret] 22 [secret]";
+  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOLDER $IBAN $IBAN_PIN $BASE";
+  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret]";
+  const shown = `anna anna@example.com one.test [secret] 22 ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
