@@ -19,7 +19,7 @@ export function deviceProgram(script: string, appVersion: string): RunDeviceProg
       const args = ["--device", "--home", home, "--app-version", appVersion];
       if (task) args.push("--installed", task);
       const child = spawn(nodeProgram(), [script, ...args], {
-        env: { ...process.env, ...manyThreads },
+        env: { ...manyThreads, ...process.env },
         stdio: ["ignore", "ignore", "pipe", "ipc"],
       });
       child.stderr?.on("data", (text) => {
