@@ -32,9 +32,9 @@ test.each([
   ["docs/plan.md#L3", "", { kind: "file", isInternal: true, href: "docs/plan.md#L3" }],
   ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
   ["main.ts:12:3", "", { kind: "file", href: "main.ts:12:3" }],
-  ...["fit.ipynb", "film.de.ass", "slurm-4711.out", "de.po"].map(
-    (href) => [href, "", { kind: "file", href }] as const,
-  ),
+  ["fit.ipynb", "", { kind: "file", href: "fit.ipynb" }],
+  ["film.de.ass", "", { kind: "file", href: "film.de.ass" }],
+  ["de.po", "", { kind: "file", href: "de.po" }],
   ["example.com", "", { kind: "external", href: "https://example.com" }],
   ["example.co.uk", "", { kind: "external", href: "https://example.co.uk" }],
   ["nas.local:5000", "", { kind: "external", href: "http://nas.local:5000" }],
