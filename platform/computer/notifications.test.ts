@@ -18,8 +18,8 @@ function startDevice() {
   return {
     service,
     shown: () => tellPrograms.mock.calls.map(([{ title, body }]) => title + body),
-    notify: (userId: string, title: string, body = "") =>
-      call("computer.notify", { userId, title, body, threadId: "t" }),
+    notify: (userId: string, title: string, body = "", threadId = "t") =>
+      call("computer.notify", { userId, title, body, threadId }),
     drop: (userId: string, title: string) => call("computer.dropNotification", { userId, title }),
     openProgram: async (...userIds: string[]) => {
       const program = new AbortController();
@@ -49,11 +49,13 @@ test("a notification counts as told once a program runs in which its user is sig
 test("what another device has shown, a newer one replaces or the service will tell again is not shown", async () => {
   const { drop, notify, openProgram, service, shown } = startDevice();
   const outdated = [notify("anna", "Backup", "1"), notify("anna", "Shown")];
+  const ofOther = notify("anna", "Backup", "0", "other");
   const newest = notify("anna", "Backup", "2");
   await drop("anna", "Shown");
   expect(await Promise.all(outdated)).toEqual([untold, untold]);
   await openProgram("anna");
-  expect([await newest, shown()]).toEqual([told, ["Backup2"]]);
+  expect(await Promise.all([ofOther, newest])).toEqual([told, told]);
+  expect(shown()).toEqual(["Backup0", "Backup2"]);
 
   const cleos = notify("cleo", "Soup");
   const bens = Array.from({ length: 11 }, (_, day) => notify("ben", `Day ${day}`));
@@ -65,5 +67,5 @@ test("what another device has shown, a newer one replaces or the service will te
   service.abort();
   expect(await cutOff).not.toEqual(told);
   await openProgram("ben");
-  expect(shown()).toEqual(["Backup2", "Soup"]);
+  expect(shown()).toEqual(["Backup0", "Backup2", "Soup"]);
 });

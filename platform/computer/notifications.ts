@@ -4,7 +4,12 @@ import { type Methods, method } from "./calls.ts";
 
 const users = z.object({ userIds: z.array(z.string()) });
 
-const subject = z.object({ userId: z.string(), title: z.string() });
+const subject = z.object({
+  userId: z.string(),
+  title: z.string(),
+  /** Older services leave it out where another device has shown it. */
+  threadId: z.string().optional(),
+});
 
 const notification = subject.extend({
   body: z.string(),
@@ -32,9 +37,11 @@ export function notificationMethods(tellPrograms: (message: ProgramToDevice) => 
     waiting.delete(told);
   };
   /** Of an automation that runs each hour, the newest is enough. */
-  const dropLike = ({ userId, title }: z.infer<typeof subject>) => {
-    for (const told of waiting.keys())
-      if (told.userId === userId && told.title === title) settle(told, false);
+  const dropLike = ({ userId, title, threadId }: z.infer<typeof subject>) => {
+    for (const told of waiting.keys()) {
+      const isOfThread = !threadId || told.threadId === threadId;
+      if (told.userId === userId && told.title === title && isOfThread) settle(told, false);
+    }
   };
   const showWaiting = () => {
     const present = new Set([...userIds.values()].flat());

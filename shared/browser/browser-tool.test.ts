@@ -53,15 +53,17 @@ const pages: Record<string, string> = {
       <label>Area <input type="number" step="any" name="area" maxlength="2"></label>
       <label>Title <textarea name="title" maxlength="12"></textarea></label>
       <label style="float: left"><input type="checkbox" name="terms" hidden>I accept <a href="/next">all of the terms</a></label></form>`,
-  "/portal": `<meta charset="utf-8"><button>Verkaufen</button><button>Kaufen (32)</button><div>Etagenwohnung</div><div>Wohnung</div><div>Terrassenwohnung</div>
+  "/portal": `<meta charset="utf-8"><button>立即购买</button><a href="/next">如何 购买</a><button>Verkaufen</button><button>Kaufen (32)</button><div>Etagenwohnung</div><div>Wohnung</div><div>Terrassenwohnung</div>
     <form><label>First name * <input name="first"></label><label>Name * <input name="name"></label>
       <label>Passwort * <input type="password" name="pass"></label><label>Ort * <input name="town"></label>
       <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
-      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany</select></label>
+      <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany<option value="vi">US Virgin Islands<option value="us">United States</select></label>
       <label>Plan <input type="file"></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
+    <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
+      <tr><td><a href="/next">Bolt</a><td><td><a href="/next">7,10</a></table>
     <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
@@ -281,8 +283,9 @@ test("a field is not filled in with a part of what it was to hold", async () => 
   const fill = (text: string, value: string, where?: string) =>
     run("fill_form", { fields: [{ text, value, where }] });
   const refused = { isError: true, code: "browser_element_unusable" };
-  for (const value of ["87,5", "1.250.000"])
+  for (const value of ["87,5", "1.250.000", "1.250"])
     expect(await fill("Area", value)).toMatchObject(refused);
+  expect(await fill("Area", "1.2500")).toMatchObject({ isError: false });
   expect(await fill("Title", "A sunny flat in town")).toMatchObject(refused);
   expect(await fill("Area", "87.5")).toMatchObject({ isError: false });
   expect(await fill("Title", "A sunny flat")).toMatchObject({ isError: false });
@@ -294,6 +297,7 @@ test("a field is not filled in with a part of what it was to hold", async () => 
 test("what a call names by a text is what is called so, and not what has its letters within a word", async () => {
   const { run } = await openTab("/portal");
   expect((await run("click", { text: "Kaufen" })).content).toContain('"Kaufen (32)"');
+  expect((await run("click", { text: "购买" })).content).toContain('"立即购买"');
   expect((await run("click", { text: "Wohnung" })).content).toBe(`Clicked div "Wohnung".`);
   const fields = Object.entries({
     Name: "Huber",
@@ -307,6 +311,8 @@ test("what a call names by a text is what is called so, and not what has its let
   expect(content).toContain('"2" in combobox "Floor", "3 rooms" in combobox "Rooms", "Germany" in');
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
   expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
+  const country = await run("select", { text: "Country", value: "US" });
+  expect(country.content).toContain('"United States"');
 });
 
 test("a field for one file is given no more", async () => {
@@ -321,7 +327,10 @@ test("what stands apart on a page is read apart", async () => {
   const { run } = await openTab("/results");
   const { content } = await run("snapshot");
   expect(content).toContain('link "450000 3 87 m²"');
-  expect(content).toMatch(/3 54 m² \| Wien\n\S+ # Flat near the park/);
+  expect(content).toMatch(/3 54 m² \| Wien\n/);
+  expect(content).toMatch(/"Nail".*\n\S+ \| \| 8,40\n\S+ Screw\n\S+ \| \| 9,50\n/);
+  expect(content).toMatch(/"Bolt".*\n\S+ \| \|\n\S+ link "7,10".*\n\S+ # Flat near the park/);
+  expect(await run("extract", { text: "Flat near the park" })).toMatchObject({ isError: false });
   expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
   expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");
 });

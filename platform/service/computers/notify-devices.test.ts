@@ -9,10 +9,10 @@ test("the first device that is back shows what its user was told meanwhile", asy
   onTestFinished(close);
   const anna = await signIn(url, "anna");
   const { id: computerId, machineToken: token } = await registerDevice(url, anna);
-  const older = Array.from({ length: 9 }, (_, day) => `Day${day} 0`);
-  for (const text of [...older, "Tea 1", "Backup 1", "Tea 2"]) {
-    const [title, body] = text.split(" ");
-    await ask(url, "POST /dev/notify", { email: anna.email, threadId: "t", title, body });
+  const older = Array.from({ length: 9 }, (_, day) => `t Day${day} 0`);
+  for (const text of [...older, "t Tea 1", "other Tea 1", "t Tea 2"]) {
+    const [threadId, title, body] = text.split(" ");
+    await ask(url, "POST /dev/notify", { email: anna.email, threadId, title, body });
   }
   const { received } = await openTestComputer(url, { computerId, token });
   const shown = () =>

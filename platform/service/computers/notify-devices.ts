@@ -35,26 +35,26 @@ function linesOf({ connectedComputers, database }: Parts, userId: string): Compu
 
 /** A device answers once the user has a desktop program open there, which may be days later. */
 function handOut(parts: Parts, line: ComputerLine, notification: AgentNotification) {
-  const { title, userId } = notification;
+  const { threadId, title, userId } = notification;
   line.ask("computer.notify", notification, (answer) => {
     if (!answer || "error" in answer) return;
     const { success } = (answer.result ?? {}) as { success?: boolean };
     if (success === false) return;
     const sql = `DELETE FROM waiting_notifications
-      WHERE user_id = ? AND title = ? AND notification = ? RETURNING 1`;
-    const isFirst = parts.database.all(sql, [userId, title, JSON.stringify(notification)]).length;
+      WHERE user_id = ? AND notification = ? RETURNING 1`;
+    const isFirst = parts.database.all(sql, [userId, JSON.stringify(notification)]).length;
     if (!isFirst) return;
     for (const other of linesOf(parts, userId)) {
-      if (other !== line) other.ask("computer.dropNotification", { userId, title });
+      if (other !== line) other.ask("computer.dropNotification", { userId, threadId, title });
     }
   });
 }
 
 function keep({ database }: Parts, notification: AgentNotification) {
-  const { title, userId } = notification;
-  // Of an automation that runs each hour, the newest is enough.
+  const { threadId, title, userId } = notification;
+  // Of an automation that runs each hour, the newest is enough. Another space may have one of the same name.
   const wait = "INSERT OR REPLACE INTO waiting_notifications VALUES (?, ?, ?)";
-  database.run(wait, [userId, title, JSON.stringify(notification)]);
+  database.run(wait, [userId, `${threadId} ${title}`, JSON.stringify(notification)]);
   const ofUser = "SELECT rowid FROM waiting_notifications WHERE user_id = ? ORDER BY rowid DESC";
   const forget = `DELETE FROM waiting_notifications WHERE rowid IN (${ofUser} LIMIT -1 OFFSET ${maxWaiting})`;
   database.run(forget, [userId]);

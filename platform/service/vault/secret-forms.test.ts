@@ -64,14 +64,14 @@ test("a short number is found where it stands by itself, and no measured value l
   expect(without("4711", `${values}\npin4711, -p 4711. a,4711,12`, "…")).toBe(
     `${values}\npin…, -p …. a,…,12`,
   );
-  const withCommas = "0,4711 eV; -4711,5\t3,4711.\n4,711.50 $";
-  expect(without("4711", `${withCommas}\n17,4711\n[17,4711]`, "…")).toBe(
-    `${withCommas}\n17,…\n[17,…]`,
+  const withCommas = "0,4711 eV; -4711,5\t3,4711.\n4,711.50 $\nRent 4,711\nGap 0,4711";
+  expect(without("4711", `${withCommas}\n17,4711\n[17,4711]\nRoom 12,4711`, "…")).toBe(
+    `${withCommas}\n17,…\n[17,…]\nRoom 12,…`,
   );
   expect(without("711", withCommas, "…")).toBe(withCommas);
   expect(without("47  11", "47 11, 4711, 47 114", "…")).toBe("…, …, 47 114");
   const numbers = "+49 171 2345678, invoice 1234560021";
-  expect(without("123456", `${numbers}, gate 123456`, "…")).toBe(`${numbers}, gate …`);
+  expect(without("123456", `${numbers}, gate 123456, 123 456`, "…")).toBe(`${numbers}, gate …, …`);
 });
 
 test("a name that a password is made of can be read, and no code that is shown in groups", () => {

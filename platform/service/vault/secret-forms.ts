@@ -1,10 +1,13 @@
 /** Shorter pieces stand in ordinary texts by chance. */
 const minPiece = 6;
 /** A PIN, for one. The same digits stand within longer numbers by chance. */
-export const shortNumber = /^\d{1,8}$/;
-/** As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", and where it is all of a line, the comma may part two values. */
+const shortNumber = /^\d{1,8}$/;
+/**
+ * As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", where it is all of a line, and at the end of one as in
+ * "Room 12,4711", the comma may part two values.
+ */
 const numberWithComma =
-  /(?<![^\s;|"€$£])(?!^[\d.,]+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
+  /(?<![^\s;|"€$£])(?!^[\d.,]+$|(?<=\S )[1-9]\d*,(?!\d{3}$)\d+$)[-+−]?\d+(?:[.,]\d{3})*,\d+(?:\.\d+)?(?=[.,]?(?:[\s;|"€%]|$))/;
 /** "Summer Gala 2027" is the name of something, of which people make the password "SummerGala2027". */
 const nameInWords = /^\p{Lu}\p{Ll}+(?: (?:\p{Lu}\p{Ll}+|\d+))+$/u;
 
@@ -38,7 +41,9 @@ export function markForms(text: string, forms: readonly string[], mark: string):
   const others = forms.filter((form) => !isNumber(form));
   return numbers.reduce(
     (words, number) => {
-      const digits = number.replace(/\s+/g, "\\s+");
+      // Codes are shown as "123 456". Shorter ones would be found in two columns by chance.
+      const isLong = number.length >= minPiece && !/\s/.test(number);
+      const digits = isLong ? [...number].join("\\s*") : number.replace(/\s+/g, "\\s+");
       const alone = `(?<!\\d\\.?)${digits}(?!\\.?\\d)`;
       if (!new RegExp(alone).test(words)) return words;
       return words.replace(new RegExp(`${numberWithComma.source}|${alone}`, "gm"), (found) =>

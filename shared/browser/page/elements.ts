@@ -157,7 +157,7 @@ export interface ChoiceOutcome {
   options?: string[];
 }
 
-/** By what an option is called, or by its value, which nobody sees: many sites number theirs. */
+/** By what an option is called, or by its value. */
 export function chooseOptions(
   { closest, find, likeness, shorten }: PageKit,
   { ref, wanted }: { ref: string; wanted: string[] },
@@ -165,9 +165,13 @@ export function chooseOptions(
   const list = find({ ref });
   if (!(list instanceof HTMLSelectElement)) return null;
   const all = Array.from(list.options).filter(({ disabled }) => !disabled);
-  // The whole value "de" counts more than a part of "Sweden", but less than a word of a label.
+  // "US" is meant for the value of "United States", not for "US Virgin Islands". But many sites number their options, which
+  // nobody sees: there "3" is meant for "3 rooms".
+  const weightOf = (value: string) => (/\D/.test(value) ? 0.9 : 0.3);
   const found = wanted.map((text) =>
-    closest(all, ({ label, value }) => Math.max(likeness(label, text), likeness(value, text) / 3)),
+    closest(all, ({ label, value }) =>
+      Math.max(likeness(label, text), likeness(value, text) * weightOf(value)),
+    ),
   );
   if (found.includes(undefined))
     return { chosen: [], options: all.map(({ label }) => shorten(label, 60)) };

@@ -50,8 +50,9 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
    * only where there is nothing better.
    */
   const likeness = (name: string, wanted: string): number => {
-    const wordsIn = (text: string) =>
-      ` ${text.match(/[\p{L}\p{M}\p{N}]+([.,:]\d+)*/gu)?.join(" ") ?? ""} `;
+    // Japanese and Chinese have no blanks between their words, so there each letter counts as one.
+    const word = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]|[\p{L}\p{M}\p{N}]+([.,:]\d+)*/gu;
+    const wordsIn = (text: string) => ` ${text.match(word)?.join(" ") ?? ""} `;
     const [whole, part] = [plain(name), plain(wanted)];
     if (!whole.includes(part)) return 0;
     if (whole === part) return 4;
@@ -199,14 +200,16 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
 
   /** What can be used comes before what can only be read, and a whole name before a part of one. */
   const findByText = (wanted: string): Element | undefined => {
-    const text = plain(wanted);
+    // Between two blocks or lines a reader sees a blank that the text of the page doesn't have.
+    const bare = (text: string | null) => plain(text).replaceAll(" ", "");
+    const text = bare(wanted);
     const all = findAll("*:not(html, head, head *, body, script, style)");
     const nearness = (element: Element) =>
       roleOf(element) && isShown(element) ? likeness(nameOf(element), wanted) : 0;
     return (
       closest(all, nearness) ??
-      all.findLast((element) => plain(element.textContent) === text && isShown(element)) ??
-      all.findLast((element) => plain(element.textContent).includes(text) && isShown(element))
+      all.findLast((element) => bare(element.textContent) === text && isShown(element)) ??
+      all.findLast((element) => bare(element.textContent).includes(text) && isShown(element))
     );
   };
 

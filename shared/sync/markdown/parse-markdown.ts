@@ -132,20 +132,29 @@ const formulaEnds = new Map([
   ["\\[", "\\]"],
 ]);
 
+/** Further away no end is looked for: a text may have very many beginnings. */
+const maxFormulaLines = 100;
+
 // In a formula "=" makes no heading, and "- b" no list. A line that is set in so far goes on with its paragraph.
 parser.block.ruler.before(
   "table",
   "formula-lines",
-  ({ src, bMarks, tShift, eMarks, sCount, blkIndent }, start, end) => {
+  ({ src, bMarks, tShift, eMarks, sCount, blkIndent, line: paragraph, env }, start, lastLine) => {
     const wordsOf = (line: number) =>
       src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line]).trimEnd();
     const isFurtherIn = (line: number) => (sCount[line] ?? 0) >= (sCount[start] ?? 0);
     const close = formulaEnds.get(wordsOf(start));
-    for (let line = start + 1; close && line < end && isFurtherIn(line); line++) {
-      const words = wordsOf(line);
-      if (!words) break;
-      sCount[line] = blkIndent + 4;
-      if (words.includes(close)) break;
+    if (!close) return false;
+    // "$$" may also end a formula that began in a line with other signs.
+    const first = Math.max(paragraph, start - maxFormulaLines);
+    const isEnd = src.slice(bMarks[first], bMarks[start]).split("$$").length % 2 === 0;
+    if (isEnd) return false;
+    const end = Math.min(lastLine, start + maxFormulaLines);
+    for (let line = start + 1; line < end && isFurtherIn(line) && wordsOf(line); line++) {
+      const mayGoOn = env.isGrowing && (eMarks[line] ?? 0) >= src.trimEnd().length;
+      if (!mayGoOn && !wordsOf(line).includes(close)) continue;
+      sCount.fill(blkIndent + 4, start + 1, line + 1);
+      break;
     }
     return false;
   },
@@ -207,18 +216,28 @@ parser.core.ruler.before("inline", "open-end", ({ tokens, env }) => {
 const meantEnd = /^(?:.{0,49}|.{121,})\n/m;
 
 // Many models write the lines of a poem, an address or a quiz without any sign for their ends.
-parser.core.ruler.after("inline", "line-ends", ({ tokens }) => {
+parser.core.ruler.after("inline", "line-ends", ({ tokens, env }) => {
+  if (env.isFile) return;
   for (const { content, children } of tokens) {
     // Who marks such an end means no other one, and pictures may stand in a row.
     const isAsMarked = children?.some(({ type }) => type === "hardbreak" || type === "image");
     if (!children || isAsMarked || !meantEnd.test(content)) continue;
-    for (const token of children) if (token.type === "softbreak") token.type = "hardbreak";
+    for (const token of children) {
+      // A formula that still comes in stands in one line, as the whole one will.
+      if (formulaEnds.has(token.markup || token.content)) break;
+      if (token.type === "softbreak") token.type = "hardbreak";
+    }
   }
 });
 
 /** CommonMark with tables, task lists, strikethrough and bare links. */
 export function parseMarkdown(text: string): ParsedMarkdown {
   return parse(text, {});
+}
+
+/** In a file, only a mark ends a line, as in all programs that read it. */
+export function parseMarkdownFile(text: string): ParsedMarkdown {
+  return parse(text, { isFile: true });
 }
 
 /** For a text that goes on: what is still open in its last paragraph is drawn as if it were closed. */

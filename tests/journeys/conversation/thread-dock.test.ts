@@ -323,4 +323,12 @@ threadJourney("a path in a reply leads to the file that it names", async ({ page
   await page.getByText("File not found").waitFor();
   await link("the plan").click();
   await page.getByRole("tab", { name: "plan.txt" }).waitFor();
+
+  // The next answer has written another file of that name.
+  await play(page, write("other/plan.txt", "three"), { text: "Also [the next](plan.txt).", ms: 0 });
+  await transcript(page).getByText(/^Also/).waitFor();
+  await link("the next").click();
+  await page.getByText("three", { exact: true }).waitFor();
+  await link("the plan").click();
+  await page.getByText("two", { exact: true }).waitFor();
 });

@@ -19,9 +19,9 @@ export function useMessageLinkFor(url: string): LinkChipView | undefined {
   return links?.size ? links.get(previewKey(url)) : undefined;
 }
 
-type OpenAddress = (address: string, options?: OpenOptions) => void;
+export type OpenAddress = (address: string, options?: OpenOptions, messageId?: string) => void;
 
-/** Opens a file that is named by its path alone. */
+/** Opens a file that is named by its path alone, as the message around means it. */
 export const NamedFileOpener = createContext<OpenAddress>(openLink);
 
 export function useOpener(address: string): OpenAddress {

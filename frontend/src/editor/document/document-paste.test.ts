@@ -109,6 +109,15 @@ const officeItem = (level: number, sign: string, words: string) =>
 const office = `${officeItem(1, "1.", "Work")}${officeItem(2, "a)", "Plan")}${officeItem(1, "2.", "Price")}
   <p>&nbsp;</p>${officeItem(1, "·", "red")}${officeItem(2, "o", "dark")}`;
 
+const lawRow = (sign: string, words: string) =>
+  `<table><col width="4%"><col><tbody><tr><td><p>${sign}</p></td><td> <p>${words}</p></td></tr></tbody></table>`;
+
+const law = `<dl><dt>1.</dt><dd><div>written;</div></dd>
+    <dt>2a.</dt><dd><div>a draft with<dl><dt>aa)</dt><dd>a date</dd></dl></div></dd></dl>
+  ${lawRow("—", lawRow("–", "signed"))}<dl><dt>etc.</dt><dd>and so on</dd></dl>
+  <table><thead><tr><th>No.</th><th>Name</th></tr></thead><tbody><tr><td><p>1.</p></td><td>Anna</td></tr></tbody></table>
+  <table><tr><td>1.</td><td>Milk</td></tr></table>`;
+
 test.each([
   [
     "merged cells, with empty ones where they reach",
@@ -166,6 +175,28 @@ test.each([
     "emoji as letters, and other pictures as such",
     `<p>${["🟢", "1️⃣", "❤", ":+1::skin-tone-2:", "1", "Up 🟢"].map((alt) => `<img src="/a" alt="${alt}">`).join(" ")}</p>`,
     "🟢 1️⃣ ❤ :+1::skin-tone-2: ![1](/a) ![Up 🟢](/a)",
+  ],
+  [
+    "the numbers of a law with their words, and other terms and rows as they are",
+    law,
+    `1\\. written;
+
+2a. a draft with
+
+aa) a date
+
+— – signed
+
+etc.
+
+and so on
+
+| No. | Name |
+| --- | --- |
+| 1. | Anna |
+
+| 1. | Milk |
+| --- | --- |`,
   ],
   ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
 ])("markup brings %s", (_, markup, text) => {

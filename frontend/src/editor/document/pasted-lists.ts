@@ -1,5 +1,5 @@
 import { areOwnNumbers } from "#shared/sync/markdown/own-numbers.ts";
-import { elementOf } from "./pasted-blocks.ts";
+import { elementOf, wordsIn } from "./pasted-blocks.ts";
 
 /**
  * Word processors and their mails give each item as a paragraph that begins with its sign. Signs that markdown doesn't
@@ -38,6 +38,25 @@ export function readOfficeLists(content: DocumentFragment) {
       open.push({ list, level });
     }
     open.at(-1)?.list.append(elementOf(line, "li", [line]));
+  }
+}
+
+/** Of an item: "1.", "2a.", "(b)", "aa)", "iv)" or a dash. */
+const itemSign = /^(\(?(\d+\p{L}?|(\p{L})\3?|[ivxl]+)[.)]|[–—•])$/iu;
+
+/** Laws have the sign of an item beside its words, as a term or in a table of its own. */
+export function joinSigns(content: DocumentFragment) {
+  const row = "table:not(:has(> thead)) > tbody > tr:only-child";
+  const signs = content.querySelectorAll(
+    `dt:has(+ dd), ${row} > td:first-child:nth-last-child(2):has(> p)`,
+  );
+  // What lies inside comes first.
+  for (const sign of [...signs].reverse()) {
+    const text = sign.textContent.trim();
+    const [first] = sign.nextElementSibling ? wordsIn(sign.nextElementSibling) : [];
+    if (!first || !itemSign.test(text)) continue;
+    first.before(`${text} `);
+    sign.remove();
   }
 }
 

@@ -1,5 +1,5 @@
 import { blocks, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
-import { keepOwnNumbers, readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
+import { joinSigns, keepOwnNumbers, readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
 import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
 
 /** It was copied in a document, or in another program that has this editor. */
@@ -26,6 +26,7 @@ export function inMarkdownForm(markup: string): string {
   }
   for (const code of content.querySelectorAll("pre")) joinLines(code);
   readOfficeLists(content);
+  joinSigns(content);
   for (const heading of content.querySelectorAll<HTMLElement>("h1, h2, h3, h4, h5, h6")) {
     leaveBoldOut(heading);
   }

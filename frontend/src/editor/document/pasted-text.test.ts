@@ -28,6 +28,7 @@ test.each([
   ],
   ["Buy:\n•\tMilk\n1.\tBread", "Buy:\\\n•\tMilk\\\n1\\.\tBread"],
   ["int size;\nreturn;", "```\nint size;\nreturn;\n```"],
+  ["using std::abs;\nusing std::div;", "```\nusing std::abs;\nusing std::div;\n```"],
   ["Duties:\n- hand over keys;\n- pay;", null],
   ["gun = Waffe, Pistole (ugs.)\nanna: see you!", "gun = Waffe, Pistole (ugs.)\\\nanna: see you!"],
   ["NAME=anna\nx = y.name", "```\nNAME=anna\nx = y.name\n```"],

@@ -19,7 +19,7 @@ const commonSigns = [
 const codeSigns = [
   /[{}([]\s*$|^(?=.*\)\s*:?$).*\w\(/,
   // The clauses of a contract end so as well. A statement has other signs, too, or no more than two words.
-  /^(?=.*;\s*$)(.*([a-zA-Z]\(|[={}<>_\\])|\s*([A-Z]{2,} |[a-z][\w:+-]*( \w+)?;))/,
+  /^(?=.*;\s*$)(.*([a-zA-Z]\(|[={}<>_\\])|\s*([A-Z]{2,} |[a-z][\w:+-]*( [\w:.]+)?;))/,
   /^\s*([})\]<]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
   // Words on both sides may as well be those of a glossary, or of a chat.
   /^(?![\p{L}'’-]+ ?[=:]( [\p{L}\p{M}'’(/-]+[.,;)!?]*)+ *$)\s*(["'\w$.-]+\s*[:+|]?=|["'a-z$.][\w$.-]*["']?\s*:( |$))/u,

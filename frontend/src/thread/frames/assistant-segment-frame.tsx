@@ -1,12 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useMemo } from "react";
+import { useCallback, useContext, useMemo } from "react";
 import { linkViewsByKey } from "#shared/runtime/conversation/links/message-links.ts";
 import { showRowStatusLabel } from "#shared/runtime/conversation/thread/display/message-chrome.ts";
 import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import { MessageLinksProvider } from "../../components/links/link-context.ts";
+import {
+  MessageLinksProvider,
+  NamedFileOpener,
+  type OpenAddress,
+} from "../../components/links/link-context.ts";
 import {
   ActivityRow,
   AssistantRowShell,
@@ -28,8 +32,14 @@ interface EarlierFailureProps {
 export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(props: FrameProps) {
   const { block, store, tab, onImageClick } = props;
   const { display } = store;
-  const view = tab.messageViewFor(block.messageId);
-  const segmentView = tab.segmentViewFor(block.messageId, block.segmentIndex);
+  const { messageId } = block;
+  const openFile = useContext(NamedFileOpener);
+  const openOwnFile = useCallback<OpenAddress>(
+    (path, options) => openFile(path, options, messageId),
+    [messageId, openFile],
+  );
+  const view = tab.messageViewFor(messageId);
+  const segmentView = tab.segmentViewFor(messageId, block.segmentIndex);
   const links = view?.links;
   const linksByKey = useMemo(() => (links?.length ? linkViewsByKey(links) : null), [links]);
   if (!view || !segmentView) return <RowPlaceholder />;
@@ -42,7 +52,9 @@ export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(pro
       data-role="assistant"
     >
       <MessageLinksProvider value={linksByKey}>
-        <TranscriptSegment {...{ segmentView, store, display, onImageClick }} />
+        <NamedFileOpener value={openOwnFile}>
+          <TranscriptSegment {...{ segmentView, store, display, onImageClick }} />
+        </NamedFileOpener>
       </MessageLinksProvider>
       {block.isMessageEnd && <ReplyEnd {...props} />}
     </AssistantRowShell>

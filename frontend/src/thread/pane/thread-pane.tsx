@@ -71,10 +71,10 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
   );
 
   const openFile = useCallback(
-    async (path: string, options: OpenOptions = {}) => {
+    async (path: string, options: OpenOptions = {}, messageId?: string) => {
       const load = () => import("#shared/runtime/conversation/links/open-named-file.ts");
       const code = await fetchCommandCode(thread.runtime, load);
-      await code?.openNamedFile(thread, path, options);
+      await code?.openNamedFile(thread, path, options, messageId);
     },
     [thread],
   );

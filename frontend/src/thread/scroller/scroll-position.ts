@@ -5,7 +5,7 @@ const overscanRows = 8;
 /** More than a view of the shortest rows. */
 const sparedRows = 40;
 /** A sound goes on while its reader is no further away. */
-const playedRows = 100;
+const playedRows = 50;
 /** So near the end, a reader has come back to it. */
 const PIN_THRESHOLD_PX = 4;
 /** The browser stops a scroll at the end that it knows, which in a growing list is a few frames old. */

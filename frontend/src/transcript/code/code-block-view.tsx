@@ -34,7 +34,7 @@ const Code = styled.pre<{ $isProse: boolean }>`
   .diff-ctx {
     display: block;
     padding-left: 10px;
-    ${({ $isProse }) => $isProse && "unicode-bidi: plaintext;"}
+    ${({ $isProse }) => $isProse && "unicode-bidi: plaintext; text-align: start;"}
   }
 
   .diff-add,

@@ -1,7 +1,7 @@
 import { compareShallow, compareStructural } from "mobx";
 import { createElement, memo, type ReactNode, useId } from "react";
 import { type ElementNode, isElement, type MarkdownNode } from "#shared/sync/markdown/nodes.ts";
-import { parseMarkdown } from "#shared/sync/markdown/parse-markdown.ts";
+import { parseMarkdownFile } from "#shared/sync/markdown/parse-markdown.ts";
 import { isMessageDeepLink } from "#shared/url/link-checks.ts";
 import { ChipDisplayMode } from "../../components/links/link-context.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
@@ -66,7 +66,7 @@ const NodeView = memo(
 );
 
 function MarkdownFile({ text, ...place }: MarkdownFilePlace & { text: string }) {
-  return drawNodes(fromFile(parseMarkdown(text).blocks, place));
+  return drawNodes(fromFile(parseMarkdownFile(text).blocks, place));
 }
 
 function drawElement(node: ElementNode): ReactNode {

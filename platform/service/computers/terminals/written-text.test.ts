@@ -23,6 +23,7 @@ test.each([
   "Passcode or option (1-3): ",
   `Enter passphrase for key '/home/${"a".repeat(80)}/.ssh/id_ed25519': `,
   "[sudo] Passwort für anna: ",
+  "Enter PEM pass phrase:",
   "Are you sure you want to continue connecting (yes/no/[fingerprint])? ",
   "Do you want to continue? [Y/n] ",
   "replace a.txt? [y]es, [n]o, [A]ll, [N]one, [r]ename: ",

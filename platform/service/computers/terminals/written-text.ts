@@ -24,7 +24,7 @@ export function newLines(earlier: string, text: string): string {
 
 /** As in "Verification code:", "(yes/no)?" and "Continue? [Y/n]". */
 const question =
-  /(?:\b(?:pass(?:word|wort|phrase|code|e)|code|otp|token|pin|response)\b.*:|\?(?: [[(].*)?)$/i;
+  /(?:\b(?:pass(?:word|wort| ?phrase|code|e)|code|otp|token|pin|response)\b.*:|\?(?: [[(].*)?)$/i;
 
 const maxQuestionLength = 200;
 

@@ -126,8 +126,14 @@ export function createPageForms(readSecret: typeof secretOf) {
         return x >= left && x <= right && y >= top && y <= bottom;
       });
     });
-    on("keydown", ({ ctrlKey, key, metaKey }) => {
-      if (isOnCanvas && key.length === 1 && !ctrlKey && !metaKey) noteDrawn();
+    on("keydown", ({ ctrlKey, key, metaKey, target }) => {
+      const pressed = ctrlKey || metaKey ? `Ctrl+${key}` : key;
+      // The fields of a PDF are drawn, too, and only keys tell of them. Whoever reads it scrolls by blanks.
+      const isWritten =
+        target instanceof HTMLEmbedElement
+          ? /^(\S|Process|Ctrl\+v)$/i.test(pressed)
+          : isOnCanvas && pressed.length === 1;
+      if (isWritten) noteDrawn();
     });
   };
   const holdsUnkeptText = (): boolean =>

@@ -72,9 +72,11 @@ const paste = (place: Element, type = "paste") => {
   event.preventDefault();
   vi.advanceTimersByTime(0);
 };
+const press = (element: Element, key: string, ctrlKey = false) =>
+  element.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey, bubbles: true }));
 const pressAndType = (element: Element) => {
   element.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true, composed: true }));
-  element.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
+  press(element, "5");
 };
 
 test("tells that a pasted message was sent, which the page had put in itself", () => {
@@ -88,6 +90,21 @@ test("tells that a pasted message was sent, which the page had put in itself", (
   box.textContent = "";
   vi.advanceTimersByTime(10_000);
   expect(told.at(-1)).toEqual(["formInput", expect.objectContaining({ hasInput: false })]);
+});
+
+test.each([
+  ["5", false],
+  ["v", true],
+])("a PDF that was only read may go, and one with a filled field not: %s", (key, isCommand) => {
+  for (const name of ["typedInto", "lettersElsewhere"]) Reflect.deleteProperty(globalThis, name);
+  document.body.innerHTML = '<embed type="application/pdf">';
+  new Function(buildSignalsScript("web"))();
+  const pdf = document.querySelector("embed") as Element;
+  for (const other of [" ", "PageDown"]) press(pdf, other);
+  press(pdf, "c", true);
+  expect(page.holdsUnkeptText?.()).toBe(false);
+  press(pdf, key, isCommand);
+  expect(page.holdsUnkeptText?.()).toBe(true);
 });
 
 test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputElement) => void]>([

@@ -155,6 +155,50 @@ test("an offer replaces a password by itself only where that one no longer signs
   }
 });
 
+test("a password that several people were given is replaced only for whom it changes", async () => {
+  const { keep, payloadOf, prompts, send, sendForm, vault } = await startFilling();
+  const anna = { url: "https://shop.test", username: "anna", password: "first" };
+  const annasId = await keep(anna);
+  const change = async (password: string, values: SentForm["values"] = {}) => {
+    // The site refuses one that is too short.
+    sendForm({ values: { ...values, password: "first", "new-password": "short" } });
+    sendForm({ values: { ...values, password: "first", "new-password": password } });
+    await until(() => prompts.active?.entry.values.password === password);
+    return prompts.active;
+  };
+  send({ username: "ben", password: "first" });
+  await until(() => prompts.active !== null);
+  // A form for a change may call its user something else.
+  const offered = await change("own", { username: "Mr Ben" });
+  expect(offered).toMatchObject({ candidateId: null, identifier: "ben" });
+  await prompts.confirmSave();
+  await until(() => vault.secrets.length === 2);
+  expect(await payloadOf(annasId)).toEqual(anna);
+  const bensId = vault.secrets.find(({ id }) => id !== annasId)?.id ?? "";
+  expect(await payloadOf(bensId)).toMatchObject({ username: "ben", password: "own" });
+
+  const cleosId = await keep({ ...anna, username: "cleo" });
+  send({ username: "cleo", password: "first" });
+  expect(await change("new")).toMatchObject({ candidateId: cleosId });
+  prompts.dismissUi();
+  expect(await change("newer", { username: "anna" })).toMatchObject({ candidateId: annasId });
+  prompts.dismissUi();
+  // That of a login without a name can be hers.
+  const post = { url: "https://post.test", password: "first" };
+  const namelessId = await keep(post);
+  const values = { password: "first", "new-password": "newest" };
+  sendForm({ url: post.url, values: { username: "dora", password: "first" } });
+  sendForm({ url: post.url, values });
+  await until(() => prompts.active !== null);
+  expect(prompts.active).toMatchObject({ candidateId: namelessId, identifier: "dora" });
+  prompts.dismissUi();
+  // After a reload nobody knows who is signed in.
+  const site = siteOf(place.url) as Site;
+  const login = { site, origin: anna.url, kind: "login", isChange: true } as const;
+  await prompts.offer("a", { ...login, oldPassword: "first", values: { password: "next" } });
+  expect(prompts.active).toMatchObject({ candidateId: null });
+});
+
 test("a name that was given first counts until its password has worked", async () => {
   const { prompts, sendForm } = await startFilling();
   const sendPassword = (password: string, passwordField = "key", typedName?: string) => {

@@ -100,6 +100,7 @@ export class FormFilling {
     if (!isOfUser && !isSuggested && !tabs.lifecycle?.isUsedByAgent(id)) return;
     const entry = entryIn(form, this.users.nameIn(form));
     if (!entry) return;
+    this.users.noteOwner(entry);
     // There is no other copy of it, and the form may well stay.
     if (isSuggested) void this.offerNow(id, entry);
     this.waiting.get(id)?.abort();

@@ -220,17 +220,21 @@ export class SavePrompts {
   private async compare(
     entry: SentEntry,
   ): Promise<{ isKept: boolean; known: readonly KnownSecret[] }> {
-    const { identifier, kind, oldPassword, site, values } = entry;
+    const { kind, oldPassword, owner, site, values } = entry;
     const secrets = await this.secrets.read();
     const known: KnownSecret[] = {
       login: () => secrets.loginsFor(site).filter(({ types }) => types.includes("password")),
       card: () => secrets.othersFor(site, "cc-number").filter((card) => isCard(card, entry)),
       entry: () => secrets.othersFor(site, "street"),
     }[kind]();
-    const isSame = (secret: FittingSecret) => secret.identifier === identifier;
+    const isSame = (secret: FittingSecret) => secret.identifier === entry.identifier;
+    // A form for a change may name its user in another way than the one for signing in.
+    if (owner && !known.some(isSame)) entry.identifier = owner;
     const sorted = [...known.filter(isSame), ...known.filter((other) => !isSame(other))];
-    const isNamed = kind === "login" && identifier && !oldPassword;
-    for (const secret of (isNamed ? known.filter(isSame) : sorted).slice(0, mostCompared)) {
+    const isSure = !oldPassword || entry.identifier === owner;
+    const isNamed = kind === "login" && entry.identifier && isSure;
+    const possible = sorted.filter((each) => !isNamed || isSame(each) || !each.identifier);
+    for (const secret of possible.slice(0, mostCompared)) {
       const own = await this.valuesOf(secret.id, entry);
       secret.isCurrent = hasAll(own, values);
       secret.isOutdated = oldPassword !== undefined && own.password === oldPassword;
@@ -256,12 +260,18 @@ function candidateIn(
   const onlyOne = near.length === 1 ? near[0] : undefined;
   if (!isLogin) return onlyOne;
   const own = near.filter((login) => identifier && login.identifier === identifier);
+  const outdatedIn = (logins: readonly KnownSecret[]) => {
+    const outdated = logins.filter(({ isOutdated }) => isOutdated);
+    const names = new Set(outdated.map((login) => login.identifier));
+    // Two people may have begun with the same password.
+    return names.size > 1 ? outdated.find((login) => login.identifier === identifier) : outdated[0];
+  };
   return (
-    near.find(({ isOutdated }) => isOutdated) ??
+    outdatedIn(near) ??
     // An import may have brought an older one of the same user.
     own.find(({ isCurrent }) => isCurrent) ??
     own[0] ??
-    known.find(({ isOutdated }) => isOutdated) ??
+    outdatedIn(known) ??
     // Who has forgotten a password is asked for a new one alone.
     (isChange && !oldPassword ? onlyOne : undefined)
   );

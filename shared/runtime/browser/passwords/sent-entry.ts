@@ -19,6 +19,8 @@ export interface SentEntry {
   /** The user has never seen the password. */
   isSuggested?: boolean;
   identifier?: string;
+  /** By which name somebody has last signed in with the old password. Others may have the same one. */
+  owner?: string;
   /** Where it was sent. Each space has a vault of its own. */
   spaceId?: string | null;
 }

@@ -1,4 +1,5 @@
 import type { SentForm } from "../page-scripts/watch-fields.ts";
+import type { SentEntry } from "./sent-entry.ts";
 import { siteOf } from "./site-of.ts";
 
 interface SiteUser {
@@ -12,6 +13,8 @@ interface SiteUser {
 /** Who has last signed in where. Many forms ask for a password alone. */
 export class SiteUsers {
   private readonly users = new Map<string, SiteUser>();
+  /** By site and password, who has last signed in with it. */
+  private readonly owners = new Map<string, string>();
 
   note(url: string, name: string | undefined, isSignedIn = false) {
     const key = keyOf(url);
@@ -40,8 +43,16 @@ export class SiteUsers {
     return ownName ?? (isNew || isWayIn ? name : undefined);
   }
 
+  noteOwner(entry: SentEntry) {
+    const { identifier, oldPassword, origin, values } = entry;
+    const key = JSON.stringify([keyOf(origin), oldPassword ?? values.password]);
+    if (oldPassword) entry.owner = this.owners.get(key);
+    else if (identifier) this.owners.set(key, identifier);
+  }
+
   clear() {
     this.users.clear();
+    this.owners.clear();
   }
 
   private at(url: string): SiteUser | undefined {

@@ -18,17 +18,20 @@ interface FilePlace {
 }
 
 /**
- * Opens a file that an agent names by its path alone: the newest one of that name with which it has worked in the thread,
- * else that of the storage that every space has.
+ * Opens a file that an agent names by its path alone: the newest one of that name with which it has worked in the thread
+ * up to the message, else later, else that of the storage that every space has.
  */
 export async function openNamedFile(
   thread: Thread,
   address: string,
   options: OpenOptions,
+  messageId?: string,
 ): Promise<void> {
   const { runtime } = thread;
   const { path = "", hash = "" } = pathBeside("", withLineAsPart(address)) ?? {};
-  const known = [...filesOf(thread)].find((file) => `/${file.path}`.endsWith(`/${path}`));
+  const known = [...filesOf(thread, messageId)].find((file) =>
+    `/${file.path}`.endsWith(`/${path}`),
+  );
   const hasPlace = known?.containerId || known?.computerId;
   const file = hasPlace ? known : await findInStorage(runtime, known?.path ?? path);
   const spaceId = runtime.space.currentSpaceId;
@@ -44,15 +47,18 @@ export async function openNamedFile(
   }
 }
 
-/** The newest first. */
-function* filesOf({ runtime, threadId, view }: Thread): Generator<FilePlace> {
-  for (const { segments } of view.messages.toReversed()) {
+/** The newest first, but for what came after the message: that may be another file of the same name. */
+function* filesOf({ runtime, threadId, view }: Thread, messageId?: string): Generator<FilePlace> {
+  const { messages } = view;
+  const end = messages.findIndex(({ id }) => id === messageId) + 1;
+  for (const { segments } of [...messages.slice(end), ...messages.slice(0, end)].toReversed()) {
     for (const call of segments.toReversed()) {
       if (isToolCall(call) && call.name === "fs") yield buildFileEditCardState(call);
     }
   }
   // Programs that it has run write files too.
-  for (const row of runtime.changes.turnChangePaths.toReversed()) {
+  const rows = runtime.changes.turnChangePaths.toReversed();
+  for (const row of [...rows.filter((each) => each.messageId === messageId), ...rows]) {
     const { containerId, computerId } = row;
     if (row.threadId === threadId) yield { path: changeDisplayPath(row), containerId, computerId };
   }

@@ -52,12 +52,17 @@ function pageText(convert: Convert, html: string, url: string): PageText {
     builder.addInline(" | ");
     walk(children, builder);
   };
+  const apart: FormatCallback = ({ children }, walk, builder) => {
+    builder.addInline(" ");
+    walk(children, builder);
+    builder.addInline(" ");
+  };
   const formula: FormatCallback = ({ attribs }, _walk, builder) => {
     builder.addInline(attribs.alttext);
   };
   const text = convert(html, {
     wordwrap: false,
-    formatters: { row, cell, formula },
+    formatters: { row, cell, apart, formula },
     selectors: [
       ...skipped.map((selector) => ({ selector, format: "skip" })),
       {
@@ -78,9 +83,12 @@ function pageText(convert: Convert, html: string, url: string): PageText {
       ),
       { selector: "table", format: "block" },
       // The library takes most of them for words of one line.
-      ...["tr", "dt", "dd", "figcaption", "summary", "option", "button", "address"].map(
-        (selector) => ({ selector, format: "row" }),
-      ),
+      ...["tr", "dt", "dd", "figcaption", "summary", "option", "address"].map((selector) => ({
+        selector,
+        format: "row",
+      })),
+      // Many a table has some in each row, or in its head.
+      { selector: "button", format: "apart" },
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),
       ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "inline" })),
     ],

@@ -17,7 +17,8 @@ const pages: Record<string, string | Buffer> = {
     <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of them`,
   "/paper": "%PDF-1.4 made for the web",
   "/plain": "<p>No head at all</p>",
-  "/flat": "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><button>Call</button><button>Write</button>",
+  "/flat":
+    "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><table><tr><td>Agent<td><button>Call</button><button>Write</button><td>today</table>",
   "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
@@ -86,7 +87,9 @@ test("a table is read row by row, and holds up nobody else", async () => {
 
 test("the facts of a list are read line by line", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/flat`;
-  expect(await anna.allow("web_fetch", { url })).toMatch(/^Rooms\n3\nArea\n87\n+Call\nWrite$/);
+  expect(await anna.allow("web_fetch", { url })).toMatch(
+    /^Rooms\n3\nArea\n87\n+Agent \| Call Write \| today$/,
+  );
 });
 
 test("a page is read in the letters that it names and writes", async () => {

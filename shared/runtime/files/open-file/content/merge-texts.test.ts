@@ -35,20 +35,34 @@ test.each([
   ["$12,000", "$15,000", "$12,500"],
   ["1,250,000", "2,250,000", "1,250,500"],
   ["12 000 €", "15 000 €", "12 500 €"],
+  ["1'250.00", "1'350.00", "2'250.00"],
   ["2,5 kg", "3,5 kg", "2,7 kg"],
   ["12,50, cash", "13,50, cash", "12,90, cash"],
+  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00"],
+  ["adopted", "not adopted", "amended"],
+  ["not adopted", "adopted", "not amended"],
+  ["Müller", "Möller", "Müllner"],
+  ["14 days", "21 days", "14 workdays"],
+  ["14. Januar", "15. Januar", "14. Februar"],
+  ["two weeks", "three weeks", "two months"],
+  ["同意", "不同意", "反对"],
+  ["三月五日", "四月五日", "三月六日"],
 ])("of two changes of %s comes no third value", (...values) => {
   const [before, one, other] = values.map((value) => `Brought to the hall: ${value}, as agreed`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBeNull();
 });
 
 test.each([
-  ["18:00-18:30", "18:15-18:30", "18:00-19:00", "18:15-19:00"],
-  ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00", "15.06.2027 19:00"],
-  ["Hall,18:00,12,250", "Hall,18:30,12,250", "Hall,18:00,14,250", "Hall,18:30,14,250"],
-  ["Hall,12,250", "Hall,14,250", "Hall,12,300", "Hall,14,300"],
+  ["18:00 – 18:30", "18:15 – 18:30", "18:00 – 19:00", "18:15 – 19:00"],
+  ["Teh board has mett", "The board has mett", "Teh board has met", "The board has met"],
+  ["五日开会，在北京。", "六日开会，在北京。", "五日开会，在上海。", "六日开会，在上海。"],
+  ["| two | weeks |", "| three | weeks |", "| two | days |", "| three | days |"],
+  ["- [ ] Call", "- [x] Call", "- [ ] Write", "- [x] Write"],
+  ["two  weeks", "three  weeks", "two  days", "three  days"],
+  ["12,Hall,18:00", "14,Hall,18:00", "12,Hall,18:30", "14,Hall,18:30"],
+  ["Hall;12,50;250", "Hall;14,50;250", "Hall;12,50;300", "Hall;14,50;300"],
   ["Hall\t12\t250", "Hall\t14\t250", "Hall\t12\t300", "Hall\t14\t300"],
-])("two values of one line can change at once: %s", (...values) => {
+])("two places of one line can change at once: %s", (...values) => {
   const [before, one, other, merged] = values.map((value) => `${value}\tSpeech of the mayor`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBe(merged);
 });
@@ -194,4 +208,10 @@ test("who writes over another's text keeps a number that stands elsewhere as wel
     "Pay 7 of 15\n\nTheirs\n",
   ] as const;
   expect(mergeOver(...texts)).toBe(texts[1]);
+});
+
+test("who writes over a text that was sorted meanwhile gets what was added, and no line twice", () => {
+  const texts = ["z 3|y 2|a 1|end", "z 3|y 2|a 1|end!", "a 1|y 2|new 7|z 3|end"];
+  const [before = "", own = "", other = ""] = texts.map((text) => text.replaceAll("|", "\n"));
+  expect(mergeOver(before, own, other)).toBe("z 3\ny 2\na 1\nnew 7\nend!");
 });

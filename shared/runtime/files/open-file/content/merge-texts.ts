@@ -1,7 +1,7 @@
 import { computeEditHunks } from "../../../../diff/compute-edit-hunks.ts";
 import { changedLines, contentOf, hasWords, type LineChange, withChanges } from "./line-changes.ts";
 import { mergeLine } from "./merge-line.ts";
-import { followMoves, indentOf, keepWithOwner } from "./moved-lines.ts";
+import { followMoves, indentOf, keepWithOwner, movesIn } from "./moved-lines.ts";
 
 /**
  * Makes in one text what two others have changed in `before`. Where both changed the same place, it has the
@@ -25,10 +25,14 @@ export function mergeApart(before: string, one: string, other: string): string |
 export function mergeOver(before: string, own: string, other: string): string {
   const lines = before.split("\n");
   const known = new Set(lines.map(contentOf));
-  const additions = changedLines(lines, other).filter((change) => {
+  const changes = changedLines(lines, other);
+  // Lines that have only moved would be there twice.
+  for (const { change, line } of movesIn(lines, changes).values()) {
+    change.lines.splice(change.lines.indexOf(line), 1);
+  }
+  const additions = changes.filter((change) => {
     const [older, newer] = [lines.slice(change.start, change.end), change.lines];
     if (!keepsWords(older.join("\n"), newer.join("\n"))) return false;
-    // Lines that have only moved would be there twice.
     return change.isSameLine || newer.some((line) => !known.has(contentOf(line)));
   });
   const others = withChanges(lines, additions).join("\n");

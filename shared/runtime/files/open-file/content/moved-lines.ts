@@ -47,7 +47,10 @@ export function followMoves(
 }
 
 /** By the lines that have moved. One that is there twice could be either. */
-function movesIn(before: readonly string[], changes: readonly LineChange[]): Map<number, Move> {
+export function movesIn(
+  before: readonly string[],
+  changes: readonly LineChange[],
+): Map<number, Move> {
   const moves = new Map<number, Move>();
   const blocks = changes.filter(({ isSameLine }) => !isSameLine);
   const added = new Map<string, Move | null>();

@@ -106,12 +106,16 @@ function showBoth(content: FileContent, before: string, found: string) {
 
 /** The user's text, with what others have added in other places. */
 function writeOver(
-  { isMarkdown }: FileContent,
+  { fileExtension, isMarkdown }: FileContent,
   own: string,
   before: string | null,
   found: string | null,
 ): string {
   const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
+  const [heading] = texts[0].split("\n", 1);
+  const hasSameColumns = texts.every((text) => `\n${text}\n`.includes(`\n${heading}\n`));
+  // The values of others would stand in the wrong columns.
+  if (/^[ct]sv$/.test(fileExtension) && !hasSameColumns) return own;
   const merge = isMarkdown ? mergeMarkdownOver : mergeOver;
   return fileTextFrom(merge(...texts), own);
 }

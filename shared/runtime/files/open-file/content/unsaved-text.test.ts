@@ -127,12 +127,12 @@ test.for([
 );
 
 test.for([
-  ["is made up for when the file is opened again", "one two three", "one 2 three", "one 2 three"],
-  ["waits for the user where others have written since", "one two 3", "one two 3", "one 2 3"],
+  ["is made up for when the file is opened again", "one two three", "1 two three", "1 two three"],
+  ["waits for the user where others have written since", "one two 3", "one two 3", "1 two 3"],
 ])("a save that reached nobody %s", async ([, found = "", kept, shown], { browser }) => {
   const page = browser.openPage();
   const { content } = await page.open();
-  content.setText("one 2 three");
+  content.setText("1 two three");
   browser.file.isOnline = false;
   expect(await content.save(page.runtime)).toBe(false);
   await page.leave();
@@ -180,6 +180,19 @@ test.for(["a.md", "a.csv"])(
     expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
   },
 );
+
+test("who replaces a table to which others have given another column keeps their own", async ({
+  browser,
+}) => {
+  browser.file.text = "name,sum\nAnn,1\nBob,2\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open("a.csv");
+  content.setText("name,sum\nAnn,5\nBob,2\n");
+  browser.file.text = "id,name,sum\n1,Ann,3\n2,Bob,2\n";
+  vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
+  expect(await content.save(runtime)).toBe(true);
+  expect(browser.file.text).toBe("name,sum\nAnn,5\nBob,2\n");
+});
 
 test.for([
   ["shows in what others have saved since", "new\r\none two 3\r\n", "new\n1 two 3\n", true],
