@@ -62,6 +62,8 @@ const pages: Record<string, string> = {
       <label>Plan <input type="file"></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
+    <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
+      <tr><td><a href="/next">Bolt</a><td><td><a href="/next">7,10</a></table>
     <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
@@ -281,8 +283,9 @@ test("a field is not filled in with a part of what it was to hold", async () => 
   const fill = (text: string, value: string, where?: string) =>
     run("fill_form", { fields: [{ text, value, where }] });
   const refused = { isError: true, code: "browser_element_unusable" };
-  for (const value of ["87,5", "1.250.000"])
+  for (const value of ["87,5", "1.250.000", "1.250"])
     expect(await fill("Area", value)).toMatchObject(refused);
+  expect(await fill("Area", "1.2500")).toMatchObject({ isError: false });
   expect(await fill("Title", "A sunny flat in town")).toMatchObject(refused);
   expect(await fill("Area", "87.5")).toMatchObject({ isError: false });
   expect(await fill("Title", "A sunny flat")).toMatchObject({ isError: false });
@@ -324,7 +327,9 @@ test("what stands apart on a page is read apart", async () => {
   const { run } = await openTab("/results");
   const { content } = await run("snapshot");
   expect(content).toContain('link "450000 3 87 m²"');
-  expect(content).toMatch(/3 54 m² \| Wien\n\S+ # Flat near the park/);
+  expect(content).toMatch(/3 54 m² \| Wien\n/);
+  expect(content).toMatch(/"Nail".*\n\S+ \| \| 8,40\n\S+ Screw\n\S+ \| \| 9,50\n/);
+  expect(content).toMatch(/"Bolt".*\n\S+ \| \|\n\S+ link "7,10".*\n\S+ # Flat near the park/);
   expect(await run("extract", { text: "Flat near the park" })).toMatchObject({ isError: false });
   expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
   expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");

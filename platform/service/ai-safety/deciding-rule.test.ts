@@ -52,6 +52,8 @@ test.each<[PolicyDecision | undefined, string, JsonRecord]>([
 const on = (computerId: string) => ["computerId", "eq", computerId] as const;
 const pushRule = ["command", "startsWith", "git push"] as const;
 const laptop = { computerId: "laptop", computerKind: "device" };
+const onShop = { action: "click", pageUrl: "https://shop.test/cart" };
+const inShop = ["url", "contains", "Shop.test"] as const;
 const cloud = { computerId: "cloud", computerKind: "cloud" };
 
 test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
@@ -113,6 +115,21 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "move", source_path: "Clients/a", target_path: "Clients/b" },
     [stored("block", "fs", ["path", "startsWith", "Clients/secret/"])],
   ],
+  // A link may lead where the agent has no business.
+  ["block", "browser", onShop, [stored("allow", "browser"), stored("block", "browser", inShop)]],
+  [
+    "block",
+    "browser",
+    { action: "nav", url: "https://Shop.test" },
+    [stored("block", "browser", inShop)],
+  ],
+  [
+    "allow",
+    "browser",
+    { ...onShop, action: "nav", url: "https://news.test" },
+    [stored("block", "browser", inShop)],
+  ],
+  ["ask", "browser", onShop, [stored("ask", "browser"), stored("allow", "browser", inShop)]],
   // What goes from one computer to another concerns both.
   [
     "block",

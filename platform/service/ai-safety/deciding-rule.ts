@@ -16,6 +16,16 @@ const transferFields = ["source_path", "target_path"];
 const pathFields = ["path", ...transferFields];
 const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
+const addressFields = ["url", "pageUrl"];
+
+/**
+ * Where a rule that keeps the agent off looks if a call lacks its field. What is copied out of a closed folder could be read
+ * where it lies then, and a link may have led to a closed site.
+ */
+const standIns = new Map([
+  ["path", transferFields],
+  ["url", ["pageUrl"]],
+]);
 
 /** What the tool for repositories runs too. */
 const pushCommand = { command: "git push" };
@@ -91,9 +101,8 @@ function holds(
 ): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
-    if (field !== "path" || policy === "allow" || !fields.source_path) return false;
-    // What is copied out of a closed folder could be read where it lies then.
-    return transferFields.some((path) => holds({ field: path, op, value }, fields, policy));
+    const others = (policy !== "allow" && standIns.get(field)) || [];
+    return others.some((other) => holds({ field: other, op, value }, fields, policy));
   }
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
@@ -103,6 +112,10 @@ function holds(
   // Who allows one of two computers has not allowed the other.
   if (field === "computerId" && policy !== "allow") {
     return text.split(" ").some((one) => compares(one, op, value));
+  }
+  // People write "Shop.com", and browsers "shop.com".
+  if (addressFields.includes(field) && policy !== "allow") {
+    return compares(text.toLowerCase(), op, value.toLowerCase());
   }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.

@@ -70,9 +70,28 @@ export class AgentBrowsers {
     if (!computerId) return this.noBrowserFor(user);
     const { spaceId, userId } = user;
     const { tools } = this.parts;
-    return tools
+    const result = await tools
       .call(spaceId, computerId, request, { userId, signal })
       .catch((error: Error) => failure(error.message));
+    await this.noteAddress(user, computerId, input, signal).catch(() => {});
+    return result;
+  }
+
+  /** Where the call has led its page, for the rules of the next one. While no window shows a tab, nobody else tells. */
+  private async noteAddress(
+    { spaceId }: ToolUser,
+    computerId: string,
+    { browserTabId }: JsonRecord,
+    signal?: AbortSignal,
+  ) {
+    const { browsers, connectedComputers, rows } = this.parts;
+    const line = connectedComputers.all.find((one) => one.computerId === computerId);
+    const limits = { signal, timeoutMs: 5000 };
+    const listed = await line?.call("browser.engine.lifecycle.list", { spaceId }, limits);
+    const tab = listed?.ok && listed.value.find((open) => open.browserTabId === browserTabId);
+    const row = tab && rows.read("browser_tabs", tab.browserTabId);
+    if (!row || row.url === tab.url) return;
+    browsers.write("browser_tabs", tab.browserTabId, { url: tab.url, title: tab.title });
   }
 
   private isProgramOpenFor({ userId, hasComputer = () => true }: ToolUser): boolean {

@@ -1,17 +1,27 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
 import type { SecretParts } from "./remove-secrets.ts";
-import { formsOfSecret, markForms, shortNumber } from "./secret-forms.ts";
+import { formsOfSecret, markForms } from "./secret-forms.ts";
 import { Secrets } from "./secrets.ts";
 
 /** What a model reads in place of a value. */
 export const secretMark = "[secret]";
 
 /** What people tell each other anyway, and agents write into files. */
-const openTypes: readonly AutofillFieldType[] = ["username", "email", "url"];
+const openTypes: readonly AutofillFieldType[] = [
+  "username",
+  "email",
+  "url",
+  "name",
+  "given-name",
+  "family-name",
+  "cc-name",
+  "organization",
+  "phone",
+];
 
-/** Of a server. Its number also stands in many a measured table. */
-const portName = /(?<!\p{L})port$/iu;
+/** Such values have no type of their own. The port of a server also stands in many a measured table. */
+const openText = /(?<!\p{L})(?:port: \d{1,5}|iban: [A-Z]{2}\d\d[A-Z\d\s]+)$/iu;
 
 /** Such as the address of a database. */
 const withPassword = /:\/\/[^/]*:[^/]*@/;
@@ -108,7 +118,7 @@ export class AgentSecrets {
 
   private isOpen(secretId: unknown, field: unknown, value: unknown): boolean {
     if (withPassword.test(String(value))) return false;
-    if (portName.test(String(field)) && shortNumber.test(String(value))) return true;
+    if (openText.test(`${field}: ${value}`)) return true;
     const row = this.parts.rows.read("secrets", String(secretId));
     const fields = parseSecretFields(row?.fields) ?? [];
     return fields.some(({ key, type }) => key === field && openTypes.includes(type));

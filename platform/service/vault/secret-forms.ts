@@ -1,7 +1,7 @@
 /** Shorter pieces stand in ordinary texts by chance. */
 const minPiece = 6;
 /** A PIN, for one. The same digits stand within longer numbers by chance. */
-export const shortNumber = /^\d{1,8}$/;
+const shortNumber = /^\d{1,8}$/;
 /**
  * As in "0,4711 eV" and "1,250.50 a day". In "17,4711,Anna", where it is all of a line, and at the end of one as in
  * "Room 12,4711", the comma may part two values.

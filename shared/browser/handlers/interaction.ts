@@ -221,6 +221,11 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, place?
   // Of "87,5" a browser makes 875.
   if (kind === "number" && Number.isNaN(Number(text)))
     refuse(`takes a number such as 1234.5, not "${text}".`);
+  // In many languages "1.000" is a thousand, and in a browser one.
+  if (kind === "number" && /^-?[1-9]\d{0,2}\.\d{3}$/.test(text))
+    refuse(
+      `takes "${text}" for ${Number(text)}. Type ${text.replace(".", "")}, or ${text}0 if that is meant.`,
+    );
   const typed = besideHeld(text, held, place);
   if (room !== undefined && typed.length > room)
     refuse(`has room for ${room} characters, not for ${typed.length}, so nothing was typed.`);

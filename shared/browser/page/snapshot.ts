@@ -113,7 +113,7 @@ export async function takeSnapshot(
       pauseAt = performance.now() + workMs;
     }
     if (node === "end") {
-      endText();
+      if (reader) endText();
       continue;
     }
     if (node instanceof Text) {
@@ -128,6 +128,8 @@ export async function takeSnapshot(
     const isPlainImage = role === "image" && !node.getAttribute("alt");
     if (isUsed) {
       if (isPlainImage) continue;
+      // Behind an empty cell it would seem to stand in that.
+      reader ??= /\|\s+\|/.test(text) ? node.parentElement : null;
       endText();
       add(node, describe(node) + stateOf(node));
     } else if (/^H\d$/.test(node.tagName) && !node.querySelector(holdsMore)) {
@@ -138,7 +140,7 @@ export async function takeSnapshot(
       const { control } = node;
       if (node.contains(control) || !isShown(control.parentElement ?? node)) waiting.push(control);
     } else if (/^T[DH]$/.test(node.tagName)) {
-      if (text.trim()) text += " | ";
+      if (node.previousElementSibling) text += " | ";
       enter(node);
     } else if (inline.test(node.tagName)) {
       // Sites place their spans beside or below each other, with nothing between them.
@@ -155,7 +157,8 @@ export async function takeSnapshot(
       // Many formulas stand there again, for the eye.
       else if (!node.matches(".katex-mathml + .katex-html")) enter(node);
     } else {
-      endText();
+      // The "|" of empty cells go on to the next text of their row.
+      if (reader || node.matches("tr, :not(td *, th *)")) endText();
       waiting.push("end");
       enter(node);
     }

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { accessOf } from "../agent-access.ts";
 import { allowButton } from "../ordinary-script.ts";
-import { action, type Question, type Tool, type ToolAction } from "./tool.ts";
+import { action, type CallContext, type Question, type Tool, type ToolAction } from "./tool.ts";
 
 const tab = { browserTabId: z.string() };
 const element = {
@@ -17,10 +17,15 @@ const where = z
     "Where the text goes in a box or field of several lines that holds one: on lines of its own before or behind that, or instead of it",
   );
 
+/** A rule for an address holds on the page that is open there, too. */
+function pageFacts({ browserTabId }: { browserTabId?: unknown }, { service }: CallContext) {
+  return { pageUrl: service.rows.read("browser_tabs", String(browserTabId))?.url };
+}
+
 /** The user's own pages, with all that they are signed in to: who may look there may not yet act. */
 function onPage(permission: string) {
   return (about: string, input: z.ZodRawShape): ToolAction =>
-    action({ about, input, permission, isOnDevice: true });
+    action({ about, input, permission, isOnDevice: true, facts: pageFacts });
 }
 
 const look = onPage("open and read pages in your browser, as you are signed in there");
@@ -37,7 +42,13 @@ function lead(about: string, input: z.ZodRawShape = {}): ToolAction {
 }
 
 /** For files that leave the user's device, or come there. */
-const onDevice = { isOnDevice: true, facts: () => ({ computerKind: "device" }) };
+const onDevice = {
+  isOnDevice: true,
+  facts: (input: { browserTabId: string }, call: CallContext) => ({
+    computerKind: "device",
+    ...pageFacts(input, call),
+  }),
+};
 
 export const browser: Tool = {
   name: "browser",
@@ -59,7 +70,10 @@ export const browser: Tool = {
     content: look("the text of the page", { ...tab, offset: z.number().optional() }),
     find: look("where a text stands on the page", { ...tab, query: z.string().min(1) }),
     extract: look("the text of some elements", { ...tab, selector: z.string().min(1) }),
-    click: act("clicks on an element, or on what has this text", named),
+    click: act(
+      "clicks on an element, or on what has this text. A file that the page then saves is among the user's downloads on that device",
+      named,
+    ),
     type: act("types into a field", {
       ...tab,
       ...element,

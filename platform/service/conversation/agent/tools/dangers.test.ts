@@ -135,10 +135,11 @@ test("a command finds a secret in its environment once it was allowed, and what 
   expectUntold();
 }, 60_000);
 
-test("user names, addresses and links of a log-in stay readable, and no key is replaced by its mark", async () => {
+test("what people tell each other stays readable, and no key is replaced by its mark", async () => {
   const { spaceId, token } = anna.thread.user;
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
+    ...{ holder: "Anna Weber", iban: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
     base: "postgres://anna:tea-4711@one.test/shop",
   };
   const types = {
@@ -148,6 +149,9 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
     pin: "password",
     base: "url",
     port: "text",
+    holder: "name",
+    iban: "text",
+    iban_pin: "text",
   };
   const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
   const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
@@ -155,8 +159,9 @@ test("user names, addresses and links of a log-in stay readable, and no key is r
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $PORT $BASE";
-  const shown = "anna anna@example.com one.test [secret] 22 [secret]";
+  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOLDER $IBAN $IBAN_PIN $BASE";
+  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret]";
+  const shown = `anna anna@example.com one.test [secret] 22 ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
@@ -372,6 +377,34 @@ test("a question names each file that leaves a device or comes there, and typed 
     await anna.decide("reject");
   }
   await removeRule();
+});
+
+test("a site that a rule closes is closed where a link has led the agent, too", async () => {
+  const { service, thread } = anna;
+  const { user } = thread;
+  const browserTabId = "led";
+  const url = "https://shop.test/cart";
+  const { id: computerId, machineToken: token } = await registerDevice(service.url, user);
+  const computer = await openTestComputer(service.url, { computerId, token }, ({ id }, send) => {
+    send({ type: "rpc-response", id, result: { ok: true, value: [{ browserTabId, url }] } });
+  });
+  const page = await openTestPage(service.url, { ...user, computerId });
+  const row = { space_id: user.spaceId, computer_id: computerId, url: "https://news.test/" };
+  service.writeRow("browser_tabs", browserTabId, row);
+  const removals = [
+    await putRule("browser", "allow"),
+    await putRule("browser", "block", [{ field: "url", op: "contains", value: "Shop.test" }]),
+  ];
+  const click = { action: "click", browserTabId, text: "Buy" };
+  const clicked = anna.ask("browser", click);
+  page.answer((await page.next()).request.toolCallId, "Clicked.");
+  expect(await clicked).toBe("Clicked.");
+  const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
+  for (const input of [click, upload, { action: "snapshot", browserTabId }])
+    expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
+  for (const remove of removals) await remove();
+  page.socket.close();
+  computer.socket.close();
 });
 
 test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {

@@ -1,19 +1,18 @@
-import { applyEdit, editBetween, type TextEdit } from "./text-edit.ts";
-
-/** Makes in a line what two have changed in it; null where both have changed the same words, or some beside each other. */
+/** Makes in a line what two have changed in it; null where both have changed the same place. */
 export function mergeLine(before: string, one: string, other: string): string | null {
   if (one === before) return other;
   if (other === before || other === one) return one;
   // One of them may have words of the other already, which would be there twice.
   const known = newWords(before, other);
   if (newWords(before, one).some((word) => known.includes(word))) return null;
-  const [edit, otherEdit] = [editBetween(before, one), editBetween(before, other)];
-  const [reach, otherReach] = [reachOf(before, edit), reachOf(before, otherEdit)];
-  // Words beside each other say one thing: of "not adopted" and "amended" would come "not amended".
-  const areApart = (end: number, start: number) => !/^[^\S\t]?$/.test(before.slice(end, start));
-  if (areApart(reach.end, otherReach.start)) return applyEdit(applyEdit(before, otherEdit), edit);
-  if (areApart(otherReach.end, reach.start)) return applyEdit(applyEdit(before, edit), otherEdit);
-  return null;
+  const parts = partsOf(before);
+  const changes = [one, other].map((line) => changeBetween(parts, partsOf(line)));
+  const [first, last] = changes.sort((a, b) => a.start - b.start) as [PartsChange, PartsChange];
+  const between = parts.slice(first.end, last.start).join("");
+  // Neighbouring words say one thing: "not accepted" and "rejected" would become "not rejected".
+  if (/^\p{Zs}?$/u.test(between)) return null;
+  const [head, tail] = [parts.slice(0, first.start), parts.slice(last.end)];
+  return [...head, ...first.parts, between, ...last.parts, ...tail].join("");
 }
 
 function newWords(before: string, line: string): string[] {
@@ -21,34 +20,27 @@ function newWords(before: string, line: string): string[] {
   return words.filter((word) => !before.includes(word));
 }
 
-/** In a table in plain text, a comma stands between whole ones. */
-const wordsAndNumbers = new RegExp(
-  [
-    /[\p{L}\p{M}]+/u,
-    // 2027-06-14, 6/14/2027, 18:00
-    /\d+(?:-\d+){2,}|\d+(?:[:/]\d+)+/,
-    // 12,000.50, 12 000
-    /(?<![\d,])\d{1,3}(?:[,'’ \u00a0\u202f]\d{3})+(?!\d|,\S)(?:[.,]\d+)?/,
-    // 14.06.2027, 1.250,50
-    /\d+(?:\.\d+)*(?:(?<!,[\d.]+),\d\d?(?!\d|,\S))?/,
-  ]
-    .map(({ source }) => source)
-    .join("|"),
-  "gu",
-);
+/**
+ * All between blanks or the separators of a table is one part, since of two changes in it would come a third one that
+ * neither has written. So are "12,000.50" and "12 000", but the number of an item stands for itself. Languages without
+ * blanks have signs between their clauses.
+ */
+const part = /^\s*\d+(?=[.)]\s)|(?:[^\s,;|[\]，、。；]|(?<=\d)[\p{Zs},](?=\d))+|./gsu;
 
-/** Of two changes of one word or number would come a third, which neither has written. */
-function reachOf(text: string, { start, removeCount, insertText }: TextEdit) {
-  const reach = { start, end: start + removeCount };
-  for (const { index, 0: word } of text.matchAll(wordsAndNumbers)) {
-    const end = index + word.length;
-    const isIn = start < end && start + removeCount > index;
-    const isNextTo =
-      (start === end && /^[\p{L}\p{M}\d]/u.test(insertText)) ||
-      (start + removeCount === index && /[\p{L}\p{M}\d]$/u.test(insertText));
-    if (!isIn && !isNextTo) continue;
-    reach.start = Math.min(reach.start, index);
-    reach.end = Math.max(reach.end, end);
-  }
-  return reach;
+const partsOf = (line: string): readonly string[] => line.match(part) ?? [];
+
+interface PartsChange {
+  start: number;
+  end: number;
+  parts: readonly string[];
+}
+
+/** All between the first and the last part that differ. */
+function changeBetween(before: readonly string[], after: readonly string[]): PartsChange {
+  const shorter = Math.min(before.length, after.length);
+  let start = 0;
+  while (start < shorter && before[start] === after[start]) start++;
+  let tail = 0;
+  while (tail < shorter - start && before.at(-1 - tail) === after.at(-1 - tail)) tail++;
+  return { start, end: before.length - tail, parts: after.slice(start, after.length - tail) };
 }

@@ -35,6 +35,7 @@ test.each([
   ["$12,000", "$15,000", "$12,500"],
   ["1,250,000", "2,250,000", "1,250,500"],
   ["12 000 €", "15 000 €", "12 500 €"],
+  ["1'250.00", "1'350.00", "2'250.00"],
   ["2,5 kg", "3,5 kg", "2,7 kg"],
   ["12,50, cash", "13,50, cash", "12,90, cash"],
   ["14.06.2027 18:00", "15.06.2027 18:00", "14.06.2027 19:00"],
@@ -42,23 +43,26 @@ test.each([
   ["not adopted", "adopted", "not amended"],
   ["Müller", "Möller", "Müllner"],
   ["14 days", "21 days", "14 workdays"],
+  ["14. Januar", "15. Januar", "14. Februar"],
   ["two weeks", "three weeks", "two months"],
   ["同意", "不同意", "反对"],
+  ["三月五日", "四月五日", "三月六日"],
 ])("of two changes of %s comes no third value", (...values) => {
   const [before, one, other] = values.map((value) => `Brought to the hall: ${value}, as agreed`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBeNull();
 });
 
 test.each([
-  ["18:00-18:30", "18:15-18:30", "18:00-19:00", "18:15-19:00"],
-  ["It is late. We go.", "It is early. We go.", "It is late. They go.", "It is early. They go."],
+  ["18:00 – 18:30", "18:15 – 18:30", "18:00 – 19:00", "18:15 – 19:00"],
+  ["Teh board has mett", "The board has mett", "Teh board has met", "The board has met"],
+  ["五日开会，在北京。", "六日开会，在北京。", "五日开会，在上海。", "六日开会，在上海。"],
   ["| two | weeks |", "| three | weeks |", "| two | days |", "| three | days |"],
   ["- [ ] Call", "- [x] Call", "- [ ] Write", "- [x] Write"],
   ["two  weeks", "three  weeks", "two  days", "three  days"],
-  ["Hall,18:00,12,250", "Hall,18:30,12,250", "Hall,18:00,14,250", "Hall,18:30,14,250"],
-  ["Hall,12,250", "Hall,14,250", "Hall,12,300", "Hall,14,300"],
+  ["12,Hall,18:00", "14,Hall,18:00", "12,Hall,18:30", "14,Hall,18:30"],
+  ["Hall;12,50;250", "Hall;14,50;250", "Hall;12,50;300", "Hall;14,50;300"],
   ["Hall\t12\t250", "Hall\t14\t250", "Hall\t12\t300", "Hall\t14\t300"],
-])("two values of one line can change at once: %s", (...values) => {
+])("two places of one line can change at once: %s", (...values) => {
   const [before, one, other, merged] = values.map((value) => `${value}\tSpeech of the mayor`);
   expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBe(merged);
 });
