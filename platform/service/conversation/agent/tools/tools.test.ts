@@ -65,7 +65,7 @@ const calls: Record<string, Calls> = {
     [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
     [
       { action: "read", threadId: "$id", limit: 3 },
-      /^\[Earlier messages.*\n\nassistant.*user: And the goats/s,
+      /^\[Earlier messages.*\n\nassistant.*user, .+day, .+: And the goats/s,
     ],
     [{ action: "stop", threadId: "$id" }, "Stopped"],
     [{ action: "delete", threadId: "$id" }, "Deleted"],
