@@ -23,9 +23,9 @@ export function opensInWord(before: string, length: number, after: string): bool
   return length > 1 && prefixed.test(before + after);
 }
 
-/** In "2*400 mg" and "=B2*C2*D2" it is no mark. */
+/** In "2*400 mg", "=B2*C2*D2" and "12*(1-0.1)" it is no mark. */
 export function isTimes(before: string, length: number, after: string): boolean {
-  return length === 1 && /^\d[\dA-Z]$/.test(before + after);
+  return length === 1 && /^\d[\dA-Z(]$/.test(before + after);
 }
 
 /** An escaped sign, or a run of one sign that opens or closes something. */

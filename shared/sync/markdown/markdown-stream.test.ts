@@ -71,7 +71,7 @@ test("an asterisk that points to a footnote stays", () => {
 
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
-  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3",
+  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3, (50+25)*12*(1-0.1) = 810",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
   "The density is ψ*ψ, where ψ* is the conjugate. z*z = |z|², and z* = x − iy",
   "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
