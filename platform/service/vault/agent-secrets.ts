@@ -22,7 +22,7 @@ const openTypes: readonly AutofillFieldType[] = [
 
 /** Such values have no type of their own. The port of a server also stands in many a measured table. */
 const openText =
-  /(?<!\p{L})(?:port: \d{1,5}|host(?:name)?: [a-z\d.-]+|iban: [A-Z]{2}\d\d[A-Z\d\s]+)$/iu;
+  /(?<!\p{L})(?:port: \d{1,5}|host(?:name)?: [a-z\d.-]+|iban(?!\p{L})[^:]*: [A-Z]{2}\d\d[A-Z\d\s]+|bic: [A-Z]{6}[A-Z\d]{2,5})$/iu;
 
 /** Such as the address of a database. */
 const withPassword = /:\/\/[^/]*:[^/]*@/;

@@ -140,7 +140,8 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
     host: "login1.hpc.example",
-    ...{ holder: "Anna Weber", iban: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
+    ...{ holder: "Anna Weber", iban_2: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
+    bic: "COBADEFFXXX",
     base: "postgres://anna:tea-4711@one.test/shop",
   };
   const types = {
@@ -152,8 +153,9 @@ test("what people tell each other stays readable, and no key is replaced by its 
     port: "text",
     host: "text",
     holder: "name",
-    iban: "text",
+    iban_2: "text",
     iban_pin: "text",
+    bic: "text",
   };
   const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
   const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
@@ -161,8 +163,8 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOST $HOLDER $IBAN $IBAN_PIN $BASE";
-  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret]";
+  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOST $HOLDER $IBAN_2 $IBAN_PIN $BIC $BASE";
+  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret] COBADEFFXXX";
   const shown = `anna anna@example.com one.test [secret] 22 login1.hpc.example ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
