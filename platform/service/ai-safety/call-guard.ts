@@ -112,7 +112,12 @@ export class CallGuard {
       const pageGrant = isOfPage && grant ? grant + conditionsOf(rule) : undefined;
       if (!pageGrant || !this.reply.isGranted(pageGrant)) {
         const reason = `A rule of this space asks first${conditionsOf(rule)}.`;
-        return ask(call, title, [consequence, reason + (pageGrant ? extent : ""), beyond], pageGrant);
+        return ask(
+          call,
+          title,
+          [consequence, reason + (pageGrant ? extent : ""), beyond],
+          pageGrant,
+        );
       }
     }
     const isAllowedThere = (rule && rules.includes(rule)) || (grant && this.reply.isGranted(grant));
