@@ -111,13 +111,8 @@ export class CallGuard {
       const isOfPage = !input.url && rule.conditions?.some(({ field }) => field === "url");
       const pageGrant = isOfPage && grant ? grant + conditionsOf(rule) : undefined;
       if (!pageGrant || !this.reply.isGranted(pageGrant)) {
-        const reason = `A rule of this space asks first${conditionsOf(rule)}.`;
-        return ask(
-          call,
-          title,
-          [consequence, reason + (pageGrant ? extent : ""), beyond],
-          pageGrant,
-        );
+        const reason = `A rule of this space asks first${conditionsOf(rule)}.${pageGrant ? extent : ""}`;
+        return ask(call, title, [consequence, reason, beyond], pageGrant);
       }
     }
     const isAllowedThere = (rule && rules.includes(rule)) || (grant && this.reply.isGranted(grant));
