@@ -27,12 +27,14 @@ test.each([
   expect(read).toEqual({ kind: "text", text, isUtf8: false });
 });
 
-test("a text that ends within a letter is read up to there, and isn't written back", () => {
+test("half a letter spoils no others, and isn't written back", () => {
   const log = new TextEncoder().encode("300 ± 2 K ━━━");
   for (const cut of [1, 2]) {
     const read = decodeText(log.subarray(0, -cut));
     expect(read).toEqual({ kind: "text", text: "300 ± 2 K ━━", isUtf8: false });
   }
+  const restarted = decodeText(Uint8Array.from([...log.subarray(0, -1), ...log]));
+  expect(restarted).toMatchObject({ text: "300 ± 2 K ━━\ufffd300 ± 2 K ━━━", isUtf8: false });
   expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "caf\u00e9" });
 });
 

@@ -70,10 +70,13 @@ export function decodeSigns(
     const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: isUtf8 });
     return { text: decoder.decode(bytes, { stream: !isWhole }), isUtf8 };
   } catch {
-    if (isUtf8 && isWhole) {
-      const begun = decodeSigns(bytes, encoding, false);
-      // Its program is in the middle of a letter, or was ended there. A first "é" at the end is one of an older program.
-      if (!begun.isUtf8 || /[^\0-\x7f]/.test(begun.text)) return { ...begun, isUtf8: false };
+    if (isUtf8) {
+      // A program that writes it may be in the middle of a letter, or was ended there, and the next one went on behind that.
+      const text = new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes, { stream: true });
+      const letters = text.replace(/[\0-\x7f]+/g, "");
+      // Those of an older program are hardly ever one of UTF-8 by chance.
+      const soundCount = letters.replaceAll("\ufffd", "").length;
+      if (soundCount > letters.length / 2) return { text, isUtf8: false };
     }
     // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
     const decode = (label: string) => new TextDecoder(label).decode(bytes, { stream: true });

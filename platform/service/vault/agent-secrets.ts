@@ -24,7 +24,8 @@ const openTypes: readonly AutofillFieldType[] = [
  * A field and its value, which has no type of its own. The port of a server also stands in many a measured table. Notes that
  * end so hold more.
  */
-const openText = /^[^:]*(?<!\p{L})(?:port: \d{1,5}|iban: [A-Z]{2}\d\d[A-Z\d\s]+)$/iu;
+const openText =
+  /^[^:]*(?<!\p{L})(?:port: \d{1,5}|host(?:name)?: [a-z\d.-]+|iban: [A-Z]{2}\d\d[A-Z\d\s]+)$/iu;
 
 /** Such as the address of a database. */
 const withPassword = /:\/\/[^/]*:[^/]*@/;

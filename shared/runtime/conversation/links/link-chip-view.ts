@@ -95,7 +95,7 @@ const internalChip = { showTabMarker: false, isInternal: true, isChip: true, acc
 
 /** Files without a picture of their own. No site ends so. */
 const otherFile =
-  /\.(apk|bak|bib|dat|db|diff|dmg|dta|dwg|dxf|eml|epub|exe|fits|geojson|gpx|heic|ics|ipynb|jl|jsonl|kml|npy|npz|odp|ods|odt|parquet|patch|pkl|qmd|rds|rmd|sqlite|srt|step|stl|tex|vcf|vtt)$/i;
+  /\.(apk|bak|bam|bib|cif|ckpt|cls|dat|db|diff|dmg|dta|dwg|dxf|eml|eps|epub|err|exe|fasta|fastq|fits|geojson|gpx|heic|ics|inp|ipynb|jl|joblib|jsonl|kml|mat|nb|npy|npz|odp|ods|odt|out|parquet|patch|pdb|pkl|qmd|rdata|rds|rmd|safetensors|sbatch|slurm|sqlite|srt|step|stl|sty|tex|vcf|vtk|vtt|zst)$/i;
 
 const isFileName = (name: string) => fileTypeIconName(name) !== "file" || otherFile.test(name);
 

@@ -33,6 +33,7 @@ test.each([
   ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
   ["main.ts:12:3", "", { kind: "file", href: "main.ts:12:3" }],
   ["fit.ipynb", "", { kind: "file", href: "fit.ipynb" }],
+  ["slurm-4711.out", "", { kind: "file", href: "slurm-4711.out" }],
   ["paper.tex:12", "", { kind: "file", href: "paper.tex:12" }],
   ["localhost:3000", "", { kind: "external", href: "http://localhost:3000" }],
   ["127.0.0.1:8080/a", "", { kind: "external", href: "http://127.0.0.1:8080/a" }],

@@ -139,6 +139,7 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const { spaceId, token } = anna.thread.user;
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
+    host: "login1.hpc.example",
     ...{ holder: "Anna Weber", iban: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
     notes: "password: tea-4711, port: 5432",
     base: "postgres://anna:tea-4711@one.test/shop",
@@ -150,6 +151,7 @@ test("what people tell each other stays readable, and no key is replaced by its 
     pin: "password",
     base: "url",
     port: "text",
+    host: "text",
     holder: "name",
     iban: "text",
     iban_pin: "text",
@@ -161,9 +163,9 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOLDER $IBAN $IBAN_PIN $NOTES $BASE";
+  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOST $HOLDER $IBAN $IBAN_PIN $NOTES $BASE";
   const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret] [secret]";
-  const shown = `anna anna@example.com one.test [secret] 22 ${account} [secret]`;
+  const shown = `anna anna@example.com one.test [secret] 22 login1.hpc.example ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
