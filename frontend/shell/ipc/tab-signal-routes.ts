@@ -53,8 +53,8 @@ export function registerTabSignalRoutes(shell: Shell) {
       workingSetKB: metrics?.workingSetKb ?? 0,
       pagesInProcess: views.filter(isInProcess).length,
       devToolsOpen: page.isDevToolsOpened(),
-      // What a page has made lies at its address only until that page goes.
-      hasValidCommittedUrl: !/^(blob:|$)/.test(url),
+      // What a page has made, or a form has led to, lies at its address only until that page goes.
+      hasValidCommittedUrl: !/^(blob:|$)/.test(url) && !page.isPosted(),
       isPdf: /\.pdf(?:$|[?#])/i.test(url),
       isBeingCaptured: page.isBeingCaptured(),
       hasPartner: shell.browser.hasPartner(tabId),

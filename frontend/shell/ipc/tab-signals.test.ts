@@ -81,6 +81,9 @@ test("the signs of life of a browser tab, for which the processes are read once"
     const signals = { isPdf, hasValidCommittedUrl, workingSetKB: 100_000 };
     expect(await tabSignals.sample("site")).toMatchObject(signals);
   }
+  await view.page.loadURL("https://a.example/register");
+  vi.spyOn(view.page, "isPosted").mockReturnValue(true);
+  expect(await tabSignals.sample("site")).toMatchObject({ hasValidCommittedUrl: false });
   expect(await tabSignals.sample("app")).toBeNull();
   const { appMetrics } = await memory.sample();
   expect(appMetrics[0]).toMatchObject({ pid: process.pid, memory: { workingSetSize: 100_000 } });
