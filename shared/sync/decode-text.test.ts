@@ -19,9 +19,16 @@ test.each([
     "ãÑÍÈÇ¡ ßíÝ ÍÇáß Çáíæã¿ æÕáÊ Åáì ÇáÈíÊ ãÊÃÎÑÇ.",
     "مرحبا، كيف حالك اليوم؟ وصلت إلى البيت متأخرا.",
   ],
-  ...["Çà et là, où l'été a été élevé.", "/[àèéìòù]+|[àèéìòù]+|[àèéìòù]+|[àèéìòù]+/"].map(
-    (text) => [text, text],
-  ),
+  [
+    "Ïðèâåò, ãäå òû áûë? ß èñêàëà òåáÿ âåçäå, à òû ñèäåë äîìà.",
+    "Привет, где ты был? Я искала тебя везде, а ты сидел дома.",
+  ],
+  ...[
+    "Çà et là, où l'été a été élevé.",
+    "/[àèéìòù]+|[àèéìòù]+|[àèéìòù]+|[àèéìòù]+/",
+    "àèìòù àèìòù ÀÈÌÒÙ àèìòù àèìòù",
+    "àâä çéèêë îï ôö ùûü ÿ àâä",
+  ].map((text) => [text, text]),
 ])("reads %j of an older program, and doesn't write it back", (signs = "", text) => {
   const read = decodeText(Uint8Array.from(Buffer.from(signs, "latin1")));
   expect(read).toEqual({ kind: "text", text, isUtf8: false });

@@ -81,21 +81,23 @@ export function decodeSigns(
     // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
     const decode = (label: string) => new TextDecoder(label).decode(bytes, { stream: true });
     const text = decode("windows-1252");
-    const semitic = semiticEncoding(text.slice(0, 100_000));
-    return { text: semitic ? decode(semitic) : text, isUtf8: false };
+    const other = otherAlphabet(text.slice(0, 100_000));
+    return { text: other ? decode(other) : text, isUtf8: false };
   }
 }
 
 /**
- * Taken for Windows-1252, Hebrew and Arabic are words of accented letters alone. So are other alphabets, but only yod is as
- * common as "é" is then, and alef as "Ç". A list of accented letters, as in a program, has no blanks.
+ * Taken for Windows-1252, other alphabets are words of accented letters alone. Hebrew has its yod as often as "é" then,
+ * Arabic its alef as "Ç", and of Russian six letters are nearly half, "о" among them. A list of accented letters, as in a
+ * program, has no blanks, or not these.
  */
-function semiticEncoding(text: string): "windows-1255" | "windows-1256" | undefined {
+function otherAlphabet(text: string): string | undefined {
   const words = text.match(/(?<![a-zÀ-ÿ])[À-ÿ]{2,}(?![a-zÀ-ÿ])/gi)?.join("") ?? "";
   const share = (letters: RegExp) => (words.match(letters)?.length ?? 0) / words.length;
   const isMostOfIt = words.length > 0.6 * text.replace(/[\s -~]+/g, "").length;
   if (words.length < 20 || !isMostOfIt || !/[À-ÿ]{2} [À-ÿ]{2}/.test(text)) return undefined;
   if (share(/é/g) > 0.05 && share(/[à-úÎ×Øýþ]/g) > 0.99) return "windows-1255";
+  if (words.includes("î") && share(/[àåèíîò]/g) > 0.35) return "windows-1251";
   return share(/Ç/g) > 0.05 && share(/[áãäæ]/g) > 0.05 ? "windows-1256" : undefined;
 }
 
