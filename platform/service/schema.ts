@@ -606,4 +606,9 @@ export const schemaSteps: Record<string, string> = {
       computer_id TEXT PRIMARY KEY,
       build INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
+
+  // News replaces older news of its own conversation alone.
+  notifications_by_thread: `
+    UPDATE waiting_notifications
+      SET title = concat(json_extract(notification, '$.threadId'), ' ', title);`,
 };

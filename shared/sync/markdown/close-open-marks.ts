@@ -23,9 +23,9 @@ export function opensInWord(before: string, length: number, after: string): bool
   return length > 1 && prefixed.test(before + after);
 }
 
-/** In "2*400 mg", "=B2*C2*D2", "2**10", "run_*.csv", "p < 0.001 (***)" and "0 '***' 0.001" it is no mark. */
+/** In "2*400 mg", "=B2*C2*D2", "12*(1-0.1)", "2**10", "run_*.csv", "p < 0.001 (***)" and "0 '***' 0.001" it is no mark. */
 export const plainSigns =
-  /^(?:\d\*[\dA-Z]|\d\*\*\d|[-_/]\*[-_/.]|\(\*+\)|(["'])\*+\1|‘\*+’|“\*+”)$/;
+  /^(?:\d\*[\dA-Z(]|\d\*\*\d|[-_/]\*[-_/.]|\(\*+\)|(["'])\*+\1|‘\*+’|“\*+”)$/;
 
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;

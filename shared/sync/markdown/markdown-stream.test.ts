@@ -71,7 +71,7 @@ test("an asterisk that points to a footnote stays", () => {
 
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
-  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3",
+  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3, (50+25)*12*(1-0.1) = 810",
   "2**10 = 1024 and 2**20. I moved run_*.csv and fit_*.csv, src/*.ts and lib/*.ts",
   "p < 0.001 (***), p < 0.01 (**), p < 0.05 (*). Signif. codes: 0 '***' 0.001 '**' 0.01 ‘*’ 0.05 ‘.’",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
