@@ -329,6 +329,14 @@ threadJourney("a path in a reply leads to the file that it names", async ({ page
   await transcript(page).getByText(/^Also/).waitFor();
   await link("the next").click();
   await page.getByText("three", { exact: true }).waitFor();
+  const paths = { source_path: "docs/plan.txt", target_path: "copied/plan.txt" };
+  const copy = { tool: "fs", input: { action: "copy", ...paths }, ms: 0 };
+  await play(page, copy, { text: "Then [the copy](plan.txt).", ms: 0 });
+  await transcript(page).getByText(/^Then/).waitFor();
+  await link("the copy").click();
+  await page.getByText("two", { exact: true }).waitFor();
+  await link("the next").click();
+  await page.getByText("three", { exact: true }).waitFor();
   await link("the plan").click();
   await page.getByText("two", { exact: true }).waitFor();
 });
