@@ -363,8 +363,10 @@ test("who lets the agent look at their pages is asked again before it acts there
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
-test("a question names each file that leaves a device or comes there, and typed text is not left unasked", async () => {
-  const tab = { browserTabId: "a" };
+test("a question names each file that leaves a device or comes there, with the site, and typed text is not left unasked", async () => {
+  const tab = { browserTabId: "shop" };
+  const row = { space_id: anna.thread.user.spaceId, url: "https://shop.test/cart" };
+  anna.service.writeRow("browser_tabs", tab.browserTabId, row);
   const calls: [JsonRecord, shown: string][] = [
     [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
     [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
@@ -373,10 +375,13 @@ test("a question names each file that leaves a device or comes there, and typed 
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
     expect(await anna.ask("browser", input)).toMatch(/^asks: /);
-    expect(anna.call.requiredAction?.description).toBe(shown);
+    expect(anna.call.requiredAction?.description).toBe(`${shown}\nOn shop.test`);
     await anna.decide("reject");
   }
   await removeRule();
+  await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
+  expect(anna.call.requiredAction?.description).toMatch(/^On shop.test\n/);
+  await anna.decide("reject");
 });
 
 test("a site that a rule closes is closed where a link has led the agent, too", async () => {
