@@ -198,6 +198,22 @@ test("of secrets with one name each is used by its id, and the question says whe
   expect(await run("key")).toContain(`${id} for "Key" in Web`);
   expect(await run(id)).toBe('asks: Let a command use "Key" in Web?');
   expect(await anna.decide()).toBe("11");
+
+  // A browser names each login by its site.
+  const fields = ["username", "password"].map((type) => ({ key: type, type, source: "payload" }));
+  for (const username of ["ben", "cleo"]) {
+    const payload = { username, password: "first" };
+    await post("", { name: "jobs.test", type: "login", bodyMode: "fields", payload, fields });
+  }
+  const logins = await anna.ask("secret", { action: "list" });
+  const ids = Array.from(logins.matchAll(/^jobs.test \(login, id (.+)\)$/gm), ([, id = ""]) => id);
+  const questions: string[] = [];
+  for (const id of ids) {
+    questions.push(await run(id));
+    await anna.decide("reject");
+  }
+  const question = (name: string) => `asks: Let a command use "jobs.test" of ${name}?`;
+  expect(questions.toSorted()).toEqual(["ben", "cleo"].map(question));
 }, 60_000);
 
 test("no command tells the key for the model, wherever it was found", async () => {
