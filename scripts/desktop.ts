@@ -6,7 +6,7 @@ import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
-import { nodeProgram } from "#shared/device/node-program.ts";
+import { manyThreads, nodeProgram } from "#shared/device/node-program.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
 
@@ -19,6 +19,7 @@ const serviceUrl = `http://127.0.0.1:${servicePort}`;
 const variables = {
   TOVANE_ENV: "local",
   DEV_SERVER_PORT: servicePort,
+  ...manyThreads,
   ...process.env,
   // For the service alone.
   MODEL_KEY: undefined,

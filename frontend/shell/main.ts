@@ -127,6 +127,7 @@ function launchCommand({ variables, argv }: ShellEnvironment): string[] {
     // Else the link would open another program beside the one that runs.
     "ELECTRON_USER_DATA_DIR",
     "TOVANE_HOME",
+    "UV_THREADPOOL_SIZE",
   ].filter((name) => variables[name]);
   return ["env", ...names.map((name) => `${name}=${variables[name]}`), ...argv.slice(0, 2)];
 }

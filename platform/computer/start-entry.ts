@@ -12,6 +12,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { replaceFile } from "#shared/device/flushed-files.ts";
 import { ownStreams } from "#shared/device/kept-files.ts";
+import { manyThreads } from "#shared/device/node-program.ts";
 import { runProcess } from "#shared/device/run-process.ts";
 import { deviceEnvironment } from "./shells/environment.ts";
 
@@ -181,7 +182,8 @@ const buildNote = `# Written by build ${import.meta.env.BUILD_NUMBER}.\n`;
 
 function scriptFor({ command, variables = {} }: Program): string {
   const own = deviceEnvironment();
-  const values = { ...Object.fromEntries(passedOn.map((name) => [name, own[name]])), ...variables };
+  const ofUser = Object.fromEntries(passedOn.map((name) => [name, own[name]]));
+  const values = { ...ofUser, ...manyThreads, ...variables };
   const exports = Object.entries(values).flatMap(([name, value]) =>
     value ? [`export ${name}=${quoted(value)}`] : [],
   );

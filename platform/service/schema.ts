@@ -136,8 +136,8 @@ export const schemaSteps: Record<string, string> = {
     CREATE TABLE segment_words_state (version INTEGER NOT NULL) STRICT;
     INSERT INTO segment_words_state VALUES (0);`,
 
-  // Words in Japanese and Chinese are found letter by letter. What was taken up before is taken up anew.
-  letters_as_words: "UPDATE segment_words_state SET version = 0;",
+  // Words in languages without blanks are found letter by letter. What was taken up before is taken up anew.
+  single_letters_as_words: "UPDATE segment_words_state SET version = 0;",
 
   // Of container and computer, the one in which a file does not lie is the empty text.
   space_files: `
@@ -603,4 +603,9 @@ export const schemaSteps: Record<string, string> = {
       computer_id TEXT PRIMARY KEY,
       build INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
+
+  // News replaces older news of its own conversation alone.
+  notifications_by_thread: `
+    UPDATE waiting_notifications
+      SET title = concat(json_extract(notification, '$.threadId'), ' ', title);`,
 };

@@ -19,20 +19,29 @@ test.each([
     "ãÑÍÈÇ¡ ßíÝ ÍÇáß Çáíæã¿ æÕáÊ Åáì ÇáÈíÊ ãÊÃÎÑÇ.",
     "مرحبا، كيف حالك اليوم؟ وصلت إلى البيت متأخرا.",
   ],
-  ...["Çà et là, où l'été a été élevé.", "/[àèéìòù]+|[àèéìòù]+|[àèéìòù]+|[àèéìòù]+/"].map(
-    (text) => [text, text],
-  ),
+  [
+    "Ïðèâåò, ãäå òû áûë? ß èñêàëà òåáÿ âåçäå, à òû ñèäåë äîìà.",
+    "Привет, где ты был? Я искала тебя везде, а ты сидел дома.",
+  ],
+  ...[
+    "Çà et là, où l'été a été élevé.",
+    "/[àèéìòù]+|[àèéìòù]+|[àèéìòù]+|[àèéìòù]+/",
+    "àèìòù àèìòù ÀÈÌÒÙ àèìòù àèìòù",
+    "àâä çéèêë îï ôö ùûü ÿ àâä",
+  ].map((text) => [text, text]),
 ])("reads %j of an older program, and doesn't write it back", (signs = "", text) => {
   const read = decodeText(Uint8Array.from(Buffer.from(signs, "latin1")));
   expect(read).toEqual({ kind: "text", text, isUtf8: false });
 });
 
-test("a text that ends within a letter is read up to there, and isn't written back", () => {
+test("half a letter spoils no others, and isn't written back", () => {
   const log = new TextEncoder().encode("300 ± 2 K ━━━");
   for (const cut of [1, 2]) {
     const read = decodeText(log.subarray(0, -cut));
     expect(read).toEqual({ kind: "text", text: "300 ± 2 K ━━", isUtf8: false });
   }
+  const restarted = decodeText(Uint8Array.from([...log.subarray(0, -1), ...log]));
+  expect(restarted).toMatchObject({ text: "300 ± 2 K ━━\ufffd300 ± 2 K ━━━", isUtf8: false });
   expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "caf\u00e9" });
 });
 

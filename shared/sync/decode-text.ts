@@ -70,29 +70,34 @@ export function decodeSigns(
     const decoder = new TextDecoder(encoding, { fatal: true, ignoreBOM: isUtf8 });
     return { text: decoder.decode(bytes, { stream: !isWhole }), isUtf8 };
   } catch {
-    if (isUtf8 && isWhole) {
-      const begun = decodeSigns(bytes, encoding, false);
-      // Its program is in the middle of a letter, or was ended there. A first "é" at the end is one of an older program.
-      if (!begun.isUtf8 || /[^\0-\x7f]/.test(begun.text)) return { ...begun, isUtf8: false };
+    if (isUtf8) {
+      // A program that writes it may be in the middle of a letter, or was ended there, and the next one went on behind that.
+      const text = new TextDecoder(encoding, { ignoreBOM: true }).decode(bytes, { stream: true });
+      const letters = text.replace(/[\0-\x7f]+/g, "");
+      // Those of an older program are hardly ever one of UTF-8 by chance.
+      const soundCount = letters.replaceAll("\ufffd", "").length;
+      if (soundCount > letters.length / 2) return { text, isUtf8: false };
     }
     // Asked for a whole text, Node.js takes this for Latin-1, which has no "€".
     const decode = (label: string) => new TextDecoder(label).decode(bytes, { stream: true });
     const text = decode("windows-1252");
-    const semitic = semiticEncoding(text.slice(0, 100_000));
-    return { text: semitic ? decode(semitic) : text, isUtf8: false };
+    const other = otherAlphabet(text.slice(0, 100_000));
+    return { text: other ? decode(other) : text, isUtf8: false };
   }
 }
 
 /**
- * Taken for Windows-1252, Hebrew and Arabic are words of accented letters alone. So are other alphabets, but only yod is as
- * common as "é" is then, and alef as "Ç". A list of accented letters, as in a program, has no blanks.
+ * Taken for Windows-1252, other alphabets are words of accented letters alone. Hebrew has its yod as often as "é" then,
+ * Arabic its alef as "Ç", and of Russian six letters are nearly half, "о" among them. A list of accented letters, as in a
+ * program, has no blanks, or not these.
  */
-function semiticEncoding(text: string): "windows-1255" | "windows-1256" | undefined {
+function otherAlphabet(text: string): string | undefined {
   const words = text.match(/(?<![a-zÀ-ÿ])[À-ÿ]{2,}(?![a-zÀ-ÿ])/gi)?.join("") ?? "";
   const share = (letters: RegExp) => (words.match(letters)?.length ?? 0) / words.length;
   const isMostOfIt = words.length > 0.6 * text.replace(/[\s -~]+/g, "").length;
   if (words.length < 20 || !isMostOfIt || !/[À-ÿ]{2} [À-ÿ]{2}/.test(text)) return undefined;
   if (share(/é/g) > 0.05 && share(/[à-úÎ×Øýþ]/g) > 0.99) return "windows-1255";
+  if (words.includes("î") && share(/[àåèíîò]/g) > 0.35) return "windows-1251";
   return share(/Ç/g) > 0.05 && share(/[áãäæ]/g) > 0.05 ? "windows-1256" : undefined;
 }
 

@@ -248,7 +248,7 @@ export interface StopRequestBody {
 /** The code of a refused edit: it would delete what its author has not seen. */
 export const unseenMessages = "unseen_messages";
 
-/** The code of a message that was long on its way, while its author has gone on elsewhere. */
+/** The code of a message that was long on its way, while its author has gone on elsewhere, or for more than a month. */
 export const lateMessage = "late_message";
 
 // Events

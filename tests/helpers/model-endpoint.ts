@@ -137,13 +137,15 @@ function obey({ messages, tools }: AskedRequest): ModelAnswer {
   return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs };
 }
 
-/** Without what the program tells of the moment behind the last words. */
+/** Without when it was written, and what the program tells of the moment behind the last words. */
 export function textOf(message: AskedMessage | undefined): string {
   const content = message?.content ?? "";
   const text = Array.isArray(content)
     ? content.map(({ text = "" }) => text).join("\n\n")
     : String(content);
-  return text.replace(/(\s*<plan>.*<\/plan>)?\s*<situation>.*<\/situation>/s, "");
+  return text
+    .replace(/(\s*<plan>.*<\/plan>)?\s*<situation>.*<\/situation>/s, "")
+    .replace(/\s*\(Written on [^)]*\)/, "");
 }
 
 async function stream(response: ServerResponse, answer: ModelAnswer) {

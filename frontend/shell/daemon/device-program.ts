@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { nodeProgram } from "#shared/device/node-program.ts";
+import { manyThreads, nodeProgram } from "#shared/device/node-program.ts";
 import { toError } from "#shared/to-error.ts";
 
 /** What is to become of the program that the system starts without a desktop program. */
@@ -19,6 +19,7 @@ export function deviceProgram(script: string, appVersion: string): RunDeviceProg
       const args = ["--device", "--home", home, "--app-version", appVersion];
       if (task) args.push("--installed", task);
       const child = spawn(nodeProgram(), [script, ...args], {
+        env: { ...manyThreads, ...process.env },
         stdio: ["ignore", "ignore", "pipe", "ipc"],
       });
       child.stderr?.on("data", (text) => {

@@ -49,7 +49,9 @@ export const decideKey: KeyRule = (press, state) => {
   const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", "+": "=", " ": "space" };
   // Where a key writes no Latin letter, its place counts.
   const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
-  const name = (signs[key] ?? placed ?? key).toLowerCase();
+  // So does a digit's, which French keyboards write only with Shift, unless chords have the other sign.
+  const digit = /^[^\d/=-]$/.test(key) ? /^Digit(\d)$/.exec(code)?.[1] : undefined;
+  const name = (signs[key] ?? placed ?? digit ?? key).toLowerCase();
   const chord = modifiers + name;
   if (surface !== "panels" && heldChords?.includes(chord)) {
     return { prevent: true, action: `hold ${chord}` };

@@ -63,6 +63,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     "ctrl+enter",
     "ctrl+c",
     "ctrl+alt+b",
+    "ctrl+1",
     "alt+a",
     "f6",
   ];
@@ -89,6 +90,8 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["F6"],
     ["F6", { isMainFrame: false }],
     ["a", { alt: true }],
+    ["&", { ...control, code: "Digit1" }],
+    ["-", { ...control, code: "Digit6" }],
     ["c", control],
     ["Enter", control],
     ["с", { ...control, code: "KeyC" }],
@@ -100,8 +103,8 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     return press(host, view.page, pressed);
   });
   await settle();
-  expect(forwarded).toEqual(["k", "F6", "F6", "a"]);
-  expect(kept.map(([key]) => key)).toEqual(["c", "Enter", "с", "F5", "b"]);
+  expect(forwarded).toEqual(["k", "F6", "F6", "a", "&"]);
+  expect(kept.map(([key]) => key)).toEqual(["-", "c", "Enter", "с", "F5", "b"]);
   // What the key opens can be typed into.
   press(host, view.page, ["k", control]);
   expect(window.page.isFocused()).toBe(true);

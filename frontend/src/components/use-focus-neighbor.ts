@@ -1,13 +1,14 @@
 import { type RefObject, useLayoutEffect } from "react";
 import { passFocusOn, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
+import { isByPointer } from "./pressed-by-key.ts";
 
 /** Whose last press was one of the mouse. */
 let usesMouse = false;
-for (const press of ["keydown", "pointerdown"]) {
-  const note = () => {
-    usesMouse = press === "pointerdown";
+for (const type of ["keydown", "pointerdown"] as const) {
+  const note = (press: KeyboardEvent | PointerEvent) => {
+    usesMouse = "pointerType" in press && isByPointer(press);
   };
-  window.addEventListener(press, note, true);
+  window.addEventListener(type, note, true);
 }
 
 /**

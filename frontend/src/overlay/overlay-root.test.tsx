@@ -472,6 +472,13 @@ test("finds the trigger of a panel also from a host that shows a part of the win
   expect([left, top]).toEqual(["20px", "10px"]);
 });
 
+test("begins on the first entry of a menu that a key opens, though nothing here has the keyboard", async () => {
+  await draw();
+  const items = ["New", "Rename"].map((label) => ({ type: "item", id: label, label }));
+  await open({ ...menu("a", items), isByKey: true } as PanelSpec);
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("New"));
+});
+
 test("keeps the keyboard in the panels when what had it goes", async () => {
   await draw();
   await open(dialog("a"));

@@ -1,6 +1,6 @@
 import { realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { relative } from "node:path";
+import { join, relative } from "node:path";
 import { z } from "zod";
 import { followPath, isRunnable, namesInPath } from "#shared/device/disk-paths.ts";
 import { FolderSearch } from "#shared/device/search-folder.ts";
@@ -70,9 +70,11 @@ export function fileMethods(places: Places): Methods {
       return { lines, isWhole: !signal.aborted };
     }),
 
-    "fs.follow": method(belowRoot, ({ rootPath, path }) => {
+    "fs.follow": method(belowRoot, async ({ rootPath, path }) => {
       const root = places.resolve(rootPath);
       const names = namesInPath(path);
+      // A network disk may not answer for long. Nothing else goes on, such as a shell, while `followPath` waits for it.
+      if (names) await stat(join(root, ...names)).catch(() => null);
       const found = names && followPath(root, names);
       return { path: found && relative(realpathSync(root), found) };
     }),

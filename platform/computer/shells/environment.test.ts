@@ -10,6 +10,7 @@ test("commands get what is the user's, and nothing of the program that has start
     TOVANE_HOME: "/home/ann/.tovane",
     SERVICE_DATA: "/data",
     COMPUTER_TOKEN: "secret",
+    UV_THREADPOOL_SIZE: "32",
   };
   const { PATH, LANG, NODE_EXTRA_CA_CERTS } = env;
   expect(agentEnvironment("/disks/one", env)).toEqual({

@@ -5,7 +5,7 @@ const passedOn = ["PATH", "LANG", "LC_ALL", "LC_CTYPE", "TZ", "TMPDIR", "USER", 
 
 /** What the desktop program and its start have set for themselves. The certificates of a company are the user's. */
 const ownSettings =
-  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_(?!EXTRA_CA_CERTS$)|npm_|INIT_CWD$|COMPUTER_TOKEN$)/;
+  /^(ELECTRON_|TOVANE_|SERVICE_|DEV_SERVER_PORT$|LOG_LEVEL$|NODE_(?!EXTRA_CA_CERTS$)|npm_|INIT_CWD$|UV_THREADPOOL_SIZE$|COMPUTER_TOKEN$)/;
 
 export type Environment = Record<string, string>;
 

@@ -61,6 +61,14 @@ test("a page that asks again and again can be silenced until it shows another do
   expect([labels(), answers.length]).toEqual([[], 5]);
 });
 
+test("a question is said when the keyboard comes to its buttons", () => {
+  const { frame, ask } = addPage();
+  frame.ariaLabel = "Board";
+  ask();
+  const { ariaLabel, ariaDescription } = document.querySelector(".ask") as HTMLElement;
+  expect([ariaLabel, ariaDescription]).toEqual(["Board", "Really?"]);
+});
+
 test("a question has its buttons in the language of the program", ({ onTestFinished }) => {
   vi.stubGlobal("dialogTexts", { ok: "Gut", cancel: "Abbrechen" });
   onTestFinished(() => void vi.unstubAllGlobals());

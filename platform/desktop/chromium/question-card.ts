@@ -133,6 +133,9 @@ export function installQuestionCards() {
     const heading = frame.ariaLabel || asker;
     if (heading) layer.append(element("h1", heading));
     layer.append(element("p", text));
+    // The keyboard comes to a button, and a screen reader would say no more than "OK".
+    layer.ariaLabel = heading || null;
+    layer.ariaDescription = text;
     for (const [index, input] of inputs.entries()) {
       const label = element("label", fields[index]?.label);
       label.append(input);

@@ -104,15 +104,20 @@ export class CallGuard {
     }
     const isOnDevice = facts?.computerKind === "device";
     const title = isOnDevice ? "Allow this on your own device?" : undefined;
-    if (rule?.policy === "ask") {
-      const reason = `A rule of this space asks first${conditionsOf(rule)}.`;
-      return ask(call, title, [consequence, reason, beyond]);
-    }
     // Who lets the agent look around on one device has said nothing of another.
     const grant = permission && [permission, facts?.computerId].join(" ");
+    const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
+    if (rule?.policy === "ask") {
+      // Work on a page that is open takes many steps. Each would ask anew.
+      const isOfPage = !input.url && rule.conditions?.some(({ field }) => field === "url");
+      const pageGrant = isOfPage && grant ? grant + conditionsOf(rule) : undefined;
+      if (!pageGrant || !this.reply.isGranted(pageGrant)) {
+        const reason = `A rule of this space asks first${conditionsOf(rule)}.${pageGrant ? extent : ""}`;
+        return ask(call, title, [consequence, reason, beyond], pageGrant);
+      }
+    }
     const isAllowedThere = (rule && rules.includes(rule)) || (grant && this.reply.isGranted(grant));
     if (isOnDevice && !isAllowedThere) {
-      const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
       const reason = `No rule of this space allows it without asking.${extent}`;
       return ask(call, title, [consequence, reason, lastingRules, beyond], grant);
     }

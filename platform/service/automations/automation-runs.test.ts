@@ -93,6 +93,9 @@ test("the user is told what has come of a run, without a sound if they want it q
     { notification: { priority: "low" } },
   );
   await add('/play [{"fail": "x", "message": "No luck."}]', { name: "Loud", ...once() });
+  const text =
+    "**Two** owe dues:\n\n| Name | Due |\n|---|--:|\n| Ann | 5 € |\n\n- Ben\n- [Eve](a.md)";
+  await add(`/play ${JSON.stringify([{ text }])}`, { name: "Dues", ...once() });
   service.clock.advance(2 * minuteMs);
   const shared = { userId: user.userId, threadId: main.id };
   await vi.waitFor(() => {
@@ -100,6 +103,12 @@ test("the user is told what has come of a run, without a sound if they want it q
       new Set([
         { ...shared, title: "Quiet", body: "1 2", isSilent: true },
         { ...shared, title: "Loud", body: "No luck.", isSilent: false },
+        {
+          ...shared,
+          title: "Dues",
+          body: "Two owe dues: Name Due, Ann 5 €, Ben, Eve",
+          isSilent: false,
+        },
       ]),
     );
   });

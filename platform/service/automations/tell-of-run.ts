@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
@@ -39,5 +40,6 @@ function newsOf(row: SqlRow, { error, outcome }: RunEnd, reply: Reply): string |
       : String(last_error);
   }
   if (automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify")) return null;
-  return reply.lastText ?? "";
+  // Notifications know no markdown. Without its marks, only this parts the rows of a list or a table.
+  return visibleMarkdownText(reply.lastText ?? "").replace(/(?<![\p{Term}\s])\s*\n\s*/gu, ", ");
 }

@@ -297,9 +297,11 @@ describe("a message that was on its way while its author wrote elsewhere", () =>
     expect(outcomes()).toHaveLength(3);
   });
 
+  const knowing = () => ({ seenMessages: { order: 1, ids: [newerId] } });
+
   test.each<[string, number, () => object]>([
     ["when it is newer", hourMs - 1, () => ({})],
-    ["when he knew of that", hourMs, () => ({ seenMessages: { order: 1, ids: [newerId] } })],
+    ["when he knew of that, also after a holiday", 28 * 24 * hourMs, knowing],
     ["when an older client brings it", hourMs, () => ({ seenMessages: undefined })],
   ])("is answered %s", async (_name, ageMs, more) => {
     await thread.finish(postLate({ writtenAt: service.clock.time - ageMs, ...more() }));

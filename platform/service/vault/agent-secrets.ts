@@ -21,8 +21,12 @@ const openTypes: readonly AutofillFieldType[] = [
   "phone",
 ];
 
-/** Such values have no type of their own. The port of a server also stands in many a measured table. */
-const openText = /(?<!\p{L})(?:port: \d{1,5}|iban: [A-Z]{2}\d\d[A-Z\d\s]+)$/iu;
+/**
+ * A field and its value, which has no type of its own. The port of a server also stands in many a measured table. Notes that
+ * end so hold more.
+ */
+const openText =
+  /^[^:]*(?<!\p{L})(?:port: \d{1,5}|host(?:name)?: [a-z\d.-]+|iban(?!\p{L})[^:]*: [A-Z]{2}\d\d[A-Z\d\s]+|bic: [A-Z]{6}[A-Z\d]{2,5})$/iu;
 
 /** Such as the address of a database. */
 const withPassword = /:\/\/[^/]*:[^/]*@/;

@@ -23,10 +23,9 @@ export function opensInWord(before: string, length: number, after: string): bool
   return length > 1 && prefixed.test(before + after);
 }
 
-/** In "2*400 mg" and "=B2*C2*D2" it is no mark. */
-export function isTimes(before: string, length: number, after: string): boolean {
-  return length === 1 && /^\d[\dA-Z]$/.test(before + after);
-}
+/** In "2*400 mg", "=B2*C2*D2", "12*(1-0.1)", "2**10", "run_*.csv", "p < 0.001 (***)" and "0 '***' 0.001" it is no mark. */
+export const plainSigns =
+  /^(?:\d\*[\dA-Z(]|\d\*\*\d|[-_/]\*[-_/.]|\(\*+\)|(["'])\*+\1|‘\*+’|“\*+”)$/;
 
 /** An escaped sign, or a run of one sign that opens or closes something. */
 const signs = /\\.|`+|\*+|~~|!?\[/gs;
@@ -68,7 +67,7 @@ export function closeOpenMarks(words: string): string {
       continue;
     }
     const before = text[index - 1] ?? " ";
-    if (isTimes(before, run.length, rest.charAt(0))) continue;
+    if (plainSigns.test(before + run + rest.charAt(0))) continue;
     const marks = run === "~~" ? [run] : [...run];
     if (/\S/.test(before) && open.at(-1) === marks[0]) {
       for (const mark of marks) if (open.at(-1) === mark) open.pop();

@@ -71,7 +71,9 @@ test("an asterisk that points to a footnote stays", () => {
 
 test.each([
   "Ibuprofen 2*400 mg morgens, 3*10 ml abends, 2*3*4",
-  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3",
+  "In E2 steht =B2*C2*D2, in E3 =$B$2*C2+$B$3*C3, (50+25)*12*(1-0.1) = 810",
+  "2**10 = 1024 and 2**20. I moved run_*.csv and fit_*.csv, src/*.ts and lib/*.ts",
+  "p < 0.001 (***), p < 0.01 (**), p < 0.05 (*). Signif. codes: 0 '***' 0.001 '**' 0.01 ‘*’ 0.05 ‘.’",
   "Liebe Kolleg*innen, liebe Patient*innen und Ärzt*innen",
   "The density is ψ*ψ, where ψ* is the conjugate. z*z = |z|², and z* = x − iy",
   "geb. am __.__.____ um __:__ Uhr, am __.__.2027 um __:__ Uhr, RR ___/___ mmHg (___) und (___)",
@@ -81,9 +83,9 @@ test.each([
 
 test("still marks parts of words, and words with such a sign", () => {
   const text =
-    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_), [Ärzt*innen und Patient*innen](https://a.example)";
+    "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_), (*see below*), **a**-**b**, “*quoted*”, **results/**, [Ärzt*innen und Patient*innen](https://a.example)";
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(
-    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so), Ärzt*innen und Patient*innen",
+    "a b, gehst, Unglück, unglaublich, big words, Ärzt*innen, at most 2*5 mg, Ja/Nein, (so), (see below), a-b, “quoted”, results/, Ärzt*innen und Patient*innen",
   );
 });
 

@@ -1,5 +1,5 @@
 import MarkdownIt, { type Env, type Token } from "markdown-it";
-import { closeOpenMarks, eastAsian, isTimes, opensInWord } from "./close-open-marks.ts";
+import { closeOpenMarks, eastAsian, opensInWord, plainSigns } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 import { noteOwnNumbers } from "./own-numbers.ts";
 import { formula, keepFormulas, shownFormula } from "./written-formulas.ts";
@@ -93,7 +93,8 @@ parser.inline.State = class extends parser.inline.State {
     const after = this.src[start + found.length] ?? " ";
     if (canSplitWord && opensInWord(before, found.length, after)) found.can_open = true;
     if (canSplitWord && eastAsian.test(after) && /\S/.test(before)) found.can_close = true;
-    if (isTimes(before, found.length, after)) found.can_open = found.can_close = false;
+    const signs = this.src.slice(start, start + found.length);
+    if (plainSigns.test(before + signs + after)) found.can_open = found.can_close = false;
     blankToFill.lastIndex = start;
     if (blankToFill.test(this.src)) found.can_open = false;
     return found;

@@ -9,6 +9,7 @@ import {
 import type { MenuEntry } from "#shared/types/menu.ts";
 import type { PanelAlign } from "#shared/types/overlay.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
+import { isPressedByKey } from "../pressed-by-key.ts";
 import { type DeclaredMenu, useDeclaredMenu, useMenuDeclaration } from "./declared-menu.ts";
 import { inTurn } from "./event-handlers.ts";
 
@@ -94,7 +95,7 @@ export function BrowserDropdownMenuTrigger({
       onPointerDown={inTurn(onPointerDown, () => menu.dismissals.notePress())}
       onClick={inTurn(onClick, (event) => {
         event.stopPropagation();
-        const isByKey = event.detail === 0;
+        const isByKey = isPressedByKey(event);
         if (!menu.dismissals.ignores(event)) openBelow(event.currentTarget, isByKey);
       })}
       onContextMenu={inTurn(onContextMenu, handedOn.onContextMenu)}

@@ -3,6 +3,7 @@ import type { ComponentProps, MouseEvent, ReactElement } from "react";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
+import { isPressedByKey } from "../pressed-by-key.ts";
 import {
   BrowserContextMenu,
   BrowserContextMenuContent,
@@ -65,8 +66,7 @@ export function DropdownMenuTrigger({
   const openBelow = (event: MouseEvent<HTMLElement>) => {
     if (event.defaultPrevented) return;
     const { x, y, width, height } = roundedRect(event.currentTarget);
-    // A key presses the button without a click of the pointer.
-    const isByKey = event.detail === 0;
+    const isByKey = isPressedByKey(event);
     const point = { x: align === "end" ? x + width : x, y: y + height, isByKey };
     void chooseNatively(items, point, { onSelect, onOpenChange });
   };

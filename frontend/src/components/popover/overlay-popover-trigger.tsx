@@ -4,6 +4,7 @@ import type { PanelAction, PanelContentKey, PopoverPanel } from "#shared/types/o
 import { DismissGuard } from "../overlay/dismiss-guard.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import { useOwnPanel } from "../overlay/use-own-panel.ts";
+import { isPressedByKey } from "../pressed-by-key.ts";
 import { buttonName } from "./button-name.ts";
 
 type PopoverFields = Omit<
@@ -86,7 +87,7 @@ export function OverlayPopoverTrigger({
       onPointerDown={() => dismissals.notePress()}
       onClick={(event) => {
         if (event.defaultPrevented || (!open && dismissals.ignores(event))) return;
-        isByKey.current = event.detail === 0;
+        isByKey.current = isPressedByKey(event);
         onOpenChange(!open);
       }}
     >

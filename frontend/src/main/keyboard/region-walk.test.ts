@@ -47,3 +47,15 @@ test("ends where the user writes, but not at the answer to a dialog", () => {
   message?.focus();
   expect(isWalking()).toBe(false);
 });
+
+test.each([
+  ["a mouse", { pointerType: "mouse", pressure: 0.5 }, false],
+  ["a pen that can't tell how hard it is pressed", { pointerType: "pen", pressure: 0 }, false],
+  ["a screen reader", { pointerType: "mouse", pressure: 0 }, true],
+])("whether the way goes on after a press by %s", (_name, press, isWalking) => {
+  document.body.innerHTML = '<div data-region="tab"><button></button></div>';
+  regionWalk.follow(document);
+  regionWalk.step(1);
+  document.querySelector("button")?.dispatchEvent(new PointerEvent("pointerdown", press));
+  expect(document.documentElement.hasAttribute("data-walking")).toBe(isWalking);
+});

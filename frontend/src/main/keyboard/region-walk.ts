@@ -1,6 +1,7 @@
 import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
+import { isByPointer } from "../../components/pressed-by-key.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
 
 const arrowList = "[data-arrow-list]";
@@ -102,7 +103,7 @@ class RegionWalk {
       if (isPlace && target.matches(textFields) && !target.closest(onTheWay)) stop();
     };
     for (const type of ["pointerdown", "input"]) page.addEventListener(type, arrive, true);
-    page.addEventListener("pointerdown", stop, true);
+    page.addEventListener("pointerdown", (press) => isByPointer(press) && stop(), true);
     page.addEventListener("input", stopToWrite, true);
     page.addEventListener("focusin", (event) => this.isStepping || stopToWrite(event));
   }

@@ -136,7 +136,7 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
         <KeyTile>
           <KeyIcon size={16} weight="fill" />
         </KeyTile>
-        <Texts>
+        <Texts role="alert">
           <Title>{title}</Title>
           {identifier && <span>{identifier}</span>}
         </Texts>

@@ -18,6 +18,7 @@ const enabledEntry = "[role^=menuitem]:not([data-disabled])";
 export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>) {
   const closeReason = useRef<PanelCloseReason>("dismiss");
   const surface = useRef<HTMLDivElement>(null);
+  const hasBegun = useRef(false);
   const returnFocus = useReturnFocusToPanel();
   const { onAction } = contentCallbacks(spec, panels);
   const close = () => panels.dismiss(spec.id, closeReason.current);
@@ -30,6 +31,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
 
   /** The menu comes after the key that has opened it, and so can't know of it by itself. */
   const takeFocus = (event: Event) => {
+    hasBegun.current = true;
     if (spec.focusOnOpen === false) return event.preventDefault();
     const firstEntry = spec.isByKey && surface.current?.querySelector<HTMLElement>(enabledEntry);
     if (!firstEntry) return;
@@ -39,7 +41,7 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: an update may take the focused entry away
   useEffect(() => {
-    const hasLostFocus = spec.focusOnOpen !== false && isFocusNowhere();
+    const hasLostFocus = hasBegun.current && spec.focusOnOpen !== false && isFocusNowhere();
     if (hasLostFocus) surface.current?.focus({ preventScroll: true });
   }, [spec.contentProps]);
 

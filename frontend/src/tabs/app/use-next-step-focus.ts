@@ -1,6 +1,7 @@
-import { useEffect, useRef } from "react";
+import { type MouseEvent, useEffect, useRef } from "react";
 import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import { isPressedByKey } from "../../components/pressed-by-key.ts";
 
 /**
  * Each step on an app's way to its users has a button of its own, and the last one goes. Whoever has
@@ -23,8 +24,8 @@ export function useNextStepFocus({ draft }: OpenApp) {
   }, [step, isWorking]);
   return {
     ref,
-    onClickCapture({ detail }: { detail: number }) {
-      isByKey.current = detail === 0;
+    onClickCapture(event: MouseEvent) {
+      isByKey.current = isPressedByKey(event);
     },
   };
 }

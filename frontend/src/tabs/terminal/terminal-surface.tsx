@@ -106,6 +106,8 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     <Frame>
       <Box
         ref={box}
+        role="group"
+        aria-label={tab.title}
         aria-hidden={isCovered}
         data-allow-shell-tab-focus="true"
         data-own-keys="shell"

@@ -87,7 +87,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
       onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
       onError={onError}
     >
-      <Column data-allow-shell-tab-focus="true">
+      <Column aria-label={tab.title} data-allow-shell-tab-focus="true">
         <Fading $isVisible={contentLoad.threadSurfaceVisible}>
           <NamedFileOpener value={openFile}>
             <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />

@@ -23,9 +23,14 @@ test.each([
   "Passcode or option (1-3): ",
   `Enter passphrase for key '/home/${"a".repeat(80)}/.ssh/id_ed25519': `,
   "[sudo] Passwort für anna: ",
+  "[sudo] contraseña para anna: ",
+  "[sudo] anna 的密码：",
+  "Second Factor:",
   "Enter PEM pass phrase:",
   "Are you sure you want to continue connecting (yes/no/[fingerprint])? ",
   "Do you want to continue? [Y/n] ",
+  "您希望继续执行吗？ [Y/n] ",
+  "Is this ok [y/N]: ",
   "replace a.txt? [y]es, [n]o, [A]ll, [N]one, [r]ename: ",
 ])("takes %j for a question while the cursor stands behind it", async (question) => {
   const written = new WrittenText();
@@ -35,11 +40,13 @@ test.each([
   expect(written.isQuestion).toBe(false);
 });
 
-test.each(["anna@laptop:~$ ", "Compiling code: main.cpp", "tokenizer.json:  42%", "Linking: "])(
-  "takes %j for none",
-  async (line) => {
-    const written = new WrittenText();
-    await written.add(line);
-    expect(written.isQuestion).toBe(false);
-  },
-);
+test.each([
+  "anna@laptop:~$ ",
+  "Compiling code: main.cpp",
+  "tokenizer.json:  42%",
+  "Linking [3/9]: ",
+])("takes %j for none", async (line) => {
+  const written = new WrittenText();
+  await written.add(line);
+  expect(written.isQuestion).toBe(false);
+});

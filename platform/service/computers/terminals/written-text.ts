@@ -22,9 +22,9 @@ export function newLines(earlier: string, text: string): string {
   return at === text.length ? "" : text.slice(text.lastIndexOf("\n", at) + 1);
 }
 
-/** As in "Verification code:", "(yes/no)?" and "Continue? [Y/n]". */
+/** As in "Verification code:", "[sudo] contraseña para anna:", "(yes/no)?", "Continue? [Y/n]" and "Is this ok [y/N]:". */
 const question =
-  /(?:\b(?:pass(?:word|wort| ?phrase|code|e)|code|otp|token|pin|response)\b.*:|\?(?: [[(].*)?)$/i;
+  /(?:(?:\[sudo\]|\b(?:pass(?:word|wort| ?phrase|code|e)|code|otp|token|pin|response|factor)\b).*[:：]|\[\p{L}\/\p{L}\]:?|\?(?: [[(].*)?)$/iu;
 
 const maxQuestionLength = 200;
 

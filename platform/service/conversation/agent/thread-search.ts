@@ -13,8 +13,9 @@ const takenAtOnce = 1_000;
 /** What is told of a text before and behind each word that was found, in characters. */
 const excerptMargin = 100;
 
-/** Japanese and Chinese have no blanks between their words, so there each letter counts as one. */
-const lettersWithoutBlanks = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]/gu;
+/** Some languages of East Asia have no blanks between their words, so there each letter counts as one. */
+const lettersWithoutBlanks =
+  /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}\p{scx=Thai}\p{scx=Lao}\p{scx=Khmer}\p{scx=Myanmar}]/gu;
 
 /** "The", "in" and "and" are letters before a word in Hebrew and Arabic. */
 const joinedWords = [
@@ -23,7 +24,7 @@ const joinedWords = [
 ];
 
 /** Few texts have such letters, and a look for them takes less than a call from SQL. */
-const searchableText = `iif(s.content ->> 'text' GLOB '*[\u2e80-\u{3ffff}]*',
+const searchableText = `iif(s.content ->> 'text' GLOB '*[\u0e00-\u109f\u1780-\u17ff\u2e80-\u{3ffff}]*',
   searchable(s.content ->> 'text'), s.content ->> 'text')`;
 
 /**
@@ -39,7 +40,7 @@ export class ThreadSearch {
   async find(query: string, asking: UserMessage): Promise<ToolOutput> {
     // After an update this may be all that was ever written, and others have to be served meanwhile.
     while (this.catchUp()) await setImmediate();
-    const words = (query.match(/[\p{L}\p{N}]+/gu) ?? []).slice(0, maxWords);
+    const words = (query.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}]*/gu) ?? []).slice(0, maxWords);
     const hits = words.length > 0 ? this.hits(words, asking) : [];
     const items = hits.slice(0, maxHits);
     const lines = items.map(({ title, text }) => `${title}: ${text}`);

@@ -42,6 +42,9 @@ const postExpectedMs = 3_000;
 /** Who finds a message unsent for this long may write it anew on another device. */
 const lateAfterMs = 3_600_000;
 
+/** No holiday lasts as long. What nobody has sent since may have been done from another chat, and "today" is over. */
+const outdatedAfterMs = 30 * 24 * 3_600_000;
+
 const notStarted: (TurnState | null)[] = [null, "expected", "unwanted"];
 export const underWay: readonly (TurnState | null)[] = ["waiting", "running", "asking"];
 
@@ -162,10 +165,12 @@ export class Admission {
 
     const { rows, timers } = this.parts;
     const { writtenAt = Infinity } = how;
-    if (writtenAt > timers.now() - lateAfterMs) return null;
-    return rows.messages.begunSince(message.threadId, writtenAt).some(isUnseen)
-      ? lateMessage
-      : null;
+    const ageMs = timers.now() - writtenAt;
+    if (ageMs < lateAfterMs) return null;
+    const isLate =
+      ageMs > outdatedAfterMs ||
+      rows.messages.begunSince(message.threadId, writtenAt).some(isUnseen);
+    return isLate ? lateMessage : null;
   }
 
   /** An edit that only sync has brought, or that is tried again, tells it by its turn alone. */

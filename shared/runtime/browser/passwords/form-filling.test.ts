@@ -324,6 +324,17 @@ test("an offer stays on the pages of its site, until the user goes on without it
   expect(prompts.has("a")).toBe(false);
 });
 
+test("of the addresses that somebody enters one after the other, the last is offered", async () => {
+  const { prompts, send } = await startFilling();
+  for (const name of ["Ann", "Ben"]) {
+    send({ name, street: "1 Main St" });
+    await until(() => prompts.all.some(({ entry }) => entry.identifier === name));
+  }
+  expect(prompts.active?.identifier).toBe("Ben");
+  prompts.dismissUi();
+  expect(prompts.active).toBeNull();
+});
+
 test("an offer goes along with its tab to another window", async () => {
   const [source, target] = [await startFilling(), await startFilling()];
   source.send({ username: "ada", password: "one" });

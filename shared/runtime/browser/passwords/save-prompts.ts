@@ -282,6 +282,8 @@ function takesPlaceOf(entry: SentEntry, other: SentEntry): boolean {
   if (entry.origin !== other.origin) return false;
   const { password } = entry.values;
   if (password && password === other.values.password) return true;
+  // Who enters the addresses of many people would be asked for each of them afterwards.
+  if (entry.kind === "entry" && other.kind === "entry") return true;
   // Without a name, a password that is asked for alone may be for anything.
   const isForSame = !other.isSuggested || entry.isChange || entry.identifier !== undefined;
   return isForSame && entry.identifier === other.identifier;

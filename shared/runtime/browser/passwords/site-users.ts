@@ -1,3 +1,4 @@
+import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
 import type { SentForm } from "../page-scripts/watch-fields.ts";
 import type { SentEntry } from "./sent-entry.ts";
 import { siteOf } from "./site-of.ts";
@@ -13,7 +14,7 @@ interface SiteUser {
 /** Who has last signed in where. Many forms ask for a password alone. */
 export class SiteUsers {
   private readonly users = new Map<string, SiteUser>();
-  /** By site and password, who has last signed in with it. */
+  /** By a hash of site and password, who has last signed in with it. */
   private readonly owners = new Map<string, string>();
   /** By origin. Several sites of one domain may each have users of their own. */
   private readonly signIns = new Map<string, string>();
@@ -64,7 +65,7 @@ export class SiteUsers {
 
   noteOwner(entry: SentEntry) {
     const { identifier, oldPassword, origin, values } = entry;
-    const key = JSON.stringify([keyOf(origin), oldPassword ?? values.password]);
+    const key = deterministicUuid(String(keyOf(origin)), String(oldPassword ?? values.password));
     if (oldPassword) entry.owner = this.owners.get(key);
     else if (identifier) this.owners.set(key, identifier);
     if (identifier && values.password && !oldPassword) this.noteSignIn(origin, identifier);

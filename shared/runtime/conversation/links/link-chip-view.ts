@@ -93,11 +93,18 @@ const routeLooks = {
 
 const internalChip = { showTabMarker: false, isInternal: true, isChip: true, accent: null };
 
-/** Files without a picture of their own. No site ends so. */
-const otherFile =
-  /\.(apk|bak|bib|dat|db|diff|dmg|dta|dwg|dxf|eml|epub|exe|fits|geojson|gpx|heic|ics|ipynb|jl|jsonl|kml|npy|npz|odp|ods|odt|parquet|patch|pkl|qmd|rds|rmd|sqlite|srt|step|stl|tex|vcf|vtt)$/i;
+/** What sites and machines nearby mostly end in, beside the names of countries. */
+const hostEnding =
+  /^(app|biz|blog|cloud|com|dev|edu|gov|info|int|mil|net|online|org|shop|site|store|tech|corp|home|internal|intranet|lan|local|test)$/i;
 
-const isFileName = (name: string) => fileTypeIconName(name) !== "file" || otherFile.test(name);
+/** Each trade has files of its own, so whatever doesn't end as a host names a file. */
+function isFileName(name: string): boolean {
+  if (fileTypeIconName(name) !== "file") return true;
+  const [, ending] = /\.([a-z][a-z\d]*)$/i.exec(name) ?? [];
+  if (!ending || hostEnding.test(ending)) return false;
+  const regions = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
+  return ending.length !== 2 || !regions.of(ending.toUpperCase());
+}
 
 /** Agents name a line as compilers do, in "plan.ts:12" or "plan.ts:12:3". */
 export function withLineAsPart(address: string): string {

@@ -39,6 +39,11 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   [{ key: "κ", code: "KeyK", control: true }, "ctrl+k"],
   // French: the letter counts, not its place.
   [{ key: "a", code: "KeyQ", control: true }, "ctrl+a"],
+  // French and Czech: digits need Shift. Without it, two of their keys zoom.
+  [{ key: "&", code: "Digit1", control: true }, "ctrl+1"],
+  [{ key: "ě", code: "Digit2", control: true }, "ctrl+2"],
+  [{ key: "-", code: "Digit6", control: true }, "ctrl+-"],
+  [{ key: "+", code: "Digit1", control: true }, "ctrl+="],
   [{ key: " ", code: "Space", control: true }, "ctrl+space"],
   [{ key: "Tab", code: "Tab", control: true, shift: true }, "ctrl+shift+tab"],
   [{ key: "Escape", code: "Escape" }, "escape"],

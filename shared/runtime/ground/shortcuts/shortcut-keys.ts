@@ -122,7 +122,9 @@ function mainKey(key: string, code: string, isAltHeld: boolean): string {
   // With Alt, macOS types a character of its own: Option+T is "†".
   const isByPlace = isAltHeld || isForeignLetter(key);
   const placed = keysByCode[code] ?? (isByPlace ? englishKey(code) : undefined);
-  return (placed ?? keysByCharacter[key] ?? key).toLowerCase();
+  // French and Czech keyboards write digits only with Shift. Of what they write without, chords have some signs.
+  const digit = /^[^\d/=-]$/u.test(key) ? /^Digit(\d)$/.exec(code)?.[1] : undefined;
+  return (placed ?? keysByCharacter[key] ?? digit ?? key).toLowerCase();
 }
 
 export type CommandPress = Pick<KeyboardEvent, "key" | "code"> &

@@ -5,14 +5,16 @@ import { failureForModel } from "../../../apps/releases/process-failures.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
 import { contextWindow, type KnownModel } from "../../../models/known-model.ts";
 import type { Models, WrittenQuestion } from "../../../models/models.ts";
+import type { UserMessage } from "../../rows/message-rows.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
+import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { definitionOf } from "../tools/tool.ts";
 import { ToolResults, withoutMiddle } from "../tools/tool-results.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
 import { fitting, shortened, sizeOf } from "./fitting.ts";
-import { showPictures } from "./pictures.ts";
+import { type Content, showPictures } from "./pictures.ts";
 import { replyMessages } from "./reply-messages.ts";
 import { situation } from "./situation.ts";
 import { summaryRequest } from "./summary-request.ts";
@@ -87,7 +89,7 @@ export class Conversation {
     const left = room - system.length - sizeOf(tools) - now.length;
     const free = Math.max(Math.floor(left / roomStep) * roomStep, leastRoom);
 
-    const asked = { role: "user" as const, content: userContent(message, room * longShare) };
+    const asked = { role: "user" as const, content: this.contentOf(message, room) };
     const own = replyMessages(this.reply.segments, answers);
     if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
 
@@ -217,11 +219,13 @@ export class Conversation {
       withoutMiddle(messages.textIn(message, id) ?? "", room * briefShare, id);
     const first = messages.firstAsked(message.threadId);
     const isSummed = first && first.turnOrder <= summary.turnOrder;
-    const request = isSummed ? textOf(first.id) : "(Only automations have written here.)";
+    const request = isSummed
+      ? `${textOf(first.id) || "(Files without a word.)"}\n\n${this.timeOf(first)}`
+      : "(Only automations have written here.)";
     const said = textOf(replies.newestUpTo(message.threadId, summary.turnOrder));
     const since = `(What has happened since, in short:)\n\n${summary.text}`;
     return [
-      { role: "user", content: request || "(Files without a word.)" },
+      { role: "user", content: request },
       { role: "assistant", content: said ? `${since}\n\n(Its last words:)\n\n${said}` : since },
     ];
   }
@@ -272,7 +276,7 @@ export class Conversation {
           if (news && !isKnown) turn.messages.push({ role: "user", content: news });
           continue;
         }
-        const content = userContent(asked, room * longShare);
+        const content = this.contentOf(asked, room);
         const told: Message = { role: "user", content };
         turn.messages.push(told);
         if (!asked.automation) continue;
@@ -281,6 +285,20 @@ export class Conversation {
       }
     }
     return [...turns.values()];
+  }
+
+  private contentOf(message: UserMessage, room: number): Content {
+    const content = userContent(message, room * longShare);
+    return message.isOwn ? [...content, { type: "text", text: this.timeOf(message) }] : content;
+  }
+
+  /**
+   * "Tomorrow" counts from then. Each message has it from its first answer on, and in the same words: endpoints read all
+   * anew that follows a change.
+   */
+  private timeOf(message: UserMessage): string {
+    const zone = timeZoneOf(this.around.parts.service, message);
+    return `(Written on ${timeIn(zone, message.createdAt).text}.)`;
   }
 
   /** A notice that the user may speak of, though it has begun no turn. */

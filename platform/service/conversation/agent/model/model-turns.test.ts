@@ -291,6 +291,25 @@ test("a question begins like the one before it, so that endpoints need not read 
   expect(String(endpoint.requests[2]?.messages.at(-1)?.content)).toContain("[x] First");
 });
 
+test("the days that a message speaks of are counted from when it was written", async () => {
+  const dayMs = 86_400_000;
+  const { time } = thread.service.clock;
+  const dateOf = (at: number) =>
+    new Date(at).toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
+  const post = async (text: string, writtenAt: number) => {
+    await (await thread.post(text, { writtenAt })).read();
+    const { messages = [] } = endpoint.requests.at(-1) ?? {};
+    return messages.slice(1).map(({ content }) => JSON.stringify(content).split("<situation>"));
+  };
+  const [first] = await post("The stage comes tomorrow.", time - 4 * dayMs);
+  expect(first?.[1]).toContain(`This was written on ${dateOf(time - 4 * dayMs)}`);
+  const [earlier, , last] = await post("Is it here?", time);
+  expect(earlier?.[0]).toContain(`(Written on ${dateOf(time - 4 * dayMs)}`);
+  expect(last?.[1]).not.toContain("This was written");
+  // Endpoints read all anew that follows a change.
+  expect(first?.[0]?.startsWith(earlier?.[0]?.slice(0, -1) ?? "")).toBe(true);
+});
+
 test("a line that is away for minutes in the middle of a job is waited for, but not for ever", async () => {
   const away = {
     refusal: { status: 503, message: "Away.", headers: { "X-Should-Retry": "false" } },

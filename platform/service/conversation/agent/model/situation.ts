@@ -34,7 +34,7 @@ const toldOfTab = [
 
 const maxUndone = 50;
 
-/** A run that begins so much later than it was due is told what time its prompt means. */
+/** What is answered so much later than it was written, or due, comes with the time that it means. */
 const lateAfterMs = 5 * 60_000;
 
 /** What holds at this moment: the time, the plan, the tabs that are open, and what the user has undone. */
@@ -56,12 +56,12 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
   const zone = timeZoneOf(parts, message);
   const now = parts.clock.now();
   const time = timeIn(zone, now);
-  const { dueAt = now, isQuiet } = message.automation ?? {};
+  const { dueAt = message.createdAt, isQuiet } = message.automation ?? {};
   const lines = [
     `This conversation is called "${thread.title}".`,
     `It is ${time.text} (${time.zone}).`,
     dueAt < now - lateAfterMs &&
-      `This was due on ${timeIn(zone, dueAt).text}. "Today", "this month" and the like mean that time.`,
+      `This was ${message.automation ? "due" : "written"} on ${timeIn(zone, dueAt).text}. "Today", "tomorrow", "in ten minutes" and the like count from then.`,
     isQuiet &&
       "The user gets no news of this answer. What the prompt wants them told goes into a call of `notify`, and nothing else does.",
     offline.length > 0 &&

@@ -139,7 +139,10 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const { spaceId, token } = anna.thread.user;
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
-    ...{ holder: "Anna Weber", iban: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
+    host: "login1.hpc.example",
+    ...{ holder: "Anna Weber", iban_2: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
+    bic: "COBADEFFXXX",
+    notes: "password: tea-4711, port: 5432",
     base: "postgres://anna:tea-4711@one.test/shop",
   };
   const types = {
@@ -149,9 +152,12 @@ test("what people tell each other stays readable, and no key is replaced by its 
     pin: "password",
     base: "url",
     port: "text",
+    host: "text",
     holder: "name",
-    iban: "text",
+    iban_2: "text",
     iban_pin: "text",
+    bic: "text",
+    notes: "text",
   };
   const fields = Object.entries(types).map(([key, type]) => ({ key, type, source: "payload" }));
   const login = { name: "Market", type: "login", bodyMode: "fields", payload, fields };
@@ -159,9 +165,10 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const secrets = Object.keys(payload).map((field) => {
     return { name: "Market", field, variable: field.toUpperCase() };
   });
-  const command = "echo $USER $MAIL $PAGE $PIN $PORT $HOLDER $IBAN $IBAN_PIN $BASE";
-  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret]";
-  const shown = `anna anna@example.com one.test [secret] 22 ${account} [secret]`;
+  const command =
+    "echo $USER $MAIL $PAGE $PIN $PORT $HOST $HOLDER $IBAN_2 $IBAN_PIN $BIC $NOTES $BASE";
+  const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret] COBADEFFXXX [secret]";
+  const shown = `anna anna@example.com one.test [secret] 22 login1.hpc.example ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
@@ -426,6 +433,21 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   for (const remove of removals) await remove();
   page.socket.close();
   computer.socket.close();
+
+  // One question is enough for all looks at such pages.
+  const removeAsking = await putRule("browser", "ask", [
+    { field: "url", op: "contains", value: "Shop.test" },
+  ]);
+  const on = { browserTabId };
+  const asked = await askedAmong([
+    ["browser", { action: "snapshot", ...on }],
+    ["browser", { action: "content", ...on }],
+    ["browser", { action: "click", ...on, text: "Buy" }],
+    ["browser", { action: "type", ...on, text: "x" }],
+    ["browser", { action: "nav", ...on, url }],
+  ]);
+  expect(asked).toEqual(["snapshot", "click", "nav"]);
+  await removeAsking();
 });
 
 test("a reply may do any number of things, and asks before it repeats itself a hundred times", async () => {

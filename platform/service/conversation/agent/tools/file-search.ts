@@ -33,7 +33,7 @@ const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='$
 /** A table that an older program has written has other bytes for an "ü". The sought letters tell which. */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
 xargs -0r -n 1 sh -c 'iconv -c -f "$OLDER" -t UTF-8 "$0" |
-  grep -aHni"$KIND" --label="$0" --color=always -e "$PATTERN"'`;
+  grep -aHniE --label="$0" --color=always -e "$PATTERN"'`;
 
 /**
  * The first `grep` tells of a pattern that can't be read, which would find nothing. The second leaves out what is no text:
@@ -41,12 +41,12 @@ xargs -0r -n 1 sh -c 'iconv -c -f "$OLDER" -t UTF-8 "$0" |
  * what stands around the hit is told.
  */
 const grepCommand = (alsoGrep: string) => `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
-grep -q"$KIND" -e "$PATTERN" /dev/null || [ $? = 1 ] || {
+grep -qE -e "$PATTERN" /dev/null || [ $? = 1 ] || {
   echo 'With "isLiteral" it is looked for as it stands.' >&2
   exit 2
 }
 {
-  ${listTexts} -e '' -- "$PLACE" | xargs -0 grep -aHni"$KIND" --color=always -e "$PATTERN" --
+  ${listTexts} -e '' -- "$PLACE" | xargs -0 grep -aHniE --color=always -e "$PATTERN" --
   ${alsoGrep}
 } | awk 'length($0) > 600 {
   match($0, /:[0-9]+:/)
@@ -60,15 +60,21 @@ const globCommand = `export LC_ALL=C.UTF-8
 find "$PLACE" \\( ${unsearched.map((name) => `-name '${name}'`).join(" -o ")} \\) -prune -o -type f -print |
 grep -Ei -e "$PATTERN" || [ $? = 1 ]`;
 
+const olderEncodings: [alphabet: RegExp, codePage: string][] = [
+  [/\p{sc=Hebr}/u, "1255"],
+  [/\p{sc=Arab}/u, "1256"],
+  [/\p{sc=Cyrl}/u, "1251"],
+];
+
 /** The lines of text files that a pattern fits, each behind its file and number. */
 export async function grepFiles(
   { isLiteral, ...search }: FileSearch & { isLiteral: boolean },
   call: CallContext,
 ): Promise<string> {
-  const pattern = isLiteral ? search.pattern : posixPattern(search.pattern);
-  const isHebrew = /\p{sc=Hebr}/u.test(pattern);
-  const older = isHebrew ? "1255" : /\p{sc=Arab}/u.test(pattern) ? "1256" : "1252";
-  const env = { KIND: isLiteral ? "F" : "E", PATTERN: pattern, OLDER: `WINDOWS-${older}` };
+  const { pattern } = search;
+  const PATTERN = posixPattern(isLiteral ? pattern.replace(/[\\^$.*+?()[{|]/g, "\\$&") : pattern);
+  const older = olderEncodings.find(([alphabet]) => alphabet.test(pattern))?.[1] ?? "1252";
+  const env = { PATTERN, OLDER: `WINDOWS-${older}` };
   const isAscii = /^\p{ASCII}*$/u.test(pattern);
   const command = grepCommand(isAscii ? "" : grepOlderTexts);
   const { lines, isCut } = await run(search, command, env, call);
@@ -143,17 +149,22 @@ async function readable(
 }
 
 const posixParts: Record<string, string> = {
+  // French has blanks that don't break a line, and text programs put in other quotes than are typed.
+  " ": "[ \u00a0\u202f]",
+  "'": "['‘’]",
+  '"': '["“”„]',
   "(?:": "(",
   // Letter case makes no difference anyway.
   "(?i)": "",
   "\\d": "[0-9]",
   "\\D": "[^0-9]",
   "\\r": "\r",
+  "\\s": "[[:space:]\u00a0\u202f]",
   "\\t": "\t",
 };
 const posixClasses: Record<string, string> = {
   d: "0-9",
-  s: "[:space:]",
+  s: "[:space:]\u00a0\u202f",
   w: "[:alnum:]_",
   // No line has one.
   n: "",
@@ -163,7 +174,7 @@ const posixClasses: Record<string, string> = {
 
 /** `grep` would take for a text of its own what it doesn't know of an expression. */
 function posixPattern(pattern: string): string {
-  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?/gs;
+  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?|[ '"]/gs;
   return pattern.replace(parts, (part) => {
     if (part === "(?") throw new Refusal(422, 'An expression can\'t look around by "(?" here.');
     if (part === "\\n")
@@ -193,6 +204,7 @@ const globParts: Record<string, string> = {
   "{": "(",
   "}": ")",
   " ": "( |\u00a0|\u202f)",
+  "'": "('|‘|’)",
 };
 
 /** A regular expression for paths that begin with "./". Without a slash the pattern is for the name alone. */

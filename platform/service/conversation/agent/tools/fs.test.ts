@@ -27,9 +27,11 @@ async function attach(fileName: string, base64: string): Promise<ChatFileRef> {
 
 test("patterns are read as models write them, and one that can't be read is no search without a hit", async () => {
   await put("src/hooks/use.ts", "useEffect(() => 12);\nÜbersetzung für Müller");
+  await put("d’été.srt", "Où est-il\u00a0? (Don’t know.)");
   await put("src/view.tsx", `${"x".repeat(5_000)} needle ${"y".repeat(5_000)}`);
   const line = (number: number, text: string) => `src/hooks/use.ts:${number}:${text}`;
   const [effect, name] = [line(1, "useEffect(() => 12);"), line(2, "Übersetzung für Müller")];
+  const cue = "d’été.srt:1:Où est-il\u00a0? (Don’t know.)";
   const cases: [string, JsonRecord, string | RegExp][] = [
     ["grep", { pattern: "useEffect(" }, /^failed: .*Unmatched \(.*"isLiteral"/s],
     ["grep", { pattern: "useEffect(", isLiteral: true }, effect],
@@ -41,6 +43,10 @@ test("patterns are read as models write them, and one that can't be read is no s
     ["grep", { pattern: "(?i)übersetzung" }, name],
     ["grep", { pattern: "M.ller$" }, name],
     ["grep", { pattern: "needle" }, /^src\/view.tsx:1:…x{249} needle y{200,}…$/],
+    ["grep", { pattern: "est-il \\?" }, cue],
+    ["grep", { pattern: "il\\s\\?[\\s]\\(" }, cue],
+    ["grep", { pattern: "il ? (don't know.)", isLiteral: true }, cue],
+    ["glob", { pattern: "d'été*" }, "d’été.srt"],
     ["glob", { pattern: "**/*.{ts,tsx}" }, "src/hooks/use.ts\nsrc/view.tsx"],
     ["glob", { pattern: "src/*.TS*" }, "src/view.tsx"],
     ["glob", { pattern: "**/{use" }, /^failed: .*Unmatched \(/],
@@ -202,6 +208,7 @@ test("lines and entries are counted as people do", async () => {
 test.each([
   ["הסכם", "\xe4\xf1\xeb\xed"],
   ["عقد", "\xda\xde\xcf"],
+  ["договор", "\xe4\xee\xe3\xee\xe2\xee\xf0"],
 ])("%j is found in an old list of terms", async (term, bytes) => {
   const list = Buffer.from(`${bytes};agreement`, "latin1").toString("base64");
   const { path: source_path } = await attach("terms.csv", list);

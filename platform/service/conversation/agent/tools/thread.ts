@@ -3,6 +3,7 @@ import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
+import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 import { noteOn } from "./tool-results.ts";
@@ -130,14 +131,16 @@ function otherThread(threadId: string, { around, message }: CallContext): OwnedT
   throw new Refusal(404, "There is no such thread.");
 }
 
-function newestMessages({ threadId }: OwnedThread, count: number, { service }: CallContext) {
-  const found = service.database.all(
-    `SELECT m.role, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
+function newestMessages({ threadId }: OwnedThread, count: number, call: CallContext) {
+  const found = call.service.database.all(
+    `SELECT m.role, m.created_at, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
      FROM messages m JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND ${isNoFailure}
      WHERE m.thread_id = ? GROUP BY m.id ORDER BY m.turn_order DESC, m.role = 'user' LIMIT ?`,
     [threadId, count],
   );
-  return found.reverse().map(({ role, text }) => `${role}: ${text}`);
+  const zone = timeZoneOf(call.service, call.message);
+  const timeOf = (at: unknown) => timeIn(zone, Number(at)).text;
+  return found.reverse().map((row) => `${row.role}, ${timeOf(row.created_at)}: ${row.text}`);
 }
 
 /** Whoever has begun the conversation can tell the user, who may not have seen it. */

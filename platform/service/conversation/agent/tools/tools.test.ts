@@ -65,7 +65,7 @@ const calls: Record<string, Calls> = {
     [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
     [
       { action: "read", threadId: "$id", limit: 3 },
-      /^\[Earlier messages.*\n\nassistant.*user: And the goats/s,
+      /^\[Earlier messages.*\n\nassistant.*user, .+day, .+: And the goats/s,
     ],
     [{ action: "stop", threadId: "$id" }, "Stopped"],
     [{ action: "delete", threadId: "$id" }, "Deleted"],
@@ -370,10 +370,10 @@ test("an automation that failures have paused is told as off", async () => {
   await expect.poll(list).toMatch(/, off after 1 failures$/);
 });
 
-test("conversations are found by the beginnings of words, by Japanese ones and behind joined articles", async () => {
-  await (await anna.thread.post("Two invoices: 三月の請求書です, וההסכם, للعقد")).read();
+test("conversations are found by the beginnings of words, by Japanese and Thai ones and behind joined articles", async () => {
+  await (await anna.thread.post("Two invoices: 三月の請求書です, וההסכם, للعقد, ฉันรักคุณมาก")).read();
   const search = (query: string) => anna.ask("space_search", { action: "messages", query });
-  for (const query of ["invoice", "請求書", "の請求", "הסכם invoice", "عقد"]) {
+  for (const query of ["invoice", "請求書", "の請求", "הסכם invoice", "عقد", "รัก ❤️"]) {
     expect(await search(query)).toContain("三月の請求書");
   }
   expect(await search("求請")).toBe("Nothing was found.");

@@ -9,6 +9,8 @@ const pages: Record<string, string | Buffer> = {
     '<html><head><meta http-equiv="Content-Type" content="text/html; charset=windows-1252"></head><h2>Gro\xdf</h2>3 \x80<sup>50</sup>',
     "latin1",
   ),
+  "/unnamed": Buffer.from("L\xfcneburg: 3 \x80", "latin1"),
+  "/broken": Buffer.from('<meta charset="utf-8">L\xc3\xbcneburg \xfc', "latin1"),
   "/tea": `<!doctype html><head><title>Tea &amp; more </title>
     <meta property="og:image" content="/cup.png"><meta property="og:site_name" content="Leaves">
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
@@ -92,9 +94,13 @@ test("the facts of a list are read line by line", async () => {
   );
 });
 
-test("a page is read in the letters that it names and writes", async () => {
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/old`;
-  expect(await anna.allow("web_fetch", { url })).toMatch(/^Groß\s+3 €\^50$/);
+test.each([
+  ["/old", /^Groß\s+3 €\^50$/],
+  ["/unnamed", /^Lüneburg: 3 €$/],
+  ["/broken", /^Lüneburg \ufffd$/],
+])("a page is read in the letters that it names and writes: %s", async (path, text) => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}${path}`;
+  expect(await anna.allow("web_fetch", { url })).toMatch(text);
 });
 
 test("a file that is too long to be read has its true size", async () => {

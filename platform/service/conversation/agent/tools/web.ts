@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { decodeSigns } from "#shared/sync/decode-text.ts";
 import { Refusal } from "../../../refusal.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { readPage } from "./page-text.ts";
@@ -96,17 +97,18 @@ function textIn({ body, headers, isCut }: WebAnswer): string {
     return `(${size} that are no text: ${headers["content-type"]})`;
   }
   const start = body.toString("latin1", 0, 2000);
-  const [, charset = "utf-8"] =
+  const [, charset = ""] =
     /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "") ??
     /<(?:meta|\?xml)\b[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(start) ??
     [];
   const note = isCut ? "\n\n[The rest was too long to be read.]" : "";
-  // Asked for a whole text, Node.js takes Western European ones for Latin-1, which has no "€".
-  const read = (label: string) => new TextDecoder(label).decode(body, { stream: true }) + note;
   try {
     // One that is in UTF-16 has zeros, whatever it says.
-    return read(/^(utf-?16|ucs-2|unicode)/i.test(charset) ? "utf-8" : charset);
+    const label = /^(utf-?16|ucs-2|unicode)/i.test(charset) ? "utf-8" : charset;
+    // Asked for a whole text, Node.js takes Western European ones for Latin-1, which has no "€".
+    return new TextDecoder(label).decode(body, { stream: true }) + note;
   } catch {
-    return read("utf-8");
+    // Files and old pages often name none.
+    return decodeSigns(body, "utf-8", !isCut).text.replace(/^\uFEFF/, "") + note;
   }
 }

@@ -61,7 +61,7 @@ export interface PendingSend {
    * by which its row would be known for an edit.
    */
   needsPost?: boolean;
-  /** Its user has pressed "Retry", so it is sent however late it is. */
+  /** It is sent however late it is, mostly since its user has pressed "Retry". */
   isAskedAgain?: boolean;
   /** The service has refused to open its turn. */
   isTurnRefused?: boolean;

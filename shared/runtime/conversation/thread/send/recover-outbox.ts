@@ -33,7 +33,9 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     // Earlier versions noted nothing of the thread, and left the upload of files to a retry.
     const isLeft = current.status === "uploading" && !current.config.seenMessages;
     if (current.status !== "failed" && !isLeft && !hasArrived) {
-      unposted.push({ ...current, isStored: true, isRestored: undefined });
+      // Without a row it can't wait for "Retry" where its user would see it.
+      const isAskedAgain = current.isAskedAgain || !row;
+      unposted.push({ ...current, isStored: true, isRestored: undefined, isAskedAgain });
       continue;
     }
     // The page may have ended between a refusal and its mark.

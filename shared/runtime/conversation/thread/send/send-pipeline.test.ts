@@ -198,7 +198,7 @@ describe("while the service is out of reach", () => {
   });
 
   test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
-    const { device, send, shown, thread } = await open();
+    const { device, runtime, send, shown, thread } = await open();
     device.answerPost.mockImplementation(offline);
     await send("one");
     thread.view.setCanonicalRows(device.messages);
@@ -206,10 +206,13 @@ describe("while the service is out of reach", () => {
     thread.view.setCanonicalRows([]);
     expect(shown()).toEqual(["one"]);
 
+    runtime.send.close();
     device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
     device.posts.length = 0;
     await device.openPage();
     await until(() => device.posts).toMatchObject([{ content: "one" }]);
+    // A refusal for its age would leave it nowhere.
+    expect(device.posts[0]).not.toHaveProperty("writtenAt");
   });
 });
 

@@ -97,3 +97,27 @@ test("what a closed laptop couldn't send waits for a retry once it was written a
   await workUntil(() => textsOf(thread)[3] === "1");
   expect(textsOf(thread)).toEqual([say("anew"), "1", say("one"), "1", say("two")]);
 });
+
+test("what has waited for months in a new chat isn't sent without a retry", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { openDevice, remote, service, workUntil } = await startConversation();
+  const laptop = await openDevice();
+  const thread = await laptop.open();
+  const now = Date.now();
+  vi.setSystemTime(now - 90 * 24 * 3_600_000);
+  laptop.intercept.mockImplementation(() => {
+    throw new TypeError("Failed to fetch");
+  });
+  await thread.startTurn({ text: "Remind all [mock:text-only,9]" });
+  vi.setSystemTime(now);
+  laptop.intercept.mockReset();
+  thread.stream.session.notifyOnline();
+
+  const statuses = () => thread.view.messages.map((row) => row.send_status);
+  await workUntil(() => statuses()[0] === "failed" && remote.messages.length === 1);
+  service.clock.advance(60_000);
+  expect(remote.replies).toEqual([]);
+  await laptop.runtime.send.retry(`${thread.view.messages[0]?.id}`);
+  await workUntil(() => textsOf(thread)[1] === "1");
+});

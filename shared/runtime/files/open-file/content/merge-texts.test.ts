@@ -44,16 +44,31 @@ test.each([
   ["Müller", "Möller", "Müllner"],
   ["14 days", "21 days", "14 workdays"],
   ["14. Januar", "15. Januar", "14. Februar"],
+  ["14 de junio", "15 de junio", "14 de julio"],
+  ["June 14, 2027", "June 15, 2027", "June 14, 2028"],
+  ["18 Uhr 30", "19 Uhr 30", "18 Uhr 45"],
+  ["1.2 × 10⁻⁵", "1.3 × 10⁻⁵", "1.2 × 10⁻⁶"],
+  ["DE89 3704 0044 0532", "DE88 3704 0044 0532", "DE89 3704 0044 0523"],
   ["two weeks", "three weeks", "two months"],
   ["同意", "不同意", "反对"],
   ["三月五日", "四月五日", "三月六日"],
 ])("of two changes of %s comes no third value", (...values) => {
-  const [before, one, other] = values.map((value) => `Brought to the hall: ${value}, as agreed`);
-  expect(mergeApart(before ?? "", one ?? "", other ?? "")).toBeNull();
+  for (const start of ["", "Brought to the hall: "]) {
+    const texts = values.map((value) => `${start}${value}, as agreed with them`);
+    const [before = "", one = "", other = ""] = texts;
+    expect(mergeApart(before, one, other)).toBeNull();
+  }
 });
 
 test.each([
   ["18:00 – 18:30", "18:15 – 18:30", "18:00 – 19:00", "18:15 – 19:00"],
+  ["0:01,5 --> 0:03,5", "0:01,7 --> 0:03,5", "0:01,5 --> 0:04,5", "0:01,7 --> 0:04,5"],
+  [
+    "Am 14. Juni in Halle 3",
+    "Am 15. Juni in Halle 3",
+    "Am 14. Juni in Halle 4",
+    "Am 15. Juni in Halle 4",
+  ],
   ["Teh board has mett", "The board has mett", "Teh board has met", "The board has met"],
   ["五日开会，在北京。", "六日开会，在北京。", "五日开会，在上海。", "六日开会，在上海。"],
   ["| two | weeks |", "| three | weeks |", "| two | days |", "| three | days |"],
