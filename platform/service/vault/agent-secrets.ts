@@ -98,9 +98,9 @@ export class AgentSecrets {
 
   /** For the title of a question. Browsers name all logins by their site alone. */
   ownerOf(spaceId: string, secretId: string): string {
-    const fillable = fillableSecrets(this.parts, spaceId).find(({ id }) => id === secretId);
-    const isLogin = fillable?.types.includes("password") && fillable.identifier;
-    return isLogin ? ` of ${fillable.identifier}` : "";
+    const fillable = fillableSecrets(this.parts, spaceId);
+    const { identifier, types } = fillable.find(({ id }) => id === secretId) ?? {};
+    return identifier && types?.includes("password") ? ` of ${identifier}` : "";
   }
 
   /** Only for where the user has allowed it. */
