@@ -175,9 +175,11 @@ function ask(
   reasons: (string | false | undefined)[],
   grant?: string,
 ): Verdict {
-  const { command, input, sql } = callFields(content.name, content.input);
-  const texts = [...reasons, command, input, sql].filter((text) => typeof text === "string");
-  const description = texts.join("\n");
+  const call = callFields(content.name, content.input);
+  const { command, input, sql, url, text, value, key, fields, body } = call;
+  const form = fields && JSON.stringify(fields);
+  const texts = [...reasons, command, input, sql, url, text, value, key, form, body];
+  const description = texts.filter((text) => typeof text === "string").join("\n");
   return { kind: "ask", question: { title, description, elements: allowButton, grant } };
 }
 

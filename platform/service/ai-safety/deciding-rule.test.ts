@@ -55,6 +55,9 @@ const laptop = { computerId: "laptop", computerKind: "device" };
 const onShop = { action: "click", pageUrl: "https://shop.test/cart" };
 const inShop = ["url", "contains", "Shop.test"] as const;
 const cloud = { computerId: "cloud", computerKind: "cloud" };
+const closed = stored("block", "fs", ["path", "startsWith", "/home/anna/Pay"]);
+const inClosed = { action: "read", path: "/home/anna/Pay/a.csv", ...laptop };
+const lookAround = [on("laptop"), ["action", "oneOf", "list, read"]] as const;
 
 test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
   // A stored rule is stricter than any built-in "Allow".
@@ -154,6 +157,27 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     [
       stored("allow", "terminal", on("laptop"), ["action", "eq", "run"]),
       stored("ask", "terminal", ["command", "contains", "git push --force"]),
+    ],
+  ],
+  // What the space itself blocks has to be named, too.
+  ["block", "fs", inClosed, [closed, stored("allow", "fs", ...lookAround)]],
+  ["allow", "fs", { ...inClosed, path: "a" }, [closed, stored("allow", "fs", ...lookAround)]],
+  ["allow", "fs", inClosed, [stored("block", "fs"), stored("allow", "fs", on("laptop"))]],
+  [
+    "allow",
+    "fs",
+    inClosed,
+    [closed, stored("allow", "fs", ["path", "eq", "/home/anna/Pay/a.csv"], ...lookAround)],
+  ],
+  // Who names it makes no stricter rule milder.
+  [
+    "ask",
+    "fs",
+    inClosed,
+    [
+      closed,
+      stored("allow", "fs", ["path", "eq", "/home/anna/Pay/a.csv"], ["action", "eq", "read"]),
+      stored("ask", "fs", ...lookAround, ["computerKind", "eq", "device"]),
     ],
   ],
   // A built-in rule is what the space has made of it.

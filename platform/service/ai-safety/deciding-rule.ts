@@ -40,8 +40,8 @@ const longGitOption =
 
 /**
  * Among the stored rules that cover a call, the one with the most conditions decides; among equals the stricter. A
- * built-in rule stands against it if it is stricter, unless a stored one names what it is about: who allows "git push"
- * allows no "git push --force", and who allows a computer neither.
+ * built-in rule stands against it if it is stricter, and so does a stored one that blocks, unless another stored one names
+ * what it is about: who allows "git push" allows no "git push --force", and who allows a computer no closed folder there.
  */
 export function decidingRule(
   stored: readonly PolicyRule[],
@@ -65,7 +65,9 @@ export function decidingRule(
       ({ policy }) => own && strictness[policy] <= strictness[own.policy],
     );
     const isNamed = (rule: PolicyRule) => asMild.some((one) => names(one, rule));
-    return stricter(own, decisiveRule(current.filter((rule) => covers(rule) && !isNamed(rule))));
+    const blocking = covering.find((rule) => rule.policy === "block" && !isNamed(rule));
+    const others = current.filter((rule) => covers(rule) && !isNamed(rule));
+    return stricter(stricter(own, blocking), decisiveRule(others));
   };
 
   const rule = decide();

@@ -37,6 +37,8 @@ export async function takeSnapshot(
     /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR|math|semantics|m[a-z]+)$/;
   /** Between the parts of a formula. */
   const joints: Record<string, string> = { msup: "^", mfrac: "/" };
+  /** Of tables that are drawn without the elements for them. */
+  const gridCell = "[role$=cell], [role$=header]";
   const unread = /^(SCRIPT|STYLE|NOSCRIPT|TEMPLATE|HEAD|svg|OBJECT|EMBED|DATALIST|OPTION)$/;
   const lines: [string, string][] = [];
   const last = after ? find({ ref: after }) : null;
@@ -158,7 +160,10 @@ export async function takeSnapshot(
       else if (!node.matches(".katex-mathml + .katex-html")) enter(node);
     } else {
       // The "|" of empty cells go on to the next text of their row.
-      if (reader || node.matches("tr, :not(td *, th *)")) endText();
+      if (reader || node.matches(`tr, [role=row], :not(${gridCell}, :is(td, th, ${gridCell}) *)`))
+        endText();
+      // Each has a line of its own: a calendar's days are pressed.
+      if (node.matches(gridCell) && node.previousElementSibling) text += " | ";
       waiting.push("end");
       enter(node);
     }

@@ -12,6 +12,8 @@ import { repositoryStatus } from "./git.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
 const appId = z.string();
+/** Apps run beside the service. */
+const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
 const pollMs = 500;
 const releaseTimeoutMs = 10 * 60_000;
 const maxNamedFiles = 50;
@@ -60,7 +62,7 @@ export const appdev: Tool = {
       },
     }),
     publish: action({
-      about: "brings what is committed to its users, and waits until it is there",
+      about: `brings what is committed to its users, and waits until it is there. Wherever they are, its schedules go by the time zone ${timeZone}`,
       input: { appId },
       consequence: ({ appId }, call) =>
         `What is committed in "${nameInSpace("drive_items", appId, call)}" would reach its users.`,

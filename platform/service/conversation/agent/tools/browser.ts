@@ -9,7 +9,11 @@ const element = {
   selector: z.string().optional().describe("In place of a ref"),
 };
 const text = z.string().optional();
-const named = { ...tab, ...element, text };
+const named = {
+  ...tab,
+  ...element,
+  text: text.describe("What stands on it. Name it beside a ref too: the user reads it when asked"),
+};
 const where = z
   .enum(["before", "behind", "instead"])
   .optional()
@@ -71,7 +75,7 @@ export const browser: Tool = {
     find: look("where a text stands on the page", { ...tab, query: z.string().min(1) }),
     extract: look("the text of some elements", { ...tab, selector: z.string().min(1) }),
     click: act(
-      "clicks on an element, or on what has this text. A file that the page then saves is among the user's downloads on that device",
+      "clicks on an element, or on what has this text. A file that the page then saves is among the user's downloads on that device, and what it opens in a tab of its own among the `sessions`",
       named,
     ),
     type: act("types into a field", {

@@ -359,6 +359,10 @@ test("one answer lets the agent read on a device, and the rules that the questio
   );
   const removals = await Promise.all(rules);
   expect(await askedAmong([...looks, write])).toEqual(["write"]);
+  const closed = { field: "path", op: "startsWith", value: "/home/anna/Pay" };
+  removals.push(await putRule("fs", "block", [closed]));
+  const look = { action: "read", path: "/home/anna/Pay/a.csv", computerId };
+  expect(await anna.ask("fs", look)).toMatch(/^failed: A rule of this space blocks this/);
 
   // A rule for one device doesn't speak for another.
   const desk = { ...mount, computer_id: other.id, path: "Desk", space_id: spaceId };

@@ -161,6 +161,8 @@ const posixParts: Record<string, string> = {
   "\\r": "\r",
   "\\s": "[[:space:]\u00a0\u202f]",
   "\\t": "\t",
+  // Lines from Windows end so.
+  $: "\r?$",
 };
 const posixClasses: Record<string, string> = {
   d: "0-9",
@@ -174,7 +176,7 @@ const posixClasses: Record<string, string> = {
 
 /** `grep` would take for a text of its own what it doesn't know of an expression. */
 function posixPattern(pattern: string): string {
-  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?|[ '"]/gs;
+  const parts = /\\.|\[(?:\\.|[^\\\]])+\]|\(\?(?::|i\))?|[*+?}]\?|[ '"$]/gs;
   return pattern.replace(parts, (part) => {
     if (part === "(?") throw new Refusal(422, 'An expression can\'t look around by "(?" here.');
     if (part === "\\n")

@@ -124,6 +124,8 @@ test("a table of a spreadsheet stays one when all of it is written anew", async 
   const paths = readdirSync(anna.folder, { recursive: true, encoding: "utf8" });
   const path = join(anna.folder, paths.find((path) => path.endsWith("/list.csv")) ?? "");
   expect(readFileSync(path, "utf8")).toBe("\uFEFFName;Amount\r\nMüller;13\r\nMaier;14\r\n");
+  const ending = { path: "list.csv", pattern: "3$|[$]|\\$" };
+  expect(await fs("grep", ending)).toMatch(/^list.csv:2:Müller;13\s*$/);
 });
 
 test("a picture of the drive is shown to the model", async () => {
