@@ -38,6 +38,9 @@ const paramNames = [
   "notification",
 ] as const satisfies (keyof StreamParams)[];
 
+/** What is sent within this time is no late message, whatever the clock of this device says. */
+const sentAtOnceMs = 60_000;
+
 export function requestEvents(
   runtime: AppRuntime,
   threadId: string,
@@ -70,7 +73,9 @@ function streamRequestBody(
 ): StreamRequestBody {
   const given = paramNames.filter((name) => params[name]).map((name) => [name, params[name]]);
   const deviceComputerId = runtime.computer.deviceComputerId ?? undefined;
-  return { threadId, ...Object.fromEntries(given), deviceComputerId };
+  const body: StreamRequestBody = { threadId, ...Object.fromEntries(given), deviceComputerId };
+  if (Date.now() - (params.writtenAt ?? 0) < sentAtOnceMs) delete body.writtenAt;
+  return body;
 }
 
 export function isAuthRefusal({ status, body }: { status: number; body: string }): boolean {
