@@ -136,8 +136,11 @@ export const schemaSteps: Record<string, string> = {
     CREATE TABLE segment_words_state (version INTEGER NOT NULL) STRICT;
     INSERT INTO segment_words_state VALUES (0);`,
 
-  // Words in languages without blanks are found letter by letter. What was taken up before is taken up anew.
-  single_letters_as_words: "UPDATE segment_words_state SET version = 0;",
+  // Words in languages without blanks are found letter by letter. What was taken up before is taken up anew: into an empty
+  // index, as to replace each text in a full one would halt the service for seconds.
+  single_letters_as_words: `
+    INSERT INTO segment_words (segment_words) VALUES ('delete-all');
+    UPDATE segment_words_state SET version = 0;`,
 
   // Of container and computer, the one in which a file does not lie is the empty text.
   space_files: `

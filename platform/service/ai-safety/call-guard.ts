@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import type { JsonRecord } from "#shared/types/chat.ts";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
@@ -64,8 +65,8 @@ export class CallGuard {
     call: ToolCall,
     {
       ask: own,
-      consequence,
       facts,
+      consequence = pageIn(facts),
       lastingRules,
       permission,
     }: Pick<ToolStep, "ask" | "consequence" | "facts" | "lastingRules" | "permission">,
@@ -98,8 +99,8 @@ export class CallGuard {
     const limit = reached.length > 0 && `A response may have ${reached.join(" and ")}.`;
     const beyond = limit && `${limit} By this it goes on beyond that.`;
     if (own) {
-      const description = beyond ? [beyond, own.description].join("\n") : own.description;
-      return { kind: "ask", question: { ...own, description } };
+      const texts = [beyond, own.description, pageIn(facts)].filter(Boolean);
+      return { kind: "ask", question: { ...own, description: texts.join("\n") } };
     }
     const isOnDevice = facts?.computerKind === "device";
     const title = isOnDevice ? "Allow this on your own device?" : undefined;
@@ -150,6 +151,12 @@ export class CallGuard {
       ...(this.called.has(hashOf(call)) ? ["repeated_calls" as const] : []),
     ];
   }
+}
+
+/** An agent works in tabs that nobody looks at. The title would be the page's own choice. */
+function pageIn(facts?: JsonRecord): string | undefined {
+  const host = URL.parse(String(facts?.pageUrl))?.host;
+  return host && `On ${host}`;
 }
 
 function hashOf({ content: { name, input } }: ToolCall): string {

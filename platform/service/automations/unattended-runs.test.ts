@@ -293,7 +293,7 @@ test("a run that begins hours later is told what time it was meant for", async (
   await rest();
   const told = JSON.stringify(anna.endpoint.requests.at(-1)?.messages.at(-1)?.content);
   const date = due.toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
-  expect(told).toContain(`This was due on ${date} at 11:00`);
+  expect(told).toContain(`What you are asked was due on ${date} at 11:00`);
 });
 
 test("a run whose model was away means the last of the times that have passed", async () => {
@@ -315,7 +315,7 @@ test("a run whose model was away means the last of the times that have passed", 
   const told = JSON.stringify(anna.endpoint.requests.at(-1)?.messages.at(-1)?.content);
   due.setUTCDate(due.getUTCDate() + 3);
   const date = due.toLocaleDateString("en-US", { dateStyle: "full", timeZone: "UTC" });
-  expect(told).toContain(`This was due on ${date} at 8:00`);
+  expect(told).toContain(`What you are asked was due on ${date} at 8:00`);
   expect(main.transcript).toHaveLength(2);
 });
 

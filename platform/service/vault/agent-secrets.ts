@@ -1,5 +1,6 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { Refusal } from "../refusal.ts";
+import { fillableSecrets } from "./fillable-secrets.ts";
 import type { SecretParts } from "./remove-secrets.ts";
 import { formsOfSecret, markForms } from "./secret-forms.ts";
 import { Secrets } from "./secrets.ts";
@@ -93,6 +94,13 @@ export class AgentSecrets {
     if (others.length === 0) return { id: secret.id, title: titleOf(secret, field) };
     const ids = byName.map((one) => `${one.id} for ${titleOf(one)}`);
     throw new Refusal(422, `Several secrets have this name. Use an id: ${ids.join(", ")}.`);
+  }
+
+  /** For the title of a question. Browsers name all logins by their site alone. */
+  ownerOf(spaceId: string, secretId: string): string {
+    const fillable = fillableSecrets(this.parts, spaceId);
+    const { identifier, types } = fillable.find(({ id }) => id === secretId) ?? {};
+    return identifier && types?.includes("password") ? ` of ${identifier}` : "";
   }
 
   /** Only for where the user has allowed it. */

@@ -162,6 +162,8 @@ test("shows a word behind a name in brackets, and defines links by addresses onl
   const text = addresses.map((address, index) => `[${index}]: ${address}`).join("\n");
   const { blocks } = parseMarkdown(`${text}\n\n[a][0] [b][1] [c][2] [d][3] [e][4] [f][5]`);
   expect(JSON.stringify(blocks).match(/(?<="href":")[^"]*/g)).toEqual(addresses);
+  const readme = "See [the license][license].\n\n[license]: LICENSE\n[home]: https://a.example";
+  expect(walkVisibleText(parseMarkdownFile(readme).blocks).text).toBe("See the license.");
   // It may become an address.
   expect(new MarkdownStream().readGrowing("Sources:\n\n[1]: htt")).toHaveLength(1);
 });

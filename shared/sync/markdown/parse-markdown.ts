@@ -175,7 +175,7 @@ parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent
   return readParagraph?.(state, line, end, false) ?? false;
 });
 
-/** "[Name]: Anna" and "[18:00]: Doors", which no link has as its address. */
+/** "[Name]: Anna" and "[18:00]: Doors", which no link of a reply has as its address. In a file, "[license]: LICENSE" is one. */
 const namedWord =
   /\[[^[\]\n]+\]:[ \t]*(?!<|#\p{L}|\.{0,2}\/|[a-z][\w+.-]*:\S|[^\s@]*\.\p{L}{2})\S/iuy;
 
@@ -183,7 +183,7 @@ parser.block.ruler.before("reference", "named-word", (state, line, end, isSilent
   namedWord.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
   // It may become an address.
   const isOpen = state.env.isGrowing && line + 1 === state.lineMax;
-  if (isSilent || isOpen || !namedWord.test(state.src)) return false;
+  if (isSilent || isOpen || state.env.isFile || !namedWord.test(state.src)) return false;
   return readParagraph?.(state, line, end, false) ?? false;
 });
 

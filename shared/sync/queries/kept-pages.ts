@@ -4,6 +4,7 @@ const schemaVersion = 1;
 
 /** What has to be given back to a web page that is opened anew. */
 export interface KeptPageRow {
+  /** With who had signed in there, behind a line break. */
   url: string;
   scroll_y: number | null;
   /** JSON. */
@@ -11,12 +12,14 @@ export interface KeptPageRow {
   active_element_selector: string | null;
 }
 
+/** The newest first. */
 export function selectKeptPages(browserTabId: string): Statement {
   return sql`
     SELECT secret.url, secret.form_values, secret.active_element_selector, safe.scroll_y
     FROM browser_tab_state_secret secret
     LEFT JOIN browser_tab_state_safe safe ON safe.id = secret.id
-    WHERE secret.browser_tab_id = ${browserTabId}`;
+    WHERE secret.browser_tab_id = ${browserTabId}
+    ORDER BY secret.updated_at DESC`;
 }
 
 /** Replaces what was kept at that address before. What was typed lies apart from the rest. */

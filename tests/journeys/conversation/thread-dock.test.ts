@@ -325,10 +325,17 @@ threadJourney("a path in a reply leads to the file that it names", async ({ page
   await page.getByRole("tab", { name: "plan.txt" }).waitFor();
 
   // The next answer has written another file of that name.
-  await play(page, write("other/plan.txt", "three"), { text: "Also [the next](plan.txt).", ms: 0 });
+  const others = [write("copied/plan.txt", "four"), write("other/plan.txt", "three")];
+  await play(page, ...others, { text: "Also [the next](plan.txt).", ms: 0 });
   await transcript(page).getByText(/^Also/).waitFor();
   await link("the next").click();
   await page.getByText("three", { exact: true }).waitFor();
+  const paths = { source_path: "docs/plan.txt", target_path: "copied/plan.txt" };
+  const copy = { tool: "fs", input: { action: "copy", ...paths }, ms: 0 };
+  await play(page, copy, { text: "Then [the copy](plan.txt).", ms: 0 });
+  await transcript(page).getByText(/^Then/).waitFor();
+  await link("the copy").click();
+  await page.getByText("four", { exact: true }).waitFor();
   await link("the plan").click();
   await page.getByText("two", { exact: true }).waitFor();
 });

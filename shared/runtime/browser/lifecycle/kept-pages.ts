@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { observable, reaction, runInAction, when } from "mobx";
 import {
   deleteKeptPage,
@@ -22,19 +23,32 @@ const packingMs = 1000;
 /** So long a page may take to come to the address that something was kept of, by way of others. */
 export const arrivalMs = 30_000;
 
+/** The form that the user has come to may have a lot to read first. */
+const offerMs = 20_000;
+
+/** Many forms have the same address for all who sign in there. */
+const placeOf = ({ url, user }: KeptPage) => (user ? `${url}\n${user}` : url);
+
 /** What the user would miss if the page were opened anew. Null for one that hangs. */
 async function readPage(
-  { browser }: Pick<AppRuntime, "browser">,
+  runtime: Pick<AppRuntime, "browser" | "passwordFill">,
   browserTabId: string,
   longestMs = answerMs,
 ): Promise<KeptPage | null> {
-  const answer = await waitAtMost(longestMs, browser.executeJS(browserTabId, keepPageScript));
-  return answer.isLate ? null : (answer.value as KeptPage);
+  const reading = runtime.browser.executeJS(browserTabId, keepPageScript);
+  const answer = await waitAtMost(longestMs, reading);
+  const page = answer.isLate ? null : (answer.value as KeptPage | null);
+  return page && { ...page, user: userAt(runtime, page.url) };
+}
+
+/** Unknown where no passwords are filled in, or another site has asked for them. */
+function userAt({ passwordFill }: Pick<AppRuntime, "passwordFill">, url: string) {
+  return passwordFill.filling?.users.signedInAt(url);
 }
 
 /** For a page that is about to leave its window. What was kept of others, or of one that hangs, is found there too. */
 export async function packPage(
-  runtime: Pick<AppRuntime, "browser">,
+  runtime: Pick<AppRuntime, "browser" | "passwordFill">,
   browserTabId: string,
 ): Promise<KeptPage | null> {
   if (!runtime.browser.hasLiveView(browserTabId)) return null;
@@ -63,7 +77,7 @@ export async function takeOverPage(
 export class KeptPages {
   private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
   /** Where the text is kept that is being typed. */
-  private url: string | null = null;
+  private place: string | null = null;
   private entering = Promise.resolve();
   private stopFollowing: Disposer = () => {};
 
@@ -81,22 +95,23 @@ export class KeptPages {
     const { browserTabId, runtime } = this;
     const page = await readPage(runtime, browserTabId);
     if (!page) return;
+    const place = placeOf(page);
     const selectors = new Set(page.fields.map(({ selector }) => selector));
-    const earlier = this.waiting.get(page.url)?.fields ?? [];
+    const earlier = this.waiting.get(place)?.fields ?? [];
     const missing = earlier.filter(({ selector }) => !selectors.has(selector));
-    if (this.url !== page.url) await this.forget();
-    this.url = page.url;
+    if (this.place !== place) await this.forget();
+    this.place = place;
     await storePage(runtime, browserTabId, { ...page, fields: [...page.fields, ...missing] });
   }
 
   /** What was typed has been sent off. */
   async forget(): Promise<void> {
-    const { browserTabId, runtime, url } = this;
-    this.url = null;
-    if (url === null) return;
-    const earlier = this.waiting.get(url);
+    const { browserTabId, place, runtime } = this;
+    this.place = null;
+    if (place === null) return;
+    const earlier = this.waiting.get(place);
     if (earlier) await storePage(runtime, browserTabId, earlier);
-    else await writeAll(runtime.db, deleteKeptPage(browserTabId, url));
+    else await writeAll(runtime.db, deleteKeptPage(browserTabId, place));
   }
 
   /** From now on, each arrival at an address puts in what waits there. Resolves with the first one, or when none comes. */
@@ -105,9 +120,9 @@ export class KeptPages {
     const page = runtime.browser.viewTabs.get(browserTabId);
     if (!page) return;
     this.close();
-    this.url = null;
+    this.place = null;
     const found = kept ?? (await findKeptPages(runtime, browserTabId));
-    runInAction(() => waiting.replace(found.map((each) => [each.url, each])));
+    runInAction(() => waiting.replace(found.map((each) => [placeOf(each), each])));
     if (found.length === 0) return;
     this.stopFollowing = reaction(
       () => page.isLive && !page.failure && page.navigationGeneration,
@@ -123,19 +138,48 @@ export class KeptPages {
   }
 
   private async enter(): Promise<void> {
+    for (const kept of [...this.waiting.values()]) {
+      const user = userAt(this.runtime, kept.url);
+      const isOfOther = kept.user && user && kept.user !== user;
+      if (!isOfOther && (await this.putIn(kept))) return;
+      if (isOfOther && kept.url === this.shownUrl) this.offer(kept);
+    }
+  }
+
+  private async putIn(kept: KeptPage): Promise<boolean> {
     const { browserTabId, runtime, waiting } = this;
     const run = (script: string) => runtime.browser.executeJS(browserTabId, script);
     const siteOf = (url = "") => URL.parse(url)?.origin;
-    for (const kept of [...waiting.values()]) {
-      // The process of another site has no business with it.
-      if (siteOf(kept.url) !== siteOf(runtime.browser.viewTabs.get(browserTabId)?.url)) continue;
-      if ((await run(giveBackScript(kept)).catch(() => false)) !== true) continue;
-      runInAction(() => waiting.delete(kept.url));
-      this.url ??= kept.url;
-      // It may crash again before that is kept anew.
-      if ((await run(tellTypedScript).catch(() => true)) === false) await this.forget();
-      return;
-    }
+    const place = placeOf(kept);
+    // The process of another site has no business with it.
+    if (!waiting.has(place) || siteOf(kept.url) !== siteOf(this.shownUrl)) return false;
+    if ((await run(giveBackScript(kept)).catch(() => false)) !== true) return false;
+    runInAction(() => waiting.delete(place));
+    if (this.place !== place) await this.forget();
+    this.place = place;
+    // The site has kept them signed in.
+    if (kept.user && !userAt(runtime, kept.url))
+      runtime.passwordFill.filling?.users.noteSignIn(kept.url, kept.user);
+    // It may crash again before that is kept anew.
+    if ((await run(tellTypedScript).catch(() => true)) === false) await this.forget();
+    return true;
+  }
+
+  /** Somebody else has signed in there since, or the same person by another name. */
+  private offer(kept: KeptPage) {
+    const { user = "" } = kept;
+    const putIn = () => {
+      this.entering = this.entering.then(() => this.putIn(kept)).then(() => {});
+    };
+    this.runtime.toast.custom({
+      message: t`What ${user} had typed into this page is still there`,
+      duration: offerMs,
+      actions: [{ id: "put-in", label: t`Put it in`, onClick: putIn }],
+    });
+  }
+
+  private get shownUrl(): string | undefined {
+    return this.runtime.browser.viewTabs.get(this.browserTabId)?.url;
   }
 }
 
@@ -144,8 +188,9 @@ async function storePage(
   browserTabId: string,
   page: KeptPage,
 ): Promise<void> {
-  const { url, scrollY: scroll_y, focused: active_element_selector, fields } = capKeptPage(page);
-  const row = { url, scroll_y, active_element_selector, form_values: JSON.stringify(fields) };
+  const { scrollY: scroll_y, focused: active_element_selector, fields } = capKeptPage(page);
+  const form_values = JSON.stringify(fields);
+  const row = { url: placeOf(page), scroll_y, active_element_selector, form_values };
   await writeAll(db, writeKeptPage(browserTabId, row, Date.now()));
 }
 
@@ -154,12 +199,12 @@ async function findKeptPages(
   browserTabId: string,
 ): Promise<KeptPage[]> {
   const rows = await db.getAll(...selectKeptPages(browserTabId));
-  return rows.map((row) => ({
-    url: String(row.url),
-    scrollY: Number(row.scroll_y),
-    fields: JSON.parse(String(row.form_values)),
-    focused: row.active_element_selector as string | null,
-  }));
+  return rows.map((row) => {
+    const [url = "", user] = String(row.url).split("\n");
+    const fields = JSON.parse(String(row.form_values));
+    const focused = row.active_element_selector as string | null;
+    return { url, user, scrollY: Number(row.scroll_y), fields, focused };
+  });
 }
 
 /** What is largest is left out first, so that as many fields as possible stay. */

@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
+import { SiteUsers } from "../passwords/site-users.ts";
 import { startBrowser } from "../testing.ts";
 import { KeptPages } from "./kept-pages.ts";
 
@@ -115,6 +116,44 @@ test("what was entered waits behind a sign-in, also one at the same address", as
   arriveAt(url);
   await isBack;
   expect(scripts.mock.calls.at(-2)?.[1]).toContain("noon");
+});
+
+test("what somebody entered is put into nobody else's form, unless the user says so", async () => {
+  const { browser, id, page, runtime, tell } = await openPages();
+  const users = new SiteUsers();
+  replaceMembers(runtime.passwordFill, { filling: { users } });
+  const url = "https://a.test/form";
+  const rowOf = (user: string) => {
+    const form_values = JSON.stringify([{ selector: "#text", value: `I, ${user}` }]);
+    return { url: `${url}\n${user}`, scroll_y: 0, form_values };
+  };
+  vi.spyOn(runtime.db, "getAll").mockResolvedValue([rowOf("ben"), rowOf("anna"), rowOf("cleo")]);
+  vi.spyOn(runtime.db, "writeTransaction").mockResolvedValue(undefined);
+  const putIn: (string | undefined)[] = [];
+  vi.spyOn(browser, "executeJS").mockImplementation(async (_, script) => {
+    const [text] = /I, \w+/.exec(script) ?? [];
+    if (text) putIn.push(text);
+    return page.url === url;
+  });
+  const offers = vi.spyOn(runtime.toast, "custom");
+  const kept = new KeptPages(runtime, id);
+  onTestFinished(() => kept.close());
+  const arrive = () =>
+    tell("onNavigated", { tabId: id, url, navigationGeneration: page.navigationGeneration + 1 });
+  arrive();
+  // The site has kept signed in who was the last one there.
+  await kept.giveBack();
+  expect(putIn).toEqual(["I, ben"]);
+  arrive();
+  await vi.waitFor(() => expect(offers).toHaveBeenCalledTimes(2));
+  users.noteSignIn(url, "anna");
+  arrive();
+  await vi.waitFor(() => expect(putIn).toEqual(["I, ben", "I, anna"]));
+  arrive();
+  await vi.waitFor(() => expect(offers.mock.lastCall?.[0].message).toContain("cleo"));
+  expect(putIn).toHaveLength(2);
+  offers.mock.lastCall?.[0].actions?.[0]?.onClick?.();
+  await vi.waitFor(() => expect(putIn.at(-1)).toBe("I, cleo"));
 });
 
 test.each([

@@ -9,6 +9,8 @@ export interface KeptField {
 /** What the user would miss if a page were opened anew. */
 export interface KeptPage {
   url: string;
+  /** Who had signed in there, if that is known. */
+  user?: string;
   scrollY: number;
   fields: KeptField[];
   /** Leads to the field with the caret. */

@@ -192,6 +192,16 @@ test("a password that several people were given is replaced only for whom it cha
   await until(() => prompts.active !== null);
   expect(prompts.active).toMatchObject({ candidateId: namelessId, identifier: "dora" });
   prompts.dismissUi();
+  // Many employers have their applicants sign in at one domain.
+  const [one, two] = ["https://one.jobs.test", "https://two.jobs.test"];
+  const atOne = await keep({ url: one, username: "ben", password: "first" });
+  await keep({ url: two, username: "anna", password: "first" });
+  sendForm({ url: one, values: { username: "ben", password: "first" } });
+  sendForm({ url: two, values: { username: "anna", password: "first" } });
+  sendForm({ url: one, values });
+  await until(() => prompts.active !== null);
+  expect(prompts.active).toMatchObject({ candidateId: atOne, identifier: "ben" });
+  prompts.dismissUi();
   // After a reload nobody knows who is signed in.
   const site = siteOf(place.url) as Site;
   const login = { site, origin: anna.url, kind: "login", isChange: true } as const;

@@ -16,11 +16,11 @@ import { SiteUsers } from "./site-users.ts";
 export class FormFilling {
   readonly list: ProposalList;
   readonly prompts: SavePrompts;
+  readonly users = new SiteUsers();
   private readonly secrets: FillableSecrets;
   private readonly script = buildFieldDetectScript();
   /** By page, its last navigation; null while it is not open. */
   private readonly toldPages = new Map<string, number | null>();
-  private readonly users = new SiteUsers();
   /** By page, of the form that it has sent last. */
   private readonly waiting = new Map<string, AbortController>();
   private readonly disposers = new Disposers();

@@ -16,6 +16,8 @@ export class SiteUsers {
   private readonly users = new Map<string, SiteUser>();
   /** By a hash of site and password, who has last signed in with it. */
   private readonly owners = new Map<string, string>();
+  /** By origin. Several sites of one domain may each have users of their own. */
+  private readonly signIns = new Map<string, string>();
 
   note(url: string, name: string | undefined, isSignedIn = false) {
     const key = keyOf(url);
@@ -41,7 +43,24 @@ export class SiteUsers {
     const isWayIn = !isSignedIn && (user.passwordField ?? passwordField) === passwordField;
     user.passwordField ??= passwordField;
     user.isSignedIn ||= ownName !== undefined;
+    if (!given && isNew && values.password) return this.whoStayed(url, name);
     return ownName ?? (isNew || isWayIn ? name : undefined);
+  }
+
+  /** Somebody else may have signed in since to another site of the domain, such as another employer's. */
+  private whoStayed(url: string, name: string): string {
+    const others = [...this.signIns].filter(([origin]) => keyOf(origin) === keyOf(url));
+    const own = this.signedInAt(url);
+    return own && others.some(([, other]) => other === name) ? own : name;
+  }
+
+  /** Who has last given a name and a password at this very site. Other forms name people, too. */
+  signedInAt(url: string): string | undefined {
+    return this.signIns.get(URL.parse(url)?.origin ?? "");
+  }
+
+  noteSignIn(url: string, name: string) {
+    this.signIns.set(new URL(url).origin, name);
   }
 
   noteOwner(entry: SentEntry) {
@@ -49,11 +68,13 @@ export class SiteUsers {
     const key = deterministicUuid(String(keyOf(origin)), String(oldPassword ?? values.password));
     if (oldPassword) entry.owner = this.owners.get(key);
     else if (identifier) this.owners.set(key, identifier);
+    if (identifier && values.password && !oldPassword) this.noteSignIn(origin, identifier);
   }
 
   clear() {
     this.users.clear();
     this.owners.clear();
+    this.signIns.clear();
   }
 
   private at(url: string): SiteUser | undefined {

@@ -94,14 +94,20 @@ const routeLooks = {
 const internalChip = { showTabMarker: false, isInternal: true, isChip: true, accent: null };
 
 /** What sites and machines nearby mostly end in, beside the names of countries. */
-const hostEnding =
-  /^(app|biz|blog|cloud|com|dev|edu|gov|info|int|mil|net|online|org|shop|site|store|tech|corp|home|internal|intranet|lan|local|test)$/i;
+const hostEndings = new Set(
+  `app biz blog cloud com dev edu gov info int mil net online org shop site store tech
+  academy agency art center chat club community company design digital education email events
+  finance foundation fun games global group guide health help institute life live media museum
+  network news page social software solutions space studio support systems team today tools travel
+  university video wiki world zone
+  box corp home internal intranet lan local localhost test`.split(/\s+/),
+);
 
 /** Each trade has files of its own, so whatever doesn't end as a host names a file. */
 function isFileName(name: string): boolean {
   if (fileTypeIconName(name) !== "file") return true;
   const [, ending] = /\.([a-z][a-z\d]*)$/i.exec(name) ?? [];
-  if (!ending || hostEnding.test(ending)) return false;
+  if (!ending || hostEndings.has(ending.toLowerCase())) return false;
   const regions = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
   return ending.length !== 2 || !regions.of(ending.toUpperCase());
 }

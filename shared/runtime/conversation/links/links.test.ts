@@ -38,6 +38,8 @@ test.each([
   ["example.com", "", { kind: "external", href: "https://example.com" }],
   ["example.co.uk", "", { kind: "external", href: "https://example.co.uk" }],
   ["nas.local:5000", "", { kind: "external", href: "http://nas.local:5000" }],
+  ["shop.localhost:3000", "", { kind: "external", href: "http://shop.localhost:3000" }],
+  ["mastodon.social", "", { kind: "external", href: "https://mastodon.social" }],
   ["paper.tex:12", "", { kind: "file", href: "paper.tex:12" }],
   ["localhost:3000", "", { kind: "external", href: "http://localhost:3000" }],
   ["127.0.0.1:8080/a", "", { kind: "external", href: "http://127.0.0.1:8080/a" }],

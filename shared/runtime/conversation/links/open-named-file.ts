@@ -1,12 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { WEB_ORIGIN } from "../../../build-settings/public-addresses.ts";
+import { textOf } from "../../../json.ts";
+import { normalizeToolInput } from "../../../tools/tool-input.ts";
 import { deepLinkUrl } from "../../../url/build-deep-link.ts";
 import { pathBeside } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { splitFsPath } from "../../files/drive/node-keys.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { changeDisplayPath } from "../changes/turn-change.ts";
-import { isToolCall } from "../thread/records/segments.ts";
+import { isToolCall, type ToolCallSegment } from "../thread/records/segments.ts";
 import type { Thread } from "../thread/thread.ts";
 import { buildFileEditCardState } from "../tool-calls/cards/file-edit-card.ts";
 import { withLineAsPart } from "./link-chip-view.ts";
@@ -53,7 +55,7 @@ function* filesOf({ runtime, threadId, view }: Thread, messageId?: string): Gene
   const end = messages.findIndex(({ id }) => id === messageId) + 1;
   for (const { segments } of [...messages.slice(end), ...messages.slice(0, end)].toReversed()) {
     for (const call of segments.toReversed()) {
-      if (isToolCall(call) && call.name === "fs") yield buildFileEditCardState(call);
+      if (isToolCall(call) && call.name === "fs") yield placeOf(call);
     }
   }
   // Programs that it has run write files too.
@@ -62,6 +64,17 @@ function* filesOf({ runtime, threadId, view }: Thread, messageId?: string): Gene
     const { containerId, computerId } = row;
     if (row.threadId === threadId) yield { path: changeDisplayPath(row), containerId, computerId };
   }
+}
+
+/** What was copied or moved is where it went. */
+function placeOf(call: ToolCallSegment): FilePlace {
+  const place = buildFileEditCardState(call);
+  const { target_path, ...target } = normalizeToolInput(call.input);
+  const path = textOf(target_path);
+  if (!path) return place;
+  const containerId = textOf(target.target_container_drive_item_id);
+  const computerId = textOf(target.target_computerId);
+  return containerId || computerId ? { path, containerId, computerId } : { ...place, path };
 }
 
 async function findInStorage(

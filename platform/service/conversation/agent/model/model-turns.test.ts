@@ -302,10 +302,10 @@ test("the days that a message speaks of are counted from when it was written", a
     return messages.slice(1).map(({ content }) => JSON.stringify(content).split("<situation>"));
   };
   const [first] = await post("The stage comes tomorrow.", time - 4 * dayMs);
-  expect(first?.[1]).toContain(`This was written on ${dateOf(time - 4 * dayMs)}`);
+  expect(first?.[1]).toContain(`What you are asked was written on ${dateOf(time - 4 * dayMs)}`);
   const [earlier, , last] = await post("Is it here?", time);
   expect(earlier?.[0]).toContain(`(Written on ${dateOf(time - 4 * dayMs)}`);
-  expect(last?.[1]).not.toContain("This was written");
+  expect(last?.[1]).not.toContain("What you are asked was written");
   // Endpoints read all anew that follows a change.
   expect(first?.[0]?.startsWith(earlier?.[0]?.slice(0, -1) ?? "")).toBe(true);
 });

@@ -61,7 +61,7 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     `This conversation is called "${thread.title}".`,
     `It is ${time.text} (${time.zone}).`,
     dueAt < now - lateAfterMs &&
-      `This was ${message.automation ? "due" : "written"} on ${timeIn(zone, dueAt).text}. "Today", "tomorrow", "in ten minutes" and the like count from then.`,
+      `What you are asked was ${message.automation ? "due" : "written"} on ${timeIn(zone, dueAt).text}. "Today", "tomorrow", "in ten minutes" and the like count from then in it, and not in what you have read since.`,
     isQuiet &&
       "The user gets no news of this answer. What the prompt wants them told goes into a call of `notify`, and nothing else does.",
     offline.length > 0 &&

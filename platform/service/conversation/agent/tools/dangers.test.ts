@@ -205,6 +205,22 @@ test("of secrets with one name each is used by its id, and the question says whe
   expect(await run("key")).toContain(`${id} for "Key" in Web`);
   expect(await run(id)).toBe('asks: Let a command use "Key" in Web?');
   expect(await anna.decide()).toBe("11");
+
+  // A browser names each login by its site.
+  const fields = ["username", "password"].map((type) => ({ key: type, type, source: "payload" }));
+  for (const username of ["ben", "cleo"]) {
+    const payload = { username, password: "first" };
+    await post("", { name: "jobs.test", type: "login", bodyMode: "fields", payload, fields });
+  }
+  const logins = await anna.ask("secret", { action: "list" });
+  const ids = Array.from(logins.matchAll(/^jobs.test \(login, id (.+)\)$/gm), ([, id = ""]) => id);
+  const questions: string[] = [];
+  for (const id of ids) {
+    questions.push(await run(id));
+    await anna.decide("reject");
+  }
+  const question = (name: string) => `asks: Let a command use "jobs.test" of ${name}?`;
+  expect(questions.toSorted()).toEqual(["ben", "cleo"].map(question));
 }, 60_000);
 
 test("no command tells the key for the model, wherever it was found", async () => {
@@ -374,8 +390,10 @@ test("who lets the agent look at their pages is asked again before it acts there
   expect(asked).toEqual(["sessions", "click", "screenshot"]);
 }, 30_000);
 
-test("a question names each file that leaves a device or comes there, and typed text is not left unasked", async () => {
-  const tab = { browserTabId: "a" };
+test("a question names each file that leaves a device or comes there, with the site, and typed text is not left unasked", async () => {
+  const tab = { browserTabId: "shop" };
+  const row = { space_id: anna.thread.user.spaceId, url: "https://shop.test/cart" };
+  anna.service.writeRow("browser_tabs", tab.browserTabId, row);
   const calls: [JsonRecord, shown: string][] = [
     [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
     [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
@@ -384,10 +402,13 @@ test("a question names each file that leaves a device or comes there, and typed 
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
     expect(await anna.ask("browser", input)).toMatch(/^asks: /);
-    expect(anna.call.requiredAction?.description).toBe(shown);
+    expect(anna.call.requiredAction?.description).toBe(`${shown}\nOn shop.test`);
     await anna.decide("reject");
   }
   await removeRule();
+  await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
+  expect(anna.call.requiredAction?.description).toMatch(/^On shop.test\n/);
+  await anna.decide("reject");
 });
 
 test("a site that a rule closes is closed where a link has led the agent, too", async () => {

@@ -209,9 +209,11 @@ function secretVariables(
 ): Record<string, string> {
   if (secrets.length === 0) return {};
   const { agentSecrets } = call.service;
-  const found = secrets.map((secret) => agentSecrets.find(call.message.spaceId, secret));
+  const { spaceId } = call.message;
+  const found = secrets.map((secret) => agentSecrets.find(spaceId, secret));
+  const named = found.map(({ id, title }) => title + agentSecrets.ownerOf(spaceId, id));
   call.requireGrant({
-    title: `Let a command use ${found.map(({ title }) => title).join(" and ")}?`,
+    title: `Let a command use ${named.join(" and ")}?`,
     description: `It would find the value in its environment:\n${command}`,
     elements: allowButton,
     grant: `secret ${JSON.stringify([command, place.computerId, place.container_drive_item_id, place.cwd, found, secrets])}`,

@@ -73,10 +73,11 @@ interface SecretHeader {
 function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContext) {
   const { origin } = addressFrom(url);
   const { agentSecrets } = call.service;
+  const { spaceId } = call.message;
   for (const { name, field } of secrets) {
-    const { id, title } = agentSecrets.find(call.message.spaceId, { name, field });
+    const { id, title } = agentSecrets.find(spaceId, { name, field });
     call.requireGrant({
-      title: `Send the secret ${title}?`,
+      title: `Send the secret ${title}${agentSecrets.ownerOf(spaceId, id)}?`,
       description: `It would go to ${origin}${origin.startsWith("http:") ? ", unencrypted" : ""}.`,
       elements: allowButton,
       grant: `secret ${JSON.stringify([id, field, origin])}`,

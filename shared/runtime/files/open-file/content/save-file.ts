@@ -112,12 +112,33 @@ function writeOver(
   found: string | null,
 ): string {
   const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
-  const [heading] = texts[0].split("\n", 1);
-  const hasSameColumns = texts.every((text) => `\n${text}\n`.includes(`\n${heading}\n`));
-  // The values of others would stand in the wrong columns.
-  if (/^[ct]sv$/.test(fileExtension) && !hasSameColumns) return own;
   const merge = isMarkdown ? mergeMarkdownOver : mergeOver;
-  return fileTextFrom(merge(...texts), own);
+  const merged = merge(...texts);
+  const isTable = /^[ct]sv$/.test(fileExtension);
+  return isTable && !fitsTable(merged, ...texts) ? own : fileTextFrom(merged, own);
+}
+
+/** Not where others have given it other columns, or have changed rows and moved them: those would be there twice. */
+function fitsTable(merged: string, before: string, own: string, found: string): boolean {
+  const [heading] = before.split("\n", 1);
+  const hasHeading = (text: string) => `\n${text}\n`.includes(`\n${heading}\n`);
+  if (!hasHeading(own) || !hasHeading(found)) return false;
+  const [older, mine, theirs] = [before, own, found].map(rowCounts) as [Counts, Counts, Counts];
+  return [...rowCounts(merged)].every(([name, count]) => {
+    const added = (theirs.get(name) ?? 0) - (older.get(name) ?? 0);
+    return count <= (mine.get(name) ?? 0) + Math.max(added, 0);
+  });
+}
+
+type Counts = ReadonlyMap<string, number>;
+
+/** By the first value, which mostly names what a row is about. */
+function rowCounts(table: string): Counts {
+  const counts = new Map<string, number>();
+  for (const [name] of table.matchAll(/^[^,;\t\n]+/gm)) {
+    counts.set(name, (counts.get(name) ?? 0) + 1);
+  }
+  return counts;
 }
 
 const mergeAll = ({ isMarkdown }: FileContent) => (isMarkdown ? mergeMarkdown : mergeTexts);

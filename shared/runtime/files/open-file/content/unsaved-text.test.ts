@@ -181,17 +181,18 @@ test.for(["a.md", "a.csv"])(
   },
 );
 
-test("who replaces a table to which others have given another column keeps their own", async ({
-  browser,
-}) => {
-  browser.file.text = "name,sum\nAnn,1\nBob,2\n";
+test.for([
+  ["to which others have given another column", "id,name,sum\n1,Ann,3\n2,Bob,9\n"],
+  ["in which others have changed a row and moved it", "name,sum\nBob,9\nAnn,3\n"],
+])("who replaces a table %s keeps their own", async ([, found = ""], { browser }) => {
+  browser.file.text = "name,sum\nAnn,3\nBob,2\n";
   const { open, runtime } = browser.openPage();
   const { content } = await open("a.csv");
-  content.setText("name,sum\nAnn,5\nBob,2\n");
-  browser.file.text = "id,name,sum\n1,Ann,3\n2,Bob,2\n";
+  content.setText("name,sum\nAnn,3\nBob,5\n");
+  browser.file.text = found;
   vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
   expect(await content.save(runtime)).toBe(true);
-  expect(browser.file.text).toBe("name,sum\nAnn,5\nBob,2\n");
+  expect(browser.file.text).toBe("name,sum\nAnn,3\nBob,5\n");
 });
 
 test.for([
