@@ -10,7 +10,7 @@ import { isAuthFailureText } from "../protocol/failure-texts.ts";
 import type { StreamCursor } from "../protocol/stream-cursor.ts";
 import { type PreStreamError, refusalToError } from "./pre-stream-error.ts";
 
-export type StreamParams = Omit<StreamRequestBody, "threadId" | "deviceComputerId">;
+export type StreamParams = Omit<StreamRequestBody, "threadId" | "sentAt" | "deviceComputerId">;
 
 /** The three ways to a turn's events. */
 export type AttachMode =
@@ -37,9 +37,6 @@ const paramNames = [
   "costTier",
   "notification",
 ] as const satisfies (keyof StreamParams)[];
-
-/** What is sent within this time is no late message, whatever the clock of this device says. */
-const sentAtOnceMs = 60_000;
 
 export function requestEvents(
   runtime: AppRuntime,
@@ -73,9 +70,8 @@ function streamRequestBody(
 ): StreamRequestBody {
   const given = paramNames.filter((name) => params[name]).map((name) => [name, params[name]]);
   const deviceComputerId = runtime.computer.deviceComputerId ?? undefined;
-  const body: StreamRequestBody = { threadId, ...Object.fromEntries(given), deviceComputerId };
-  if (Date.now() - (params.writtenAt ?? 0) < sentAtOnceMs) delete body.writtenAt;
-  return body;
+  const sentAt = params.writtenAt && Date.now();
+  return { threadId, ...Object.fromEntries(given), sentAt, deviceComputerId };
 }
 
 export function isAuthRefusal({ status, body }: { status: number; body: string }): boolean {
