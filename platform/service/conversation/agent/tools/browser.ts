@@ -63,10 +63,9 @@ export const browser: Tool = {
   actions: {
     sessions: look("the pages that are open", {}),
     tab_open: look("opens a page", { url: z.string().min(1) }),
-    // Whoever leaves a page does nothing there.
-    tab_close: { ...act("closes one", tab), facts: undefined },
+    tab_close: act("closes one", tab),
     nav: lead("goes to an address", { url: z.string().min(1) }),
-    back: { ...lead("goes back"), facts: undefined },
+    back: lead("goes back"),
     reload: lead("loads the page anew"),
     snapshot: look("what can be read and used on the page, with a ref for each element", {
       ...tab,

@@ -434,9 +434,6 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
   for (const input of [click, upload, { action: "snapshot", browserTabId }])
     expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
-  const left = anna.ask("browser", { action: "back", browserTabId });
-  page.answer((await page.next()).request.toolCallId, "Went back.");
-  expect(await left).toBe("Went back.");
   for (const remove of removals) await remove();
   page.socket.close();
   computer.socket.close();
