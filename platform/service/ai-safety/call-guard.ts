@@ -165,6 +165,11 @@ function hashOf({ content: { name, input } }: ToolCall): string {
     .digest("hex");
 }
 
+/** Of a form that is filled in. */
+function describeField({ text, ref, selector, value }: JsonRecord): string {
+  return `${text ?? ref ?? selector}: ${value}`;
+}
+
 /**
  * Says what would run: the row of a call may show only how the agent describes it. Without a title, clients show that of
  * the tool.
@@ -177,7 +182,7 @@ function ask(
 ): Verdict {
   const call = callFields(content.name, content.input);
   const { command, input, sql, url, text, value, key, fields, body } = call;
-  const form = fields && JSON.stringify(fields);
+  const form = Array.isArray(fields) && fields.map(describeField).join("\n");
   const texts = [...reasons, command, input, sql, url, text, value, key, form, body];
   const description = texts.filter((text) => typeof text === "string").join("\n");
   return { kind: "ask", question: { title, description, elements: allowButton, grant } };

@@ -146,10 +146,14 @@ test("one question says all that is allowed by it, also beyond a limit", async (
   const limit = { space_id: spaceId, counter_type: "tool_calls", threshold: 0 };
   await anna.thread.user.upload([{ table: "ai_limits", op: "PUT", id: randomUUID(), data: limit }]);
   const order = { method: "POST", url: "https://shop.test/orders", body: '{"pieces": 1000}' };
-  const form = { action: "fill_form", browserTabId: "a", fields: [{ ref: "e9", value: "1000" }] };
+  const form = {
+    action: "fill_form",
+    browserTabId: "a",
+    fields: [{ text: "Pieces", value: "1000" }],
+  };
   const calls: [string, JsonRecord, title: RegExp, shown: string][] = [
     ["http_request", order, /beyond the limit/, `${order.url}\n${order.body}`],
-    ["browser", form, /on your own device/, '"1000"'],
+    ["browser", form, /on your own device/, "Pieces: 1000"],
     ["tab", { action: "screenshot", tabId: "a" }, /on your own device/, "take pictures"],
     ["agent", { action: "create", name: "Ada", instructions: "Help." }, /Add the agent/, "Help."],
     ["fs", { action: "delete", path: "a" }, /undefined/, "A rule of this space asks first"],
