@@ -179,7 +179,7 @@ function ask(
   const { command, input, sql, url, text, value, key, fields, body } = call;
   const form = fields && JSON.stringify(fields);
   const texts = [...reasons, command, input, sql, url, text, value, key, form, body];
-  const description = texts.filter((text) => typeof text === "string").join("\n");
+  const description = texts.filter((text) => text && typeof text === "string").join("\n");
   return { kind: "ask", question: { title, description, elements: allowButton, grant } };
 }
 

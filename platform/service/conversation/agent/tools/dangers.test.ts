@@ -432,7 +432,8 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   page.answer((await page.next()).request.toolCallId, "Clicked.");
   expect(await clicked).toBe("Clicked.");
   const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
-  for (const input of [click, upload, { action: "snapshot", browserTabId }])
+  const spaced = { ...click, browserTabId: `${browserTabId} ` };
+  for (const input of [click, spaced, upload, { action: "snapshot", browserTabId }])
     expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
   for (const remove of removals) await remove();
   page.socket.close();
