@@ -65,6 +65,7 @@ const pages: Record<string, string> = {
     <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
       <tr><td><a href="/next">Bolt</a><td><td><a href="/next">7,10</a></table>
     <div role="row"><div role="gridcell">Nut</div><div role="gridcell"><div></div></div><div role="gridcell"><div>6,20</div></div><div role="gridcell">May</div></div>
+    <div><table><tr><td><td></table>In all</div>
     <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
@@ -331,7 +332,7 @@ test("what stands apart on a page is read apart", async () => {
   expect(content).toMatch(/3 54 m² \| Wien\n/);
   expect(content).toMatch(/"Nail".*\n\S+ \| \| 8,40\n\S+ Screw\n\S+ \| \| 9,50\n/);
   expect(content).toMatch(/"Bolt".*\n\S+ \| \|\n\S+ link "7,10".*\n\S+ Nut\n/);
-  expect(content).toMatch(/ Nut\n\S+ \| \| 6,20\n\S+ \| May\n\S+ # Flat near the park/);
+  expect(content).toMatch(/ Nut\n\S+ \| \| 6,20\n\S+ \| May\n\S+ In all\n\S+ # Flat near the park/);
   expect(await run("extract", { text: "Flat near the park" })).toMatchObject({ isError: false });
   expect((await run("find", { query: "near the" })).content).toContain("Flat near the park");
   expect((await run("find", { query: "Hauptstraße" })).content).toContain("1 place");

@@ -221,6 +221,8 @@ export interface StreamRequestBody {
   seenMessages?: SeenMessages;
   /** Without it, no message comes too late. */
   writtenAt?: number;
+  /** By the same clock, which may be months off. */
+  sentAt?: number;
   mode?: ThreadMode;
   visibility?: "private" | "incognito";
   /** What the user had open. The service stores it unread. */

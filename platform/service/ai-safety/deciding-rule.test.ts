@@ -132,6 +132,12 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { ...onShop, action: "nav", url: "https://news.test" },
     [stored("block", "browser", inShop)],
   ],
+  [
+    "allow",
+    "browser",
+    { ...onShop, action: "tab_close" },
+    [stored("allow", "browser"), stored("block", "browser", inShop)],
+  ],
   ["ask", "browser", onShop, [stored("ask", "browser"), stored("allow", "browser", inShop)]],
   // What goes from one computer to another concerns both.
   [

@@ -17,6 +17,8 @@ const pathFields = ["path", ...transferFields];
 const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 const addressFields = ["url", "pageUrl"];
+/** They do nothing on the page that is open. */
+const leavingActions = ["back", "tab_close"];
 
 /**
  * Where a rule that keeps the agent off looks if a call lacks its field. What is copied out of a closed folder could be read
@@ -103,7 +105,8 @@ function holds(
 ): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
-    const others = (policy !== "allow" && standIns.get(field)) || [];
+    const isStrict = policy !== "allow" && !leavingActions.includes(String(fields.action));
+    const others = (isStrict && standIns.get(field)) || [];
     return others.some((other) => holds({ field: other, op, value }, fields, policy));
   }
   // The agent could get around a rule by a blank.

@@ -88,7 +88,7 @@ export class AutomationRuns implements MessageFollower {
     if (end.outcome) this.finish(id, failureOfRun(end), message.threadId);
     const after = this.parts.rows.read("automations", id) ?? row;
     const isKnown = end.error && wasCutOff && isCutOff();
-    if (!isKnown) tellOfRun(this.parts, after, message, end, reply);
+    if (!isKnown) void tellOfRun(this.parts, after, message, end, reply);
     this.awaitNext();
   }
 

@@ -1,5 +1,4 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
@@ -10,21 +9,25 @@ import type { ServiceParts } from "../parts.ts";
 import { automationPrompt, isSilent } from "./automation-prompt.ts";
 
 /** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
-export function tellOfRun(
+export async function tellOfRun(
   parts: ServiceParts,
   row: SqlRow,
   { threadId, userId }: UserMessage,
   end: RunEnd,
   reply: Reply,
 ) {
-  const text = newsOf(row, end, reply);
-  if (text === null) return;
+  const text = await newsOf(row, end, reply);
+  if (text === null || parts.turns.isClosed) return;
   const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
   notifyDevices(parts, { userId, threadId, ...told });
 }
 
 /** Null for what the user knows already, or does not want to know. */
-function newsOf(row: SqlRow, { error, outcome }: RunEnd, reply: Reply): string | null {
+async function newsOf(
+  row: SqlRow,
+  { error, outcome }: RunEnd,
+  reply: Reply,
+): Promise<string | null> {
   if (!outcome) return "It waits for your answer.";
   if (outcome === "stopped") {
     // Who writes something else may not think of the question that this takes away.
@@ -40,6 +43,8 @@ function newsOf(row: SqlRow, { error, outcome }: RunEnd, reply: Reply): string |
       : String(last_error);
   }
   if (automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify")) return null;
+  // It brings the markdown parser, and needs the addresses that the pages are built with.
+  const { visibleMarkdownText } = await import("#shared/sync/markdown/visible-text.ts");
   // Notifications know no markdown. Without its marks, only this parts the rows of a list or a table.
   return visibleMarkdownText(reply.lastText ?? "").replace(/(?<![\p{Term}\s])\s*\n\s*/gu, ", ");
 }

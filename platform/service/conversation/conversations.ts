@@ -29,7 +29,7 @@ export class Conversations {
     post: StreamRequestBody,
     { isPatient = false, ...sender }: Sender & { isPatient?: boolean } = {},
   ): StreamAnswer {
-    const { database, ledger, queue, rows } = this.parts;
+    const { database, ledger, queue, rows, timers } = this.parts;
     return database.transaction(() => {
       const thread = rows.threads.ownedOrNew(userId, post);
       const editedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
@@ -44,7 +44,9 @@ export class Conversations {
         if (!named[index]) ledger.noteRefusedPost(userId, id);
 
       const replaces = named.find((replaced) => replaced !== null);
-      const { seenMessages: seen, writtenAt } = post;
+      const now = timers.now();
+      const { seenMessages: seen, sentAt = now } = post;
+      const writtenAt = post.writtenAt && post.writtenAt + now - sentAt;
       const how = { replaces, isPatient, seen, writtenAt };
       const isFirst = post.rerunMessageId
         ? this.admission.admitAgain(message, how)

@@ -97,8 +97,8 @@ export async function takeSnapshot(
   /** Most sites hide the field for files behind a button, which opens a dialog on the user's screen. */
   const isListed = (element: Element) => isShown(element) || element.matches("[type=file]");
 
-  /** In the order in which they are read; "end" closes a block. */
-  const waiting: (Node | "end")[] = [document.body ?? document.documentElement];
+  /** In the order in which they are read; "end" closes a block, and "inner end" one in a cell. */
+  const waiting: (Node | "end" | "inner end")[] = [document.body ?? document.documentElement];
   const enter = (parent: Element) => {
     const slotted = parent instanceof HTMLSlotElement ? parent.assignedNodes() : [];
     const inner = slotted.length > 0 ? slotted : (parent.shadowRoot ?? parent).childNodes;
@@ -114,8 +114,8 @@ export async function takeSnapshot(
       });
       pauseAt = performance.now() + workMs;
     }
-    if (node === "end") {
-      if (reader) endText();
+    if (typeof node === "string") {
+      if (reader || node === "end") endText();
       continue;
     }
     if (node instanceof Text) {
@@ -160,15 +160,17 @@ export async function takeSnapshot(
       else if (!node.matches(".katex-mathml + .katex-html")) enter(node);
     } else {
       // The "|" of empty cells go on to the next text of their row.
-      if (reader || node.matches(`tr, [role=row], :not(${gridCell}, :is(td, th, ${gridCell}) *)`))
-        endText();
+      const isInner = !node.matches(
+        `tr, [role=row], :not(${gridCell}, :is(td, th, ${gridCell}) *)`,
+      );
+      if (reader || !isInner) endText();
       // Each has a line of its own: a calendar's days are pressed.
       if (node.matches(gridCell) && node.previousElementSibling) text += " | ";
-      waiting.push("end");
+      waiting.push(isInner ? "inner end" : "end");
       enter(node);
     }
   }
-  const isCut = waiting.some((node) => node !== "end");
+  const isCut = waiting.some((node) => typeof node !== "string");
   if (!isCut) endText();
   return { title: document.title, url: location.href, lines, isCut, lastRef: tabRefs.last };
 }

@@ -45,6 +45,7 @@ export const streamRequest: z.ZodType<StreamRequestBody> = z
     truncateFromEarlierIds: z.array(rowId).optional(),
     seenMessages: seenMessages.optional(),
     writtenAt: z.number().optional(),
+    sentAt: z.number().optional(),
     mode: z.enum(["ask", "work"]).optional(),
     visibility: z.enum(["private", "incognito"]).optional(),
     agentContextSnapshot: record.optional(),

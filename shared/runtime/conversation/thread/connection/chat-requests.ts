@@ -10,7 +10,7 @@ import { isAuthFailureText } from "../protocol/failure-texts.ts";
 import type { StreamCursor } from "../protocol/stream-cursor.ts";
 import { type PreStreamError, refusalToError } from "./pre-stream-error.ts";
 
-export type StreamParams = Omit<StreamRequestBody, "threadId" | "deviceComputerId">;
+export type StreamParams = Omit<StreamRequestBody, "threadId" | "sentAt" | "deviceComputerId">;
 
 /** The three ways to a turn's events. */
 export type AttachMode =
@@ -70,7 +70,8 @@ function streamRequestBody(
 ): StreamRequestBody {
   const given = paramNames.filter((name) => params[name]).map((name) => [name, params[name]]);
   const deviceComputerId = runtime.computer.deviceComputerId ?? undefined;
-  return { threadId, ...Object.fromEntries(given), deviceComputerId };
+  const sentAt = params.writtenAt && Date.now();
+  return { threadId, ...Object.fromEntries(given), sentAt, deviceComputerId };
 }
 
 export function isAuthRefusal({ status, body }: { status: number; body: string }): boolean {

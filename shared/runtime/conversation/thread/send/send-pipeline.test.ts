@@ -104,7 +104,7 @@ test("a waiting message that is refused is marked, and the banner's retry sends 
   await Promise.all([composer.retryLastMessage(), composer.retryLastMessage()]);
   expect(device.requests).toEqual(["post", "unseen", "unseen"]);
   // However late that is.
-  expect(device.posts[2]).toEqual({ ...device.posts[1], writtenAt: undefined });
+  expect(device.posts[2]).toEqual({ ...device.posts[1], writtenAt: undefined, sentAt: undefined });
   expect(statusesOf(device)).toContain("ready");
 });
 
@@ -243,7 +243,11 @@ test("a retry that neither its page nor the next gets through is offered again",
   device.answerPost.mockRejectedValue(new Error("offline"));
   await device.openPage();
   await until(() => statusesOf(device)).toEqual(["failed"]);
-  expect(device.posts.at(-1)).toEqual({ ...device.posts[0], writtenAt: undefined });
+  expect(device.posts.at(-1)).toEqual({
+    ...device.posts[0],
+    writtenAt: undefined,
+    sentAt: undefined,
+  });
 });
 
 test("Stop while the message is being stored keeps it from being posted", async () => {
@@ -500,7 +504,11 @@ describe("an edit", () => {
     const next = await device.openPage();
     void next.runtime.send.retry(device.messages[4]?.id as string);
     await until(() => device.posts.length).toBe(2);
-    expect(device.posts[1]).toEqual({ ...device.posts[0], writtenAt: undefined });
+    expect(device.posts[1]).toEqual({
+      ...device.posts[0],
+      writtenAt: undefined,
+      sentAt: undefined,
+    });
     expect(next.shown()).toEqual(["q1", "a1", "new"]);
   });
 

@@ -121,3 +121,13 @@ test("what has waited for months in a new chat isn't sent without a retry", asyn
   await laptop.runtime.send.retry(`${thread.view.messages[0]?.id}`);
   await workUntil(() => textsOf(thread)[1] === "1");
 });
+
+test("a device whose clock is months behind sends what is written there", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { openDevice, workUntil } = await startConversation();
+  const thread = await (await openDevice()).open();
+  vi.setSystemTime(Date.now() - 90 * 24 * 3_600_000);
+  await thread.startTurn({ text: "Hello [mock:text-only,9]" });
+  await workUntil(() => textsOf(thread)[1] === "1");
+});
