@@ -402,12 +402,16 @@ test("a question names each file that leaves a device or comes there, with the s
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
     expect(await anna.ask("browser", input)).toMatch(/^asks: /);
-    expect(anna.call.requiredAction?.description).toBe(`${shown}\nOn shop.test`);
+    expect(anna.call.requiredAction?.description).toBe(`On shop.test\n${shown}`);
     await anna.decide("reject");
   }
   await removeRule();
   await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
   expect(anna.call.requiredAction?.description).toMatch(/^On shop.test\n/);
+  await anna.decide("reject");
+  anna.service.writeRow("browser_tabs", tab.browserTabId, { ...row, url: "about:blank" });
+  await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
+  expect(anna.call.requiredAction?.description).toMatch(/^No rule/);
   await anna.decide("reject");
 });
 
