@@ -1,12 +1,13 @@
 import { realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { join, relative } from "node:path";
+import { relative } from "node:path";
 import { z } from "zod";
 import { followPath, isRunnable, namesInPath } from "#shared/device/disk-paths.ts";
 import { FolderSearch } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
+import { awaitDisk } from "./in-folder.ts";
 import { listFolder } from "./list-folder.ts";
 import { readPieces } from "./read-file.ts";
 import { writeWhole } from "./write-file.ts";
@@ -73,8 +74,7 @@ export function fileMethods(places: Places): Methods {
     "fs.follow": method(belowRoot, async ({ rootPath, path }) => {
       const root = places.resolve(rootPath);
       const names = namesInPath(path);
-      // A network disk may not answer for long. Nothing else goes on, such as a shell, while `followPath` waits for it.
-      if (names) await stat(join(root, ...names)).catch(() => null);
+      await awaitDisk(root, path);
       const found = names && followPath(root, names);
       return { path: found && relative(realpathSync(root), found) };
     }),

@@ -13,6 +13,15 @@ export async function rootAt(places: Places, path: string): Promise<string> {
   return root;
 }
 
+/**
+ * Due before `followPath`. A network disk may not answer for long, and nothing else goes on, such as a shell, while that
+ * waits for it.
+ */
+export async function awaitDisk(root: string, path: string): Promise<void> {
+  const names = namesInPath(path);
+  if (names) await stat(join(root, ...names)).catch(() => null);
+}
+
 /** What lies there itself, be it a link. One above it that leads out of the folder leads nowhere. */
 export function placeIn(root: string, path: string): string {
   const names = namesInPath(path) ?? [];

@@ -8,7 +8,7 @@ import { changedMeanwhile } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
-import { placeIn, rootAt } from "./in-folder.ts";
+import { awaitDisk, placeIn, rootAt } from "./in-folder.ts";
 import type { KeptEntries } from "./kept-entries.ts";
 
 const ids = z.object({ ids: z.array(z.uuid()) });
@@ -40,6 +40,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
         const root = await rootAt(places, rootPath);
         const kept = new Map<string, KeptEntry>();
         const refused = await refusedOf(entries, async ({ id, path, state }) => {
+          await awaitDisk(root, dirname(path));
           const place = placeIn(root, path);
           // Whoever writes there goes on under the same name.
           const hasChanged = state && (await hasChangedSince(state, place));

@@ -18,7 +18,7 @@ import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { ArrivingTree } from "./arriving-tree.ts";
 import { orExplain } from "./file-errors.ts";
-import { placeIn, rootAt } from "./in-folder.ts";
+import { awaitDisk, placeIn, rootAt } from "./in-folder.ts";
 import type { KeptEntries } from "./kept-entries.ts";
 
 const inFolder = z.object({ rootPath: z.string(), path: z.string() });
@@ -38,11 +38,16 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
   const { arriving } = keptEntries;
 
   const placeOf = async ({ rootPath, path }: PathInFolder) => {
-    return placeIn(await rootAt(places, rootPath), path);
+    const root = await rootAt(places, rootPath);
+    // A link itself can be moved wherever it leads.
+    await awaitDisk(root, dirname(path));
+    return placeIn(root, path);
   };
   /** Elsewhere a link would lead nowhere, so its content is copied. */
   const contentOf = async ({ rootPath, path }: PathInFolder) => {
-    const content = followPath(await rootAt(places, rootPath), namesInPath(path) ?? []);
+    const root = await rootAt(places, rootPath);
+    await awaitDisk(root, path);
+    const content = followPath(root, namesInPath(path) ?? []);
     if (!content || !statsAt(content)) throw new Error(`"${basename(path)}" is no longer there.`);
     return content;
   };

@@ -99,7 +99,7 @@ export class CallGuard {
     const limit = reached.length > 0 && `A response may have ${reached.join(" and ")}.`;
     const beyond = limit && `${limit} By this it goes on beyond that.`;
     if (own) {
-      const texts = [beyond, own.description, pageIn(facts)].filter(Boolean);
+      const texts = [beyond, pageIn(facts), own.description].filter(Boolean);
       return { kind: "ask", question: { ...own, description: texts.join("\n") } };
     }
     const isOnDevice = facts?.computerKind === "device";
@@ -156,7 +156,7 @@ export class CallGuard {
 /** An agent works in tabs that nobody looks at. The title would be the page's own choice. */
 function pageIn(facts?: JsonRecord): string | undefined {
   const host = URL.parse(String(facts?.pageUrl))?.host;
-  return host && `On ${host}`;
+  return host ? `On ${host}` : undefined;
 }
 
 function hashOf({ content: { name, input } }: ToolCall): string {
@@ -184,7 +184,7 @@ function ask(
   const { command, input, sql, url, text, value, key, fields, body } = call;
   const form = Array.isArray(fields) && fields.map(describeField).join("\n");
   const texts = [...reasons, command, input, sql, url, text, value, key, form, body];
-  const description = texts.filter((text) => typeof text === "string").join("\n");
+  const description = texts.filter((text) => text && typeof text === "string").join("\n");
   return { kind: "ask", question: { title, description, elements: allowButton, grant } };
 }
 

@@ -85,7 +85,7 @@ export class AgentBrowsers {
     signal?: AbortSignal,
   ) {
     const { browsers, connectedComputers, rows } = this.parts;
-    const line = connectedComputers.all.find((one) => one.computerId === computerId);
+    const line = connectedComputers.find(computerId);
     const limits = { signal, timeoutMs: 5000 };
     const listed = await line?.call("browser.engine.lifecycle.list", { spaceId }, limits);
     const tab = listed?.ok && listed.value.find((open) => open.browserTabId === browserTabId);

@@ -332,7 +332,9 @@ threadJourney("a path in a reply leads to the file that it names", async ({ page
   await page.getByText("three", { exact: true }).waitFor();
   const paths = { source_path: "docs/plan.txt", target_path: "copied/plan.txt" };
   const copy = { tool: "fs", input: { action: "copy", ...paths }, ms: 0 };
-  await play(page, copy, { text: "Then [the copy](plan.txt).", ms: 0 });
+  const elsewhere = { action: "copy", source_path: "docs/plan.txt", target_path: "no/plan.txt" };
+  const refused = { tool: "fs", input: elsewhere, error: "No", ms: 0 };
+  await play(page, copy, refused, { text: "Then [the copy](plan.txt).", ms: 0 });
   await transcript(page).getByText(/^Then/).waitFor();
   await link("the copy").click();
   await page.getByText("four", { exact: true }).waitFor();

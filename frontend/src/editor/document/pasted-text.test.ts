@@ -28,6 +28,10 @@ test.each([
   ],
   ["Buy:\n•\tMilk\n1.\tBread", "Buy:\\\n•\tMilk\\\n1\\.\tBread"],
   ["int size;\nreturn;", "```\nint size;\nreturn;\n```"],
+  [
+    "drop table old;\nselect name, age from people;",
+    "```\ndrop table old;\nselect name, age from people;\n```",
+  ],
   ["using std::abs;\nusing std::div;", "```\nusing std::abs;\nusing std::div;\n```"],
   ["Duties:\n- hand over keys;\n- pay;", null],
   ["gun = Waffe, Pistole (ugs.)\nanna: see you!", "gun = Waffe, Pistole (ugs.)\\\nanna: see you!"],

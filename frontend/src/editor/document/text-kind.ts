@@ -20,6 +20,8 @@ const codeSigns = [
   /[{}([]\s*$|^(?=.*\)\s*:?$).*\w\(/,
   // The clauses of a contract end so as well. A statement has other signs, too, or no more than two words.
   /^(?=.*;\s*$)(.*([a-zA-Z]\(|[={}<>_\\])|\s*([A-Z]{2,} |[a-z][\w:+-]*( [\w:.]+)?;))/,
+  // Databases take their words in small letters, too.
+  /^\s*(select (\S+, )*\S+ from|insert into|delete from|(create|alter|drop) table) .*;\s*$/,
   /^\s*([})\]<]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
   // Words on both sides may as well be those of a glossary, or of a chat.
   /^(?![\p{L}'’-]+ ?[=:]( [\p{L}\p{M}'’(/-]+[.,;)!?]*)+ *$)\s*(["'\w$.-]+\s*[:+|]?=|["'a-z$.][\w$.-]*["']?\s*:( |$))/u,

@@ -10,7 +10,12 @@ import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { KeptPage } from "../page-scripts/page-forms.ts";
-import { giveBackScript, keepPageScript, tellTypedScript } from "../page-scripts/signals-script.ts";
+import {
+  giveBackScript,
+  isPastSignInScript,
+  keepPageScript,
+  tellTypedScript,
+} from "../page-scripts/signals-script.ts";
 
 const keptPageCapKB = 100;
 
@@ -46,6 +51,12 @@ function userAt({ passwordFill }: Pick<AppRuntime, "passwordFill">, url: string)
   return passwordFill.filling?.users.signedInAt(url);
 }
 
+/** Many sites take a name as well as an address, and the case of letters matters to few. */
+function areTwo(user: string, other: string): boolean {
+  const isSameKind = user.includes("@") === other.includes("@");
+  return isSameKind && user.toLowerCase() !== other.toLowerCase();
+}
+
 /** For a page that is about to leave its window. What was kept of others, or of one that hangs, is found there too. */
 export async function packPage(
   runtime: Pick<AppRuntime, "browser" | "passwordFill">,
@@ -63,10 +74,15 @@ export async function takeOverPage(
 ): Promise<void> {
   const page = runtime.browser.viewTabs.get(browserTabId);
   if (!page) return;
-  if (!page.incognito) await storePage(runtime, browserTabId, kept);
+  const { url, user, ...rest } = kept;
+  if (!page.incognito) {
+    // They still are. This window may know only of somebody before them.
+    if (user) runtime.passwordFill.filling?.users.noteSignIn(url, user);
+    await storePage(runtime, browserTabId, kept);
+  }
   await when(() => page.isLive);
   const pages = new KeptPages(runtime, browserTabId);
-  await pages.giveBack(page.incognito ? [kept] : undefined);
+  await pages.giveBack(page.incognito ? [{ url, ...rest }] : undefined);
   pages.close();
 }
 
@@ -140,20 +156,20 @@ export class KeptPages {
   private async enter(): Promise<void> {
     for (const kept of [...this.waiting.values()]) {
       const user = userAt(this.runtime, kept.url);
-      const isOfOther = kept.user && user && kept.user !== user;
+      const isOfOther = kept.user && user && areTwo(kept.user, user);
       if (!isOfOther && (await this.putIn(kept))) return;
-      if (isOfOther && kept.url === this.shownUrl) this.offer(kept);
+      if (isOfOther && kept.url === this.shownUrl && (await this.run(isPastSignInScript)) === true)
+        this.offer(kept);
     }
   }
 
   private async putIn(kept: KeptPage): Promise<boolean> {
-    const { browserTabId, runtime, waiting } = this;
-    const run = (script: string) => runtime.browser.executeJS(browserTabId, script);
+    const { runtime, waiting } = this;
     const siteOf = (url = "") => URL.parse(url)?.origin;
     const place = placeOf(kept);
     // The process of another site has no business with it.
     if (!waiting.has(place) || siteOf(kept.url) !== siteOf(this.shownUrl)) return false;
-    if ((await run(giveBackScript(kept)).catch(() => false)) !== true) return false;
+    if ((await this.run(giveBackScript(kept))) !== true) return false;
     runInAction(() => waiting.delete(place));
     if (this.place !== place) await this.forget();
     this.place = place;
@@ -161,7 +177,7 @@ export class KeptPages {
     if (kept.user && !userAt(runtime, kept.url))
       runtime.passwordFill.filling?.users.noteSignIn(kept.url, kept.user);
     // It may crash again before that is kept anew.
-    if ((await run(tellTypedScript).catch(() => true)) === false) await this.forget();
+    if ((await this.run(tellTypedScript)) === false) await this.forget();
     return true;
   }
 
@@ -176,6 +192,11 @@ export class KeptPages {
       duration: offerMs,
       actions: [{ id: "put-in", label: t`Put it in`, onClick: putIn }],
     });
+  }
+
+  /** Null for a page that has gone meanwhile. */
+  private run(script: string): Promise<unknown> {
+    return this.runtime.browser.executeJS(this.browserTabId, script).catch(() => null);
   }
 
   private get shownUrl(): string | undefined {

@@ -3,7 +3,7 @@ import { replaceMembers } from "../../testing.ts";
 import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
 import { SiteUsers } from "../passwords/site-users.ts";
 import { startBrowser } from "../testing.ts";
-import { KeptPages } from "./kept-pages.ts";
+import { KeptPages, takeOverPage } from "./kept-pages.ts";
 
 /** Two pages, of which the second one shows. */
 async function openPages() {
@@ -146,7 +146,7 @@ test("what somebody entered is put into nobody else's form, unless the user says
   expect(putIn).toEqual(["I, ben"]);
   arrive();
   await vi.waitFor(() => expect(offers).toHaveBeenCalledTimes(2));
-  users.noteSignIn(url, "anna");
+  users.noteSignIn(url, "Anna");
   arrive();
   await vi.waitFor(() => expect(putIn).toEqual(["I, ben", "I, anna"]));
   arrive();
@@ -154,6 +154,22 @@ test("what somebody entered is put into nobody else's form, unless the user says
   expect(putIn).toHaveLength(2);
   offers.mock.lastCall?.[0].actions?.[0]?.onClick?.();
   await vi.waitFor(() => expect(putIn.at(-1)).toBe("I, cleo"));
+});
+
+test("what was entered moves along to a window that knows of somebody before", async () => {
+  const { browser, id, page, runtime } = await openPages();
+  const users = new SiteUsers();
+  users.noteSignIn(page.url, "ben");
+  replaceMembers(runtime.passwordFill, { filling: { users } });
+  const row = { url: `${page.url}\nanna`, scroll_y: 0, form_values: "[]" };
+  vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
+  vi.spyOn(runtime.db, "writeTransaction").mockResolvedValue(undefined);
+  const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(true);
+  const offers = vi.spyOn(runtime.toast, "custom");
+  const kept = { url: page.url, user: "anna", scrollY: 0, fields: [], focused: null };
+  await takeOverPage(runtime, id, kept);
+  expect(scripts).toHaveBeenCalled();
+  expect(offers).not.toHaveBeenCalled();
 });
 
 test.each([

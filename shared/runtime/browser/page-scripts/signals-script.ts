@@ -22,6 +22,13 @@ export const noteTypingScript = scriptFor((forms) => {
 export const nextFrameScript = `document.hidden || new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))`;
 
+/** Answers whether a page asks for no password. After a wrong name a sign-in stands at its address again. */
+export const isPastSignInScript = `new Promise((resolve) => {
+  const tell = () => resolve(!document.querySelector("[type=password]"));
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", tell);
+  else tell();
+})`;
+
 /**
  * Answers whether the user would lose something with a page: what was typed there, unless it is kept for a page that comes
  * back, and what the page itself objects for.

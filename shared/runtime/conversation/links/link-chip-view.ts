@@ -109,7 +109,7 @@ function isFileName(name: string): boolean {
   const [, ending] = /\.([a-z][a-z\d]*)$/i.exec(name) ?? [];
   if (!ending || hostEndings.has(ending.toLowerCase())) return false;
   const regions = new Intl.DisplayNames("en", { type: "region", fallback: "none" });
-  return ending.length !== 2 || !regions.of(ending.toUpperCase());
+  return !/^[a-z]{2}$/i.test(ending) || !regions.of(ending.toUpperCase());
 }
 
 /** Agents name a line as compilers do, in "plan.ts:12" or "plan.ts:12:3". */

@@ -41,6 +41,7 @@ test.each([
   ["shop.localhost:3000", "", { kind: "external", href: "http://shop.localhost:3000" }],
   ["mastodon.social", "", { kind: "external", href: "https://mastodon.social" }],
   ["paper.tex:12", "", { kind: "file", href: "paper.tex:12" }],
+  ["aclocal.m4:12", "", { kind: "file", href: "aclocal.m4:12" }],
   ["localhost:3000", "", { kind: "external", href: "http://localhost:3000" }],
   ["127.0.0.1:8080/a", "", { kind: "external", href: "http://127.0.0.1:8080/a" }],
   ["example.com/plan.md", "", { kind: "external", href: "https://example.com/plan.md" }],

@@ -71,7 +71,7 @@ function placeOf(call: ToolCallSegment): FilePlace {
   const place = buildFileEditCardState(call);
   const { target_path, ...target } = normalizeToolInput(call.input);
   const path = textOf(target_path);
-  if (!path) return place;
+  if (!path || call.status !== "success") return place;
   const containerId = textOf(target.target_container_drive_item_id);
   const computerId = textOf(target.target_computerId);
   return containerId || computerId ? { path, containerId, computerId } : { ...place, path };

@@ -3,7 +3,7 @@ import { accessOf } from "../agent-access.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool, type ToolAction } from "./tool.ts";
 
-const tab = { browserTabId: z.string() };
+const tab = { browserTabId: z.string().trim() };
 const element = {
   ref: z.string().optional().describe("The element, as `snapshot` names it"),
   selector: z.string().optional().describe("In place of a ref"),

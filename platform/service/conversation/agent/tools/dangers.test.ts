@@ -402,12 +402,16 @@ test("a question names each file that leaves a device or comes there, with the s
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
     expect(await anna.ask("browser", input)).toMatch(/^asks: /);
-    expect(anna.call.requiredAction?.description).toBe(`${shown}\nOn shop.test`);
+    expect(anna.call.requiredAction?.description).toBe(`On shop.test\n${shown}`);
     await anna.decide("reject");
   }
   await removeRule();
   await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
   expect(anna.call.requiredAction?.description).toMatch(/^On shop.test\n/);
+  await anna.decide("reject");
+  anna.service.writeRow("browser_tabs", tab.browserTabId, { ...row, url: "about:blank" });
+  await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
+  expect(anna.call.requiredAction?.description).toMatch(/^No rule/);
   await anna.decide("reject");
 });
 
@@ -432,7 +436,8 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   page.answer((await page.next()).request.toolCallId, "Clicked.");
   expect(await clicked).toBe("Clicked.");
   const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
-  for (const input of [click, upload, { action: "snapshot", browserTabId }])
+  const spaced = { ...click, browserTabId: `${browserTabId} ` };
+  for (const input of [click, spaced, upload, { action: "snapshot", browserTabId }])
     expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
   for (const remove of removals) await remove();
   page.socket.close();
