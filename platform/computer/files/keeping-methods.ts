@@ -64,6 +64,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
         const root = await rootAt(places, rootPath);
         const restored: [string, string][] = [];
         const refused = await refusedOf(entries, async ({ id, path }) => {
+          await awaitDisk(root, dirname(path));
           if (keptEntries.find(id)) restored.push([id, putBack(root, id, path)]);
         });
         return { restored, refused };

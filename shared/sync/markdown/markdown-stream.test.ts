@@ -81,6 +81,15 @@ test.each([
   expect(walkVisibleText(parseMarkdown(text).blocks).text).toBe(text);
 });
 
+test.each(["Schüler*innen  \nLehrer*innen", "| a |\n|--|\n| Schüler*innen<br>Lehrer*innen |"])(
+  "nor in two lines with a marked end: %j",
+  (text) => {
+    expect(walkVisibleText(parseMarkdown(text).blocks).text).toContain(
+      "Schüler*innen\nLehrer*innen",
+    );
+  },
+);
+
 test("still marks parts of words, and words with such a sign", () => {
   const text =
     "*a* b, geh*st*, *Un*glück, un*glaub*lich, *big word*s, **Ärzt*innen**, *at most 2*5 mg*, __Ja__/__Nein__, (_so_), (*see below*), **a**-**b**, “*quoted*”, **results/**, [Ärzt*innen und Patient*innen](https://a.example)";

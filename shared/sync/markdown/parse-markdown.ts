@@ -1,4 +1,4 @@
-import MarkdownIt, { type Env, type Token } from "markdown-it";
+import MarkdownIt, { type Env, type StateBlock, type Token } from "markdown-it";
 import { closeOpenMarks, eastAsian, opensInWord, plainSigns } from "./close-open-marks.ts";
 import type { ElementNode, MarkdownNode } from "./nodes.ts";
 import { noteOwnNumbers } from "./own-numbers.ts";
@@ -117,7 +117,7 @@ parser.inline.ruler2.after(
         const closer = signs[opener.end];
         if (closer?.marker !== asterisk || !isInWord(opener.token)) continue;
         const between = tokens.slice(opener.token + 1, closer.token);
-        if (between.some(({ type, content }) => type === "softbreak" || /\s/.test(content))) {
+        if (between.some(({ type, content }) => type.endsWith("break") || /\s/.test(content))) {
           opener.end = -1;
         }
       }
@@ -127,6 +127,11 @@ parser.inline.ruler2.after(
 );
 
 keepFormulas(parser, shownFormula);
+
+/** Whether a text that comes in may still add to a line. */
+function mayGoOn({ env, eMarks, src }: StateBlock, line: number): boolean {
+  return env.isGrowing === true && (eMarks[line] ?? 0) >= src.trimEnd().length;
+}
 
 const formulaEnds = new Map([
   ["$$", "$$"],
@@ -140,7 +145,8 @@ const maxFormulaLines = 100;
 parser.block.ruler.before(
   "table",
   "formula-lines",
-  ({ src, bMarks, tShift, eMarks, sCount, blkIndent, line: paragraph, env }, start, lastLine) => {
+  (state, start, lastLine) => {
+    const { src, bMarks, tShift, eMarks, sCount, blkIndent, line: paragraph } = state;
     const wordsOf = (line: number) =>
       src.slice((bMarks[line] ?? 0) + (tShift[line] ?? 0), eMarks[line]).trimEnd();
     const isFurtherIn = (line: number) => (sCount[line] ?? 0) >= (sCount[start] ?? 0);
@@ -152,8 +158,7 @@ parser.block.ruler.before(
     if (isEnd) return false;
     const end = Math.min(lastLine, start + maxFormulaLines);
     for (let line = start + 1; line < end && isFurtherIn(line) && wordsOf(line); line++) {
-      const mayGoOn = env.isGrowing && (eMarks[line] ?? 0) >= src.trimEnd().length;
-      if (!mayGoOn && !wordsOf(line).includes(close)) continue;
+      if (!mayGoOn(state, line) && !wordsOf(line).includes(close)) continue;
       sCount.fill(blkIndent + 4, start + 1, line + 1);
       break;
     }
@@ -167,11 +172,11 @@ const moreThan = />=? ?\d.*(?:\n(?! *>)|$)/y;
 const readParagraph = parser.block.ruler.getRules("").at(-1);
 
 // "- >65 years: 22" is no quote.
-parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent) => {
+parser.block.ruler.before("blockquote", "more-than", (state, line, end) => {
   moreThan.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
   const isInItem = state.tokens.at(-1)?.type === "list_item_open";
   const isNumber = isInItem || state.src[moreThan.lastIndex + 1] !== " ";
-  if (isSilent || !isNumber || !moreThan.test(state.src)) return false;
+  if (!isNumber || !moreThan.test(state.src)) return false;
   return readParagraph?.(state, line, end, false) ?? false;
 });
 
@@ -179,11 +184,10 @@ parser.block.ruler.before("blockquote", "more-than", (state, line, end, isSilent
 const namedWord =
   /\[[^[\]\n]+\]:[ \t]*(?!<|#\p{L}|\.{0,2}\/|[a-z][\w+.-]*:\S|[^\s@]*\.\p{L}{2})\S/iuy;
 
-parser.block.ruler.before("reference", "named-word", (state, line, end, isSilent) => {
+parser.block.ruler.before("reference", "named-word", (state, line, end) => {
   namedWord.lastIndex = (state.bMarks[line] ?? 0) + (state.tShift[line] ?? 0);
   // It may become an address.
-  const isOpen = state.env.isGrowing && line + 1 === state.lineMax;
-  if (isSilent || isOpen || state.env.isFile || !namedWord.test(state.src)) return false;
+  if (mayGoOn(state, line) || state.env.isFile || !namedWord.test(state.src)) return false;
   return readParagraph?.(state, line, end, false) ?? false;
 });
 
