@@ -73,7 +73,7 @@ export class AgentBrowsers {
     const result = await tools
       .call(spaceId, computerId, request, { userId, signal })
       .catch((error: Error) => failure(error.message));
-    await this.noteAddress(user, computerId, input, signal).catch(() => {});
+    await this.noteAddress(user, computerId, input).catch(() => {});
     return result;
   }
 
@@ -82,11 +82,10 @@ export class AgentBrowsers {
     { spaceId }: ToolUser,
     computerId: string,
     { browserTabId }: JsonRecord,
-    signal?: AbortSignal,
   ) {
     const { browsers, connectedComputers, rows } = this.parts;
     const line = connectedComputers.find(computerId);
-    const limits = { signal, timeoutMs: 5000 };
+    const limits = { timeoutMs: 5000 };
     const listed = await line?.call("browser.engine.lifecycle.list", { spaceId }, limits);
     const tab = listed?.ok && listed.value.find((open) => open.browserTabId === browserTabId);
     const row = tab && rows.read("browser_tabs", tab.browserTabId);

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { decidingRule } from "../../../ai-safety/deciding-rule.ts";
 import { accessOf } from "../agent-access.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool, type ToolAction } from "./tool.ts";
@@ -26,13 +28,22 @@ function pageFacts({ browserTabId }: { browserTabId?: unknown }, { service }: Ca
   return { pageUrl: service.rows.read("browser_tabs", String(browserTabId))?.url };
 }
 
-/** The user's own pages, with all that they are signed in to: who may look there may not yet act. */
-function onPage(permission: string) {
-  return (about: string, input: z.ZodRawShape): ToolAction =>
-    action({ about, input, permission, isOnDevice: true, facts: pageFacts });
+/** A page may have led on by itself since the last call, to where a rule keeps the agent from reading. */
+async function flawOfPlace(input: JsonRecord, call: CallContext): Promise<string | null> {
+  const { rules } = call.service.policies.of(call.message.spaceId);
+  const rule = decidingRule(rules, [], "browser", { ...input, ...pageFacts(input, call) });
+  return rule?.policy === "block"
+    ? "A rule of this space blocks the page that is open there."
+    : null;
 }
 
-const look = onPage("open and read pages in your browser, as you are signed in there");
+/** The user's own pages, with all that they are signed in to: who may look there may not yet act. */
+function onPage(permission: string, flaw?: ToolAction["flaw"]) {
+  return (about: string, input: z.ZodRawShape): ToolAction =>
+    action({ about, input, permission, isOnDevice: true, facts: pageFacts, flaw });
+}
+
+const look = onPage("open and read pages in your browser, as you are signed in there", flawOfPlace);
 const act = onPage("click, type and close pages in your browser, as you are signed in there");
 
 /** Leads the page elsewhere. What somebody has typed there goes only when the user says so. */

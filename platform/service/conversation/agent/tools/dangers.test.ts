@@ -439,6 +439,11 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   const spaced = { ...click, browserTabId: `${browserTabId} ` };
   for (const input of [click, spaced, upload, { action: "snapshot", browserTabId }])
     expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);
+  // A page may lead on by itself.
+  service.writeRow("browser_tabs", browserTabId, row);
+  const read = anna.ask("browser", { action: "snapshot", browserTabId });
+  page.answer((await page.next()).request.toolCallId, "The cart");
+  expect(await read).toMatch(/^failed: A rule of this space blocks the page/);
   for (const remove of removals) await remove();
   page.socket.close();
   computer.socket.close();
