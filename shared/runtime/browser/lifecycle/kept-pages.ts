@@ -185,7 +185,9 @@ export class KeptPages {
   private offer(kept: KeptPage) {
     const { user = "" } = kept;
     const putIn = () => {
-      this.entering = this.entering.then(() => this.putIn(kept)).then(() => {});
+      this.entering = this.entering
+        .then(() => this.putIn({ ...kept, isAsked: true }))
+        .then(() => {});
     };
     this.runtime.toast.custom({
       message: t`What ${user} had typed into this page is still there`,

@@ -15,6 +15,8 @@ export interface KeptPage {
   fields: KeptField[];
   /** Leads to the field with the caret. */
   focused: string | null;
+  /** The user has asked for it, and may have begun to write meanwhile. */
+  isAsked?: boolean;
 }
 
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -248,7 +250,7 @@ export function createPageForms(readSecret: typeof secretOf) {
    * Resolves once the page is as it was, or false when it is another one, such as a sign-in at the same address. Some pages
    * make their fields late, and are short until then. Whatever the user does meanwhile goes first.
    */
-  const giveBack = async ({ url, fields, focused, scrollY: wantedY }: KeptPage) => {
+  const giveBack = async ({ url, fields, focused, isAsked, scrollY: wantedY }: KeptPage) => {
     if (location.href !== url) return false;
     const waiting = new Set(fields);
     const sizeOf = ({ value }: KeptField) => JSON.stringify(value).length;
@@ -277,7 +279,7 @@ export function createPageForms(readSecret: typeof secretOf) {
         const isText = element instanceof HTMLTextAreaElement;
         // The page may have put an older draft there itself.
         const isUsers = isText ? firstTexts.has(element) : typedInto.has(element);
-        if (!isUsers) enter(element, field.value);
+        if (!isUsers || (isAsked && !isField(element))) enter(element, field.value);
         else if (isText) putBefore(element, `${field.value}`);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });

@@ -64,11 +64,14 @@ export class SiteUsers {
   }
 
   noteOwner(entry: SentEntry) {
-    const { identifier, oldPassword, origin, values } = entry;
+    const { identifier, kind, oldPassword, origin, values } = entry;
+    if (kind !== "login") return;
     const key = deterministicUuid(String(keyOf(origin)), String(oldPassword ?? values.password));
     if (oldPassword) entry.owner = this.owners.get(key);
-    else if (identifier) this.owners.set(key, identifier);
-    if (identifier && values.password && !oldPassword) this.noteSignIn(origin, identifier);
+    else if (identifier) {
+      this.owners.set(key, identifier);
+      this.noteSignIn(origin, identifier);
+    }
   }
 
   clear() {
