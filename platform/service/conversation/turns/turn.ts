@@ -85,7 +85,8 @@ export class Turn {
   }
 
   start(): void {
-    this.faults = new LineFaults(this.message.text);
+    // As scripts do, faults belong to where no model answers.
+    if (!this.parts.around.service.models) this.faults = new LineFaults(this.message.text);
     this.log.beginRun();
     this.parts.recorder.startTurn(this);
     this.play();
