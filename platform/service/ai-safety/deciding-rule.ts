@@ -122,6 +122,7 @@ function holds(
   if (addressFields.includes(field) && policy !== "allow") {
     return compares(text.toLowerCase(), op, value.toLowerCase());
   }
+  if (addressFields.includes(field) && !isOnHost(text, op, value)) return false;
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   const root = fields.computerId ? "" : "/";
@@ -134,6 +135,18 @@ function holds(
   const isWithin = () => compare(wanted, "startsWith", `${path}/`, root);
   const isOnePlace = op === "eq" || op === "startsWith";
   return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
+}
+
+/**
+ * Whether an address lies on the host that a rule names: "https://shop.com@evil.org" only begins like "https://shop.com". A
+ * beginning that ends with a dot, such as "http://192.168.", means many hosts.
+ */
+function isOnHost(address: string, op: ConditionOperator, value: string): boolean {
+  if ((op !== "startsWith" && op !== "matches") || value.endsWith(".")) return true;
+  // Browsers complete an address that has no scheme.
+  const scheme = /^https?:/i.test(address) ? "" : "https://";
+  const [host, wanted] = [address, value].map((text) => URL.parse(scheme + text)?.hostname);
+  return !host || !wanted || fits(host, wanted);
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
