@@ -28,7 +28,7 @@ const reasonsToCancel: { [Name in TabOperation]?: CancelReason } = {
   "browser.engine.navigation.reload": "navigation",
 };
 
-const ownPageFound = {
+const closedToAgent = {
   ok: false,
   code: "tab_not_found",
   message: "The pages of this program itself are for the user alone",
@@ -84,9 +84,9 @@ export class BrowserControl {
   private async runForAgent(run: Procedure, params: Params): Promise<BrowserResult<unknown>> {
     const isOwn = (place: unknown) => isOwnPage(this.shell, recordOf(place).url);
     const isThere = () => isOwn(this.shell.browser.getTabStatus(String(params.browserTabId)));
-    if (isOwn(params.input) || isThere()) return ownPageFound;
+    if (isOwn(params.input) || isThere()) return closedToAgent;
     const answer = await run(params);
-    if (isThere()) return ownPageFound;
+    if (isThere()) return closedToAgent;
     if (!answer.ok || !Array.isArray(answer.value)) return answer;
     // Of tabs, or of what one has requested, also while it was there.
     return { ok: true, value: answer.value.filter((one) => !isOwn(one)) };

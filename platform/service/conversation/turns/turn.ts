@@ -85,7 +85,7 @@ export class Turn {
   }
 
   start(): void {
-    // As scripts do, faults belong to where no model answers.
+    // To a model "[mock:…]" is a word like any other.
     if (!this.parts.around.service.models) this.faults = new LineFaults(this.message.text);
     this.log.beginRun();
     this.parts.recorder.startTurn(this);
