@@ -257,6 +257,8 @@ test.each<[PolicyCondition["op"], string, string, boolean]>([
   ["matches", "https://*.shop.com/*", `${shop}/orders`, true],
   ["matches", "https://*.shop.com/*", "https://evil.org/api.shop.com/", false],
   ["matches", `${shop}/*`, `https://evil.org/${shop}/`, false],
+  ["matches", `${shop}/*`, `evil.org/${shop}/`, false],
+  ["matches", "*.pdf", "any.example/menu.pdf", true],
 ])("who allows what %s %s allows %s: %s", (op, value, url, isCovered) => {
   const covers = (policy: PolicyDecision) =>
     decidingRule([stored(policy, "http_request", ["url", op, value])], [], "http_request", { url });

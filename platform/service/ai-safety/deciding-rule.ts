@@ -143,9 +143,10 @@ function holds(
  */
 function isOnHost(address: string, op: ConditionOperator, value: string): boolean {
   if ((op !== "startsWith" && op !== "matches") || value.endsWith(".")) return true;
-  // Browsers complete an address that has no scheme.
+  // Browsers complete an address that has no scheme. A pattern without one, such as "*.pdf", need not begin with a host.
   const scheme = /^https?:/i.test(address) ? "" : "https://";
-  const [host, wanted] = [address, value].map((text) => URL.parse(scheme + text)?.hostname);
+  const start = op === "startsWith" ? scheme + value : value;
+  const [host, wanted] = [scheme + address, start].map((text) => URL.parse(text)?.hostname);
   return !host || !wanted || fits(host, wanted);
 }
 
