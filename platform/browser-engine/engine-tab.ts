@@ -15,7 +15,6 @@ import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
 import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
-import { keepFirstLetters } from "./first-letters.ts";
 import { NetworkLog } from "./network-log.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
@@ -144,7 +143,6 @@ export class EngineTab {
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });
     if (page.isFilledByOpener()) {
-      keepFirstLetters(page);
       // What the opener writes is black, and our script tells no ground before there is an address.
       const colors = { color: null, topEdgeUniform: true, canvasDark: false };
       this.events.tell("theme_color_changed", colors);

@@ -374,6 +374,34 @@ test.concurrent("a computer waits with its restart for whoever looks in from els
   expect(await ask()).toEqual({ ok: true });
 });
 
+test
+  .runIf(process.platform === "linux")
+  .concurrent("a computer waits with its restart for what runs in a terminal", async (context) => {
+    const { expect } = context;
+    const { folder, url, start, serviceLine } = await begin(context);
+    start("--service", url.replace("ws", "http"), "--computer", "office", "--home", folder);
+    const { line } = await serviceLine();
+    line.answer = () => ({ reason: null });
+    const canRestart = async () => Object((await line.call("daemon.canRestartNow")).result).ok;
+    const cases = [
+      // what is typed into the shell, and whether that lets it restart
+      ["true", true],
+      ["sleep 60", false],
+      ["(sleep 60 &)", false],
+      ["sleep 60 & kill -STOP $!", false],
+    ] as const;
+    for (const [typed, isFree] of cases) {
+      const sessionId = typed;
+      await line.call("terminal.spawn", { sessionId, shell: "/bin/sh" });
+      await line.call("terminal.input", { sessionId, data: `${typed}\n` });
+      await expect.poll(canRestart).toBe(isFree);
+      await line.call("terminal.kill", { sessionId });
+      await expect.poll(canRestart).toBe(true);
+    }
+    await line.call("terminal.spawn", { command: "read answer", shell: "/bin/sh" });
+    expect(await canRestart()).toBe(false);
+  });
+
 test.concurrent("a computer whose starter has ended meanwhile does not begin", async (context) => {
   const { expect } = context;
   const { folder, start } = await begin(context);

@@ -17,7 +17,7 @@ export function updateMethods(
     // Only services of before ask it. A newer one knows by itself what it has.
     "daemon.updateCheck": method(none, () => ({ availableVersion: null })),
     "daemon.canRestartNow": method(none, async () => {
-      const reason = shells.list.length > 0 ? "A shell runs." : await findViewer();
+      const reason = shells.areAtWork ? "Something runs in a terminal." : await findViewer();
       return reason ? { ok: false, reason } : { ok: true };
     }),
     "daemon.updateApply": method(none, () => {

@@ -30,7 +30,20 @@ test("what takes too long ends with all that it has started", async () => {
     exitCode: 124,
     timedOut: true,
   });
-  expect(living()).toBe("");
+  await expect.poll(living).toBe("");
+});
+
+test("what has left the group holds nothing up, and can write on", async () => {
+  const tool =
+    "echo $$ > pids; for line in 1 2 3 4 5 6 7 8; do sleep 1; echo $line; done; echo > done";
+  const options = { cwd: folder, env: process.env, timeoutMs: 100 };
+  const start = `echo said; setsid sh -c '${tool}' &`;
+  expect(await runProcess("sh", ["-c", start], options)).toMatchObject({
+    stdout: expect.stringMatching(/^said\n/),
+    timedOut: true,
+  });
+  expect(living()).not.toBe("");
+  await expect.poll(() => existsSync(join(folder, "done")), { timeout: 20_000 }).toBe(true);
 });
 
 test("nothing outlives the process that has started it, however that ends", async () => {

@@ -24,8 +24,8 @@ export interface ProcessResult {
 }
 
 /**
- * Runs a program without a shell and waits until it and its children are done. It ends with this process at the
- * latest, also when that is killed. Never rejects.
+ * Runs a program without a shell and waits until it and its children are done, or have been ended. It ends with this
+ * process at the latest, also when that is killed. Never rejects.
  */
 export function runProcess(
   program: string,
@@ -74,14 +74,16 @@ export function runProcess(
       if (cause) return;
       cause = why;
       endGroup(pid, "SIGTERM");
-      killTimer = setTimeout(() => endGroup(pid, "SIGKILL"), graceMs);
+      // What has left the group lives on, and may hold the output open for days.
+      killTimer = setTimeout(answer, graceMs, null);
     };
     const abort = () => end("abort");
     const timer = setTimeout(() => end("timeout"), timeoutMs);
     if (signal?.aborted) abort();
     signal?.addEventListener("abort", abort);
 
-    child.once("close", (code) => {
+    const answer = (code: number | null) => {
+      child.off("close", answer);
       clearTimeout(timer);
       clearTimeout(killTimer);
       signal?.removeEventListener("abort", abort);
@@ -100,7 +102,10 @@ export function runProcess(
         exitCode: cause ? 124 : (code ?? 124),
         timedOut,
       });
-    });
+      stdout.drop();
+      stderr.drop();
+    };
+    child.once("close", answer);
   });
 }
 
@@ -111,12 +116,18 @@ function collect(
 ) {
   const chunks: Buffer[] = [];
   let length = 0;
-  const collected = { isCut: false, text: () => Buffer.concat(chunks).toString(encoding) };
-  stream.on("data", (chunk: Buffer) => {
+  const collect = (chunk: Buffer) => {
     const rest = maxBytes - length;
     if (chunk.length > rest) collected.isCut = true;
     if (rest > 0) chunks.push(chunk.subarray(0, rest));
     length += chunk.length;
-  });
+  };
+  const collected = {
+    isCut: false,
+    text: () => Buffer.concat(chunks).toString(encoding),
+    /** Reads on without keeping anything: whoever still writes would end with a closed stream. */
+    drop: () => void stream.off("data", collect).resume(),
+  };
+  stream.on("data", collect);
   return collected;
 }

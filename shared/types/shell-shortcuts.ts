@@ -9,6 +9,8 @@ export interface ForwardedShortcut {
   shift?: boolean;
   /** Whether a text field of the page had the keyboard. */
   isEditable?: boolean;
+  /** It is held, and has been sent before. Only what is pressed in a panel says so. */
+  isRepeat?: boolean;
   sourceSurface?: string;
   browserTabId?: string | null;
   /** It leads from a web page into the address field, and is no shortcut. */

@@ -89,7 +89,7 @@ export const BookmarkEditDialog = onDemand(
   async () => (await import("./dialogs/bookmark-edit-dialog.tsx")).BookmarkEditDialog,
 );
 export const LeftSavePrompt = onDemand(
-  async () => (await import("../tabs/browser/passwords/left-save-prompt.tsx")).LeftSavePrompt,
+  async () => (await import("../tabs/browser/browser-view.tsx")).LeftSavePrompt,
 );
 export const BrowserImportDialog = onDemand(
   async () => (await import("./dialogs/browser-import-dialog.tsx")).BrowserImportDialog,

@@ -28,7 +28,8 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     if (event.defaultPrevented || isComposingKey(event) || !isChord(event)) return;
     const { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
     const isEditable = event.target instanceof Element && event.target.matches(textFields);
-    const input = { type: "keyDown", key, code, meta, control, alt, shift, isEditable };
+    const { repeat: isRepeat } = event;
+    const input = { type: "keyDown", key, code, meta, control, alt, shift, isEditable, isRepeat };
     // It leads on from a notice into the client's page.
     if (key === "F6") panels.emit({ type: "panel:yield-focus", panelId: "" });
     panels.emit({ type: "panel:shortcut", input });

@@ -105,9 +105,10 @@ function carryOut(event: OverlayEvent) {
   if (event.type === "panel:link") openLink(event.url);
   if (event.type === "panel:press" && event.isLate) pressAt(event);
   if (event.type !== "panel:shortcut") return;
-  const { isEditable = false } = event.input;
+  const { isEditable = false, isRepeat = false } = event.input;
   const key = normalizeForwardedInput(event.input);
-  if (!isEditable || !isTextEditingKey(key)) runtime.shortcut.dispatchShortcut(key, isEditable);
+  if (isEditable && isTextEditingKey(key)) return;
+  runtime.shortcut.dispatchShortcut(key, isEditable, undefined, isRepeat);
 }
 
 function pressAt({ x, y }: { x: number; y: number }) {

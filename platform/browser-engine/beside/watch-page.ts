@@ -7,8 +7,6 @@ export type PageWord =
   | { type: "message"; message: TabMessage }
   /** A side button of the mouse leads back or forward. */
   | { type: "history"; steps: -1 | 1 }
-  /** All that was typed in an empty window until now. */
-  | { type: "first-letters"; text: string }
   | { type: "install"; extension: EngineEventPayloads["extension_requested"] };
 
 /** Runs in every document of a tab. Scripts of the client find `sendTabMessage` beside it. */

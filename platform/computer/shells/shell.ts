@@ -6,7 +6,7 @@ import { sealOfMarks, sizeMark } from "#shared/terminal/set-up-emulator.ts";
 import type { InputMark, TerminalView } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
-import { foregroundCommand } from "./foreground-command.ts";
+import { foregroundCommand, hasPrograms } from "./foreground-command.ts";
 import { keepLastOutput } from "./last-output.ts";
 import type { Screen } from "./screen.ts";
 
@@ -34,6 +34,8 @@ export class Shell {
     readonly id: string,
     readonly name: string,
     readonly cwd: string,
+    /** It was begun for one command, and ends with that. */
+    private readonly isForCommand: boolean,
     private readonly process: IPty,
     private readonly screen: Screen,
     private readonly onEnd: () => void,
@@ -66,6 +68,11 @@ export class Shell {
 
   get command(): string | null {
     return foregroundCommand(this.process);
+  }
+
+  /** Whether its end would cut something off. */
+  get isAtWork(): boolean {
+    return this.isForCommand || hasPrograms(this.process);
   }
 
   /** Shows first what an earlier shell has left. */

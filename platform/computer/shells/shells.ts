@@ -63,6 +63,10 @@ export class Shells {
     return [...this.running.values()].map(({ command, name }) => command ?? name);
   }
 
+  get areAtWork(): boolean {
+    return [...this.running.values()].some(({ isAtWork }) => isAtWork);
+  }
+
   /** The caller can't be told of any shell any more. The shells go on. */
   forget(caller: Caller) {
     for (const shell of this.running.values()) shell.leave(caller);
@@ -177,6 +181,7 @@ export class Shells {
       id,
       name || basename(program),
       folder,
+      command !== undefined,
       process,
       Screen.create(size, (answer) => process.write(answer)),
       () => {

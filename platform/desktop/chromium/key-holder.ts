@@ -24,13 +24,9 @@ export interface HeldPress {
   isRepeat: boolean;
 }
 
-type Question =
-  | { window: number; grabs: Grab[] }
-  /** Answered once no key comes any more, with the number by which that ends. */
-  | { holdNow: number }
-  | { isThere: true };
+type Question = { window: number; grabs: Grab[] } | { isThere: true };
 type Request = (Question & { question: number }) | { done: number };
-type Answer = HeldPress | { question: number; answer: number | boolean };
+type Answer = HeldPress | { question: number; answer: boolean };
 
 /**
  * Has the display stop the whole keyboard at certain keys, until the program has acted on them. That is done by a process
@@ -40,7 +36,7 @@ export class KeyHolder {
   private process: ChildProcess | null = null;
   private lastPress: Promise<unknown> = Promise.resolve();
   private lastQuestion = 0;
-  private readonly answers = new Map<number, (answer: number | boolean) => void>();
+  private readonly answers = new Map<number, (answer: boolean) => void>();
 
   constructor(
     private readonly press: (press: HeldPress) => unknown,
@@ -49,20 +45,12 @@ export class KeyHolder {
   ) {}
 
   /** In the place of those that the window had. Answers whether no other program has any of them. */
-  async hold(window: number, grabs: Grab[]): Promise<boolean> {
+  hold(window: number, grabs: Grab[]): Promise<boolean> {
     this.process ??= this.start();
-    return (await this.ask(this.process, { window, grabs })) === true;
+    return this.ask(this.process, { window, grabs });
   }
 
-  /** Resolves when no key reaches the window any more. They wait for the promise, but no longer than for a chord. */
-  async holdNow(window: number, until: Promise<unknown>) {
-    const { process } = this;
-    if (!process) return;
-    const number = await this.ask(process, { holdNow: window });
-    Promise.race([until, wait(longestHoldMs)]).then(() => tell(process, { done: Number(number) }));
-  }
-
-  private ask(child: ChildProcess, request: Question): Promise<number | boolean> {
+  private ask(child: ChildProcess, request: Question): Promise<boolean> {
     if (!child.connected) return Promise.resolve(false);
     const question = ++this.lastQuestion;
     tell(child, { ...request, question });
@@ -160,11 +148,6 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       // After `AllowEvents` a letter would be lost that is pressed while the chord is still down.
       tell("UngrabKeyboard", now);
     };
-    const waitForProgram = () => {
-      clearTimeout(timer);
-      timer = setTimeout(letGo, longestMs);
-      return ++lastHold;
-    };
     /**
      * A key that was let go while the keyboard was held is still down for the server, which keeps the release back. It would
      * repeat the key, and never stop. Whoever takes the key's right to repeat ends that too.
@@ -191,7 +174,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       if (!down.has(keycode)) endRepeat();
       const isRepeat = keycode === keyDown;
       keyDown = keycode;
-      const number = waitForProgram();
+      clearTimeout(timer);
+      timer = setTimeout(letGo, longestMs);
+      const number = ++lastHold;
       process.send?.({ number, window, keycode, state, isRepeat });
       askedAt ||= Date.now();
       // The program stands still, and acts on it later.
@@ -222,13 +207,8 @@ function runKeyHolder(x11Path: string, longestMs: number) {
         return letGo();
       }
       const { question } = request;
-      const answer = (answer: number | boolean) => process.send?.({ question, answer });
+      const answer = (answer: boolean) => process.send?.({ question, answer });
       if ("isThere" in request) return answer(true);
-      if ("holdNow" in request) {
-        const number = waitForProgram();
-        const { holdNow: window } = request;
-        return tell("GrabKeyboard", window, byWindow, now, flowing, stopped, () => answer(number));
-      }
       const { window, grabs } = request;
       tell("UngrabKey", window, allKeys, allModifiers);
       const asked = grabs.flatMap(([modifiers, keycode]) =>

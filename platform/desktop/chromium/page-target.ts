@@ -41,8 +41,6 @@ export class PageTarget {
   private followsPointer = false;
   /** Its opener fills it. */
   readonly isFilled: boolean;
-  /** The user may type already for the document that its opener names first. */
-  isAwaited: boolean;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -50,7 +48,7 @@ export class PageTarget {
   ) {
     const { opened } = page.options;
     const window = opened ? host.openedWindows.take(opened, page) : null;
-    this.isFilled = this.isAwaited = window?.url === blankPage;
+    this.isFilled = window?.url === blankPage;
     this.keys = new PageKeys(host.keys.scriptFor(page));
     this.session = this.open(window);
     // Every use of it has its own answer to a window that closes meanwhile.

@@ -126,11 +126,8 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const policyRule = paused.resourceType === "Document" ? session?.policyRule : null;
-    const isAwaited = isPageDocument(paused, owner) && owner.page.target.isAwaited;
     if (paused.responseErrorReason) return browser.tell("Fetch.continueRequest", { requestId });
     if (paused.responseStatusCode !== undefined) {
-      const leadsOn = Math.floor(paused.responseStatusCode / 100) === 3;
-      if (isAwaited && !leadsOn) await owner.page.place.window.holdKeysForDocument(owner.page);
       const { changeAnswer } = page ? await this.changesOf(paused, page, owner) : {};
       const changed = changeAnswer && toEntries(changeAnswer(toMap(paused.responseHeaders ?? [])));
       const answer = changed ? { ...paused, responseHeaders: changed } : paused;
@@ -192,7 +189,7 @@ export class Requests {
         })
       : undefined;
     const headers = changeHeaders ? changeHeaders(usual ?? asked) : (usual ?? (form && asked));
-    const interceptResponse = isSaved || isAwaited || !!changeAnswer || !!policyRule?.concerns(url);
+    const interceptResponse = isSaved || !!changeAnswer || !!policyRule?.concerns(url);
     const usualWay = {
       requestId,
       ...form?.content,

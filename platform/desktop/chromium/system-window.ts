@@ -33,8 +33,6 @@ export interface SystemWindow {
   holdDialogs?(processId: number | undefined): () => void;
   /** Gives the program the keys of Chromium's own commands. All others wait meanwhile. Missing without a display. */
   holdKeys?(press: PressHeldKey): void;
-  /** For a second at most. Resolves when none comes any more. Missing without a display. */
-  holdKeysNow?(until: Promise<unknown>): Promise<void>;
 }
 
 export interface SystemWindowState {

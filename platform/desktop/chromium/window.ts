@@ -1,4 +1,3 @@
-import { setTimeout as wait } from "node:timers/promises";
 import type {
   Image,
   Rect,
@@ -35,7 +34,6 @@ const barHeight = 32;
 const takeDownDistance = 8;
 
 const longestKeepMs = 10_000;
-const longestTellMs = 500;
 
 export class ChromiumWindow implements Window {
   readonly id: number;
@@ -137,16 +135,6 @@ export class ChromiumWindow implements Window {
 
   holdKeysInDisplay(until: Promise<unknown>) {
     this.displayHoldsUntil = until;
-  }
-
-  /** What is typed while a document takes the place of the page's last one would reach neither. */
-  async holdKeysForDocument(page: ChromiumPage) {
-    // An answer without a document leaves the page as it is. A site could hold the keys of all programs by many of them.
-    page.target.isAwaited = false;
-    if (this.host.focus.page !== page) return;
-    const hasCome = new Promise<void>((resolve) => page.loads.betweenDocuments(resolve));
-    await (await this.systemWindow()).holdKeysNow?.(Promise.all([this.displayHoldsUntil, hasCome]));
-    await Promise.race([page.target.keys.settle(), wait(longestTellMs, null, { ref: false })]);
   }
 
   keepKeysInHostPage() {

@@ -66,10 +66,6 @@ export class XChords {
     void this.grab(window, browserChords);
   }
 
-  holdNow(window: number, until: Promise<unknown>): Promise<void> {
-    return this.holder.holdNow(window, until);
-  }
-
   /** In whatever program it is pressed. Answers what gives it back; null when another program has it. */
   async take(accelerator: string, press: () => unknown): Promise<(() => void) | null> {
     const chord = chordOfAccelerator(accelerator);

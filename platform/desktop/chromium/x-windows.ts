@@ -364,10 +364,6 @@ class XWindow implements SystemWindow {
     this.system.openChords().then((chords) => chords.hold(this.nativeId, press));
   }
 
-  async holdKeysNow(until: Promise<unknown>) {
-    await (await this.system.openChords()).holdNow(this.nativeId, until);
-  }
-
   private sendIcon() {
     this.iconChanges++;
     this.setProperty("_NET_WM_ICON", "CARDINAL", 32, this.icon);

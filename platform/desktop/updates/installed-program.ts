@@ -1,7 +1,7 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { accessSync, existsSync, readFileSync } from "node:fs";
-import { lstat, mkdir, readdir, rename, rm, rmdir } from "node:fs/promises";
+import { accessSync, existsSync } from "node:fs";
+import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
@@ -16,15 +16,10 @@ import {
 } from "./chosen-program.ts";
 import type { Release } from "./release.ts";
 
-const [firstLauncher = ""] = Object.keys(launchers);
-
 const unfinishedEnding = ".unfinished";
 
 /** What `nameOf` answers. A folder of this name may have been there before the program, with other things in it. */
 const ownName = /^\d+\.\d+\.\d+.*-[0-9a-f]{12}(\..*unfinished)?$/;
-
-/** All files of a package were written in this time. */
-const packingMs = 600_000;
 
 /**
  * Puts new versions of a program beside the old one, each whole before it has its name. Which one starts is a file of
@@ -68,13 +63,14 @@ export class InstalledProgram {
     replaceFile(choiceFile(this.root), JSON.stringify(choice));
   }
 
-  /** All but the one that is loaded, the one that would start now, and those that still run. */
+  /**
+   * All but the one that is loaded, the one that would start now, and those that still run. The version that was installed
+   * first stays too: nobody knows all of its files, and around them lie those of the user.
+   */
   async removeOthers(loaded: Release | null) {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const next = chosenProgram(this.root, base);
-    const isOver = ![resourcesPath, next].includes(this.root) && this.isFirst(base);
-    if (isOver && !(await isInUse(this.root))) await this.removeFirst();
     const kept = [loaded && nameOf(loaded), basename(resourcesPath), basename(next)];
     const folder = join(this.root, versions);
     for (const name of await readdir(folder)) {
@@ -84,31 +80,6 @@ export class InstalledProgram {
       const unfinished = old.endsWith(unfinishedEnding) ? old : `${old}${unfinishedEnding}`;
       if (old !== unfinished) await rename(old, unfinished);
       await removeFolder(unfinished);
-    }
-  }
-
-  /** False once somebody has installed another version over it, which starts next. Only its launchers tell. */
-  private isFirst(version: string): boolean {
-    return readFileSync(join(this.root, firstLauncher), "utf8").includes(JSON.stringify(version));
-  }
-
-  /**
-   * Of the version that was installed first, what starts the others stays. Nobody knows all of its files, and around
-   * them lie those of the user, for whom it may be the folder of all downloads. So only what the running version has
-   * too goes, unless it was written at another time.
-   */
-  private async removeFirst() {
-    const packed = await lstat(join(this.root, firstLauncher));
-    const paths = await readdir(this.running.resourcesPath, { recursive: true });
-    // What lies in a folder comes before it.
-    for (const path of paths.sort().reverse()) {
-      if (path in launchers) continue;
-      const old = join(this.root, path);
-      const found = await lstat(old).catch(() => null);
-      // It fails for one that is not empty.
-      if (found?.isDirectory()) await rmdir(old).catch(() => {});
-      else if (found?.isFile() && Math.abs(found.mtimeMs - packed.mtimeMs) < packingMs)
-        await rm(old);
     }
   }
 

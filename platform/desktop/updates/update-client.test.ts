@@ -9,8 +9,6 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
-  symlinkSync,
-  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
@@ -188,8 +186,8 @@ test("a release that was withdrawn is not installed, whether it was loaded or on
   expect(run().program.version).toBe("1.0.0");
 });
 
-test("only the version that runs takes up room, and the next", async () => {
-  const { root, install, release, run } = await installedProgram();
+test("only the version that runs takes up room, the next, and the one that was installed", async () => {
+  const { root, release, run } = await installedProgram();
   const versions = () =>
     readdirSync(root, { recursive: true, encoding: "utf8" })
       .filter((path) => path.endsWith("say.js"))
@@ -200,62 +198,51 @@ test("only the version that runs takes up room, and the next", async () => {
   await first.check();
   expect(versions()).toEqual(["1.0.0", "2.0.0"]);
   first.client.installOnQuit();
+  release("3.0.0");
   const second = run();
   await second.check();
-  expect(versions()).toEqual(["2.0.0"]);
-  expect(readdirSync(root).sort()).toEqual(["computer.js", "shell", "versions"]);
-  expect(readdirSync(join(root, "shell"))).toEqual(["main.js"]);
-  release("3.0.0");
-  await second.check();
-  expect(versions()).toEqual(["2.0.0", "3.0.0"]);
+  expect(versions()).toEqual(["1.0.0", "2.0.0", "3.0.0"]);
   second.client.installOnQuit();
   const third = run();
   expect(third.program.version).toBe("3.0.0");
-
-  // By hand, while the program runs.
-  install("4.0.0");
   await third.check();
-  expect(readdirSync(join(root, "shell"))).toEqual(["main.js", "program.js"]);
+  expect(versions()).toEqual(["1.0.0", "3.0.0"]);
 });
 
 test("an update leaves alone what lies beside the program, and a version from which something runs", async () => {
   const { root, release, run } = await installedProgram();
-  const theirs = ["notes.txt", "shell/notes.txt", "versions/2024/plan.txt", "dist/index.html"];
+  const theirs = ["notes.txt", "shell/notes.txt", "versions/2024/plan.txt"];
   for (const file of theirs) {
     mkdirSync(dirname(join(root, file)), { recursive: true });
     writeFileSync(join(root, file), "Mine");
   }
-  // Another archive was unpacked over the program's.
-  utimesSync(join(root, "dist/index.html"), 1, 1);
-  symlinkSync("notes.txt", join(root, "link"));
-  mkdirSync(join(root, "empty"));
-  const library = join(root, "node_modules/shells/library");
-  mkdirSync(dirname(library), { recursive: true });
-  copyFileSync("/bin/sleep", library);
-  const shell = spawn(library, ["100"]);
-  const program = spawn("tail", ["-f", join(root, "shell/program.js")]);
-  onTestFinished(() => void [shell, program].map((child) => child.kill()));
-  await once(program.stdout, "data");
-
   release("2.0.0");
   const first = run();
   await first.check();
   first.client.installOnQuit();
   const second = run();
-  for (const child of [shell, program]) {
-    await second.check();
-    expect(existsSync(join(root, "say.js"))).toBe(process.platform === "linux");
-    child.kill();
-    await once(child, "exit");
-  }
+  const old = second.program.resourcesPath;
+  const library = join(old, "node_modules/shells/library");
+  mkdirSync(dirname(library), { recursive: true });
+  copyFileSync("/bin/sleep", library);
+  const shell = spawn(library, ["100"]);
+  const program = spawn("tail", ["-f", join(old, "shell/program.js")]);
+  onTestFinished(() => void [shell, program].map((child) => child.kill()));
+  await once(program.stdout, "data");
+
   release("3.0.0");
   await second.check();
   second.client.installOnQuit();
-  await run().check();
-  expect(existsSync(join(root, "say.js"))).toBe(false);
-  expect(existsSync(join(root, "shell/program.js"))).toBe(false);
+  const third = run();
+  for (const child of [shell, program]) {
+    await third.check();
+    expect(existsSync(join(old, "say.js"))).toBe(process.platform === "linux");
+    child.kill();
+    await once(child, "exit");
+  }
+  await third.check();
+  expect(existsSync(old)).toBe(false);
   for (const file of theirs) expect(readFileSync(join(root, file), "utf8")).toBe("Mine");
-  expect(readdirSync(root)).toEqual(expect.arrayContaining(["empty", "link"]));
 });
 
 test("two programs of one installation load the same version at the same time", async () => {

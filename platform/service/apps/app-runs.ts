@@ -108,15 +108,6 @@ export class AppRuns {
     });
   }
 
-  /** Whether the last other run of a part that has ended by itself went wrong. */
-  hasFailedBefore({ id }: SqlRow, runId: string): boolean {
-    const sql = `SELECT status FROM process_runs
-      WHERE fly_machine_id = ? AND id <> ? AND status IN ('error', 'success')
-      ORDER BY started_at DESC LIMIT 1`;
-    const [before] = this.parts.database.all(sql, [String(id), runId]);
-    return before?.status === "error";
-  }
-
   /** When the last run of a part began; 0 if it had none. */
   lastStart({ id }: SqlRow): number {
     const sql = "SELECT max(started_at) AS time FROM process_runs WHERE fly_machine_id = ?";

@@ -23,21 +23,18 @@ test("the end of a run waits for room on the disk, and its beginning does not co
   expect(write).toHaveBeenCalledTimes(4);
 });
 
-test("whoever calls a process again and again fills no disk, and its last failure is known", () => {
+test("whoever calls a process again and again fills no disk", () => {
   const database = new Database(":memory:");
   const parts = { database, rows: new SyncedRows(database) } as unknown as ServiceParts;
   const runs = new AppRuns(parts);
   const lines = [{ timestamp: 1, message: "Hello", stream: "stdout" as const }];
   for (let time = 1; time <= 1_010; time++) {
     const run = { id: `run ${time}`, componentId: "part", triggeredBy: "webhook" as const, lines };
-    const exitCode = time === 1_009 ? 1 : 0;
-    runs.write({ id: "part" }, { ...run, startedAt: time, finishedAt: time, exitCode });
+    runs.write({ id: "part" }, { ...run, startedAt: time, finishedAt: time, exitCode: 0 });
   }
   const kept =
     "SELECT count(*) AS count, min(started_at) AS first FROM process_runs JOIN run_outputs ON run_id = id";
   expect(database.all(kept)).toEqual([{ count: 1_000, first: 11 }]);
-  expect(runs.hasFailedBefore({ id: "part" }, "run 1010")).toBe(true);
-  expect(runs.hasFailedBefore({ id: "part" }, "new")).toBe(false);
   database.close();
 });
 

@@ -35,7 +35,7 @@ export type BoardMessage =
   /** The host has opened the file, so any other one is gone. */
   | { type: "hosted"; hostId: string; edition: Edition }
   /** A window needs tables or functions that this host does not have: it is to leave the file to others. */
-  | { type: "outdated"; hostId: string; windowId: string }
+  | { type: "outdated"; hostId: string; windowId: string; build?: number }
   /** A window asks for a session over the broadcast channel `line`; a first message confirms it. */
   | { type: "open"; windowId: string; line: string };
 

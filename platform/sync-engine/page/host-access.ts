@@ -123,6 +123,7 @@ export class HostAccess implements EngineAccess {
   private async followOthers() {
     const tell = (message: BoardMessage) => this.board.postMessage(message);
     const { windowId } = this;
+    const { build = 0 } = this.edition;
     // A host takes a window whose lock is free for gone, so the lock comes first.
     await new Promise<void>((held) => {
       void navigator.locks.request(windowLock(windowId), () => {
@@ -132,11 +133,13 @@ export class HostAccess implements EngineAccess {
     });
     if (this.closing.signal.aborted) return;
     this.board.onmessage = ({ data }: MessageEvent<BoardMessage>) => {
-      if (data.type === "outdated" && data.hostId === this.host?.id)
-        this.stepAside?.(data.windowId);
+      if (data.type === "outdated" && data.hostId === this.host?.id) {
+        // A page of before builds had numbers takes any that was loaded earlier for older, and this one would wait for it.
+        if ((data.build ?? 0) >= build) this.stepAside?.(data.windowId);
+      }
       if (data.type !== "hosted") return;
       if (isOutdated(data.edition, this.edition)) {
-        return tell({ type: "outdated", hostId: data.hostId, windowId });
+        return tell({ type: "outdated", hostId: data.hostId, windowId, build });
       }
       this.follow(data.hostId, () => {
         const line = crypto.randomUUID();

@@ -27,6 +27,7 @@ function measure(count: number) {
     get rows() {
       return rows.get();
     },
+    agentOf: () => undefined,
   };
   const panel = new AutomationPanel(
     testRuntime({ automations, agents: { spaceAssistant: { id: assistantId } } } as never),

@@ -143,6 +143,8 @@ journey(
 
     let answers = 0;
     page.on("request", (request) => request.url().endsWith("/chat/resume") && answers++);
+    // Waits until it can be pressed.
+    await button(page, "Allow").click({ trial: true });
     await button(page, "Allow").evaluate((allow: HTMLElement) => {
       allow.click();
       allow.click();

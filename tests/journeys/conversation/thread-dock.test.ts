@@ -103,6 +103,47 @@ threadJourney(
 );
 
 threadJourney(
+  "whoever presses twice answers one question, and not the next one unread",
+  async ({ page, expect }) => {
+    const ask = (title: string) => {
+      const elements = [{ id: "yes", type: "button", label: "Allow" }];
+      return { tool: "demo", ask: { title, elements }, ms: 0 };
+    };
+    const question = (name: string) => shownPane(page).getByRole("group", { name });
+    const canAnswer = () => button(page, "Allow").click({ trial: true });
+    await play(page, ask("First?"), ask("Second?"), ask("Third?"));
+    await canAnswer();
+    // In the page, since a busy machine may take a second for a click.
+    await page.evaluate(() => {
+      const pressAll = () => {
+        const buttons = document.querySelectorAll<HTMLElement>("[aria-label='Second?'] button");
+        if (buttons.length === 0) return;
+        comes.disconnect();
+        for (const element of buttons) element.click();
+        const keys = { key: "Enter", ctrlKey: true, metaKey: false, bubbles: true };
+        setTimeout(() => document.body.dispatchEvent(new KeyboardEvent("keydown", keys)), 200);
+      };
+      const comes = new MutationObserver(pressAll);
+      comes.observe(document.body, { childList: true, subtree: true });
+    });
+    await button(page, "Allow").click();
+    await question("Second?").waitFor();
+    await canAnswer();
+
+    await page.keyboard.down("Control");
+    await page.keyboard.down("Enter");
+    await question("Third?").waitFor();
+    await canAnswer();
+    await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect(await question("Third?").isVisible()).toBe(true);
+    await page.keyboard.press("Enter");
+    await page.keyboard.up("Control");
+    await waitForSavedReply(page);
+  },
+);
+
+threadJourney(
   "a question ends when its time is over, also behind another chat",
   async ({ page, expect }) => {
     await send(page, "[mock:approval,5000]");

@@ -183,6 +183,33 @@ journey("a page that ended while it made its database leaves a sound one", async
   await waitForSync(page);
 });
 
+journey("a tab of before builds had numbers takes no database away", async ({ page }) => {
+  await signIn(page);
+  await waitForSync(page);
+  await page.evaluate(async () => {
+    const names = (await navigator.locks.query()).held?.map(({ name = "" }) => name) ?? [];
+    const board = new BroadcastChannel(
+      names.find((name) => /^sync-engine (?!window |worker )/.test(name)) ?? "",
+    );
+    const windowId = "old";
+    // As long as such a tab is open.
+    await new Promise((held) => {
+      void navigator.locks.request(`sync-engine window ${windowId}`, () => {
+        held(null);
+        return new Promise(() => {});
+      });
+    });
+    board.onmessage = ({ data: { type, hostId } }) => {
+      if (type === "hosted") board.postMessage({ type: "outdated", hostId, windowId });
+    };
+    board.postMessage({ type: "joined" });
+    // Whoever steps aside has done so by then.
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  });
+  await addBookmarks(page, ["one"]);
+  expect(await bookmarksIn(page)).toEqual(["one"]);
+});
+
 journey(
   "a browser that removes the open database takes no word along",
   async ({ context, page }) => {

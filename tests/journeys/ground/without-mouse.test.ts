@@ -169,6 +169,8 @@ journey("what the agent asks is read to its end before it is allowed", async ({ 
     const description = "echo\n".repeat(lineCount);
     await play(page, { tool: "demo", ask: { title: "Run this?", description, elements } });
     await texts.getByText("Run this?").waitFor();
+    // Waits until it can be pressed.
+    await page.getByRole("button", { name: "Allow" }).click({ trial: true });
     await reach(page, "F6", "Messages");
     await page.keyboard.press("Tab");
   };

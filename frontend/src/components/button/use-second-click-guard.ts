@@ -2,6 +2,9 @@ import { type MouseEvent, useLayoutEffect, useRef } from "react";
 
 const doubleClickMs = 500;
 
+/** Who clicks twice, however slowly, means what stood there before. Nor has anybody read by then what has just come. */
+export const unreadMs = 1000;
+
 /**
  * A question that comes under the pointer takes no second click of a double one: that was meant for what stood there
  * before. Answers the handler for `onClickCapture` around its buttons.

@@ -7,6 +7,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
+import { unreadMs } from "../../components/button/use-second-click-guard.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { type ActionState, chooseActions, type SubmitAction } from "./action-choice.ts";
@@ -20,9 +21,6 @@ const Row = styled.div`
   justify-content: flex-end;
   gap: ${spacing.field}px;
 `;
-
-/** "Stop" comes under the pointer that has just pressed "Send", and takes no second click of that. */
-const doubleClickMs = 500;
 
 const submitButtons = {
   send: { label: msg`Send`, look: "primary", Icon: ArrowUpIcon },
@@ -69,13 +67,14 @@ export const ComposerActionButtons = observer(function ComposerActionButtons(
   );
 });
 
+/** It comes under the pointer that has just pressed "Send", and takes no second click of that. */
 function StopButton({ onStop }: { onStop(): void }) {
   const [shownAt] = useState(() => performance.now());
   return (
     <RoundButton
       label={t`Stop generating`}
       look="primary"
-      onClick={({ timeStamp }) => timeStamp - shownAt > doubleClickMs && onStop()}
+      onClick={({ timeStamp }) => timeStamp - shownAt > unreadMs && onStop()}
     >
       <StopIcon weight="fill" size={14} />
     </RoundButton>

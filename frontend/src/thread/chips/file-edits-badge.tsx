@@ -30,9 +30,12 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
   const isOpen = display.activePanel === fileEditsPanel;
 
   const takesKeys = () => store.takesKeys && !display.panelDemo;
+  // What the agent asks is answered by the same keys.
+  const mayKeep = () =>
+    takesKeys() && !store.operations.requiredAction && !store.runtime.shortcut.isRepeat;
   useShortcuts(
     {
-      "mod+Enter": { name: t`Keep all`, handler: () => takesKeys() && review.keepAll() },
+      "mod+Enter": { name: t`Keep all`, handler: () => mayKeep() && review.keepAll() },
       "mod+Backspace": { name: t`Undo all`, handler: () => takesKeys() && review.toggleUndoAll() },
     },
     {},

@@ -6,8 +6,9 @@ import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";
+import { unreadMs } from "../../components/button/use-second-click-guard.ts";
 import { CardDescription, CardTextColumn, CardTitle } from "../../components/card/card-chrome.ts";
+import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { shortcutKeyLabels } from "../../components/tooltip/shortcut-labels.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
@@ -27,7 +28,11 @@ const Texts = styled(CardTextColumn)`
   animation-range: calc(100% - 20px) 100%;
 `;
 
-const Footer = styled.div`
+const Footer = styled.fieldset`
+  min-width: 0;
+  margin: 0;
+  padding: 0;
+  border: 0;
   display: flex;
   flex-wrap: wrap;
   align-items: center;
@@ -81,13 +86,26 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   call: ToolCallSegment;
 }) {
   const { thread, call } = props;
-  const { operations } = thread;
+  const { composer, operations } = thread;
   const tool = useToolStore(thread, call);
   const { requiredActionDisplay: asked } = tool;
-  const dropSecondClick = useSecondClickGuard();
+  const [isUnread, setUnread] = useState(true);
   const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
   // A thread that rests, or has no connection, would not know that the question was answered elsewhere.
   const isRunningOut = isTimed && thread.isActiveTab && thread.runtime.syncStatus.connected;
+
+  useEffect(() => {
+    const timer = setTimeout(() => setUnread(false), unreadMs);
+    return () => clearTimeout(timer);
+  }, []);
+
+  const agree = () => {
+    // What is typed may be an objection.
+    if (!thread.takesKeys || composer.input.hasContent || composer.isAnyEditing) return false;
+    const isMeant = !isUnread && !thread.runtime.shortcut.isRepeat;
+    return !isMeant || operations.pressRequiredActionPrimary();
+  };
+  useShortcut("mod+Enter", agree, { global: true }, [thread, isUnread]);
 
   useEffect(() => {
     if (!isRunningOut) return;
@@ -104,13 +122,13 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const offers = [...tool.requiredActionSecondaryButtons, ...(primary ? [primary] : [])];
 
   return (
-    <DockCard role="group" aria-label={asked.title} onClickCapture={dropSecondClick}>
+    <DockCard role="group" aria-label={asked.title}>
       <Texts role="alert">
         <CardTitle>{asked.title}</CardTitle>
         {asked.subtitle && <CardDescription>{asked.subtitle}</CardDescription>}
       </Texts>
       {isTimed && <TimerBar tool={tool} />}
-      <Footer>
+      <Footer disabled={isUnread}>
         <SecondaryButton subtitle="Esc" onClick={() => answer(refusal)}>
           {refusal.label}
         </SecondaryButton>

@@ -17,8 +17,11 @@ const processFailed = "process.failed";
 /** In SQL, of a segment `s`: an agent that looks into conversations finds no notice, which may have a stranger's words. */
 export const isNoFailure = `s.content ->> '$.context.event' IS NOT '${processFailed}'`;
 
-/** A process that crashes again and again is told of once in this time, and one that fails when it is called. */
+/** A process that crashes again and again is told of once in this time. */
 const quietMs = 86_400_000;
+
+/** One whose runs fail is told of as seldom. What fails each night does so a little earlier now and then. */
+const quietRunsMs = 20 * 3_600_000;
 
 /** A run that is cut off is no loss if the next one begins so soon. */
 const soonMs = 3_600_000;
@@ -28,7 +31,7 @@ const soonMs = 3_600_000;
  * are rows of `app_runtimes`, as they stood before.
  */
 export class ProcessFailures {
-  /** When something was told of last that strangers can bring about, by its part. */
+  /** When a trouble of runs was told of last. */
   private readonly toldAt = new Map<string, number>();
 
   constructor(
@@ -36,14 +39,14 @@ export class ProcessFailures {
     private readonly chatRows: ChatRows,
   ) {}
 
-  noteRun(part: SqlRow, { exitCode, id, lines = [], triggeredBy }: AppProcessRun): void {
+  noteRun(part: SqlRow, run: AppProcessRun): void {
+    const { componentId, exitCode, lines = [], triggeredBy } = run;
     // Members end the runs of an app that they pause.
     if (!exitCode || part.desired_state !== "running") return;
-    const isKnown =
-      triggeredBy === "webhook"
-        ? this.wasTold(`call ${part.id}`)
-        : this.parts.appRuns.hasFailedBefore(part, id);
-    if (isKnown) return;
+    // Anybody may call a process with what makes it fail, and hide a failure of its own by that.
+    const kind = triggeredBy === "webhook" ? "call" : "run";
+    // With each release the process has another id.
+    if (this.wasTold(`${kind} ${componentId}`)) return;
     this.tellOfError(part, lines.map(({ message }) => message).join("\n"));
   }
 
@@ -69,10 +72,9 @@ export class ProcessFailures {
     }
   }
 
-  /** Anybody may call it with what makes it fail, then with what doesn't, and so on. */
   private wasTold(trouble: string): boolean {
     const now = this.parts.clock.now();
-    if (now - (this.toldAt.get(trouble) ?? 0) < quietMs) return true;
+    if (now - (this.toldAt.get(trouble) ?? 0) < quietRunsMs) return true;
     this.toldAt.set(trouble, now);
     return false;
   }

@@ -3,7 +3,7 @@ import { mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { test } from "vitest";
+import { type TestContext, test } from "vitest";
 import { startModelEndpoint, textOf } from "../../../../tests/helpers/model-endpoint.ts";
 import { openTestComputer, registerDevice } from "../../computers/testing.ts";
 import { patiently, startReleasing } from "./testing.ts";
@@ -11,20 +11,55 @@ import { patiently, startReleasing } from "./testing.ts";
 /** Several of these run at once. */
 const long = 120_000;
 
+/** What a computer of the user notifies them of. */
+async function openNotices(
+  { onTestFinished }: TestContext,
+  { anna, url }: Awaited<ReturnType<typeof startReleasing>>,
+) {
+  const { id: computerId, machineToken: token } = await registerDevice(url(), anna);
+  const { received, socket } = await openTestComputer(url(), { computerId, token });
+  onTestFinished(() => socket.close());
+  return () =>
+    received.flatMap((one) => {
+      return one.type === "rpc" && one.method === "computer.notify"
+        ? [(one.params as { body: string }).body]
+        : [];
+    });
+}
+
+test.concurrent(
+  "of a process whose runs all fail one hears once a day, and anew after a release",
+  async (context) => {
+    const { expect } = context;
+    const started = await startReleasing(context);
+    const { edit, publish, save, select, service } = started;
+    const told = await openNotices(context, started);
+    edit("components/report/main.ts", /^.*$/s, 'throw new Error("No mail");');
+    edit("tovane.config.ts", "0 8 * * 1-5", "* * * * * *");
+    await save();
+    const failed = "Report has failed: Error: No mail";
+    const countRuns = () => select("SELECT 1 FROM process_runs WHERE status = 'error'").length;
+    const untilFailedAgain = () =>
+      expect.poll(countRuns, patiently).toBeGreaterThan(countRuns() + 2);
+    for (let count = 1; count <= 2; count++) {
+      await publish();
+      await untilFailedAgain();
+      expect(told()).toEqual(Array(count).fill(failed));
+    }
+    service.clock.sleep(86_400_000);
+    await untilFailedAgain();
+    expect(told()).toEqual(Array(3).fill(failed));
+  },
+  long,
+);
+
 test.concurrent(
   "who has published an app hears when a process of it begins to fail",
   async (context) => {
     const { expect } = context;
-    const { anna, ask, edit, item, publish, save, select, url } = await startReleasing(context);
-    const { id: computerId, machineToken: token } = await registerDevice(url(), anna);
-    const { received, socket } = await openTestComputer(url(), { computerId, token });
-    context.onTestFinished(() => socket.close());
-    const told = () =>
-      received.flatMap((one) => {
-        return one.type === "rpc" && one.method === "computer.notify"
-          ? [(one.params as { body: string }).body]
-          : [];
-      });
+    const started = await startReleasing(context);
+    const { ask, edit, item, publish, save, select } = started;
+    const told = await openNotices(context, started);
     const signal = join(String(item()?.checkout_path), "../end");
     const untilSignal = `import { existsSync } from "node:fs";
       setInterval(() => { if (existsSync("${signal}")) throw new TypeError("Lost"); }, 20);`;

@@ -58,13 +58,15 @@ export const statusArgs = [
   "-z",
 ];
 
-/** Reads what git prints for `statusArgs`. */
-export function parseStatus(output: string, operation: GitOperation | null): CheckoutStatus {
+/** Reads what git prints for `statusArgs`. Submodules stand among the files. */
+export function parseStatus(
+  output: string,
+  operation: GitOperation | null,
+): Omit<CheckoutStatus, "submodules"> {
   const headers = new Map<string, string>();
-  const files: ChangedFile[] = [];
-  const submodules: ChangedFile[] = [];
-  /** Of git, not of the disk. These are listed again as new files. */
-  const takenOut = new Set<string>();
+  /** By their paths. What was taken out of git alone comes again as a new file, and that is how it lies in the folder. */
+  const files = new Map<string, ChangedFile>();
+  const add = (file: ChangedFile) => files.set(file.path, file);
   const entries = output.split("\0")[Symbol.iterator]();
   for (const entry of entries) {
     const fields = entry.split(" ");
@@ -81,22 +83,18 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") {
       // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
-      const list = entry.endsWith("/") ? submodules : files;
-      const name = path(1).replace(/\/$/, "");
-      if (!takenOut.has(name)) list.push({ status: "??", path: name });
-    } else if (kind === "1") {
-      files.push({ ...change, path: path(8) });
-      // What a merge has removed, somebody may have written again.
-      if (code === "D." && !isMerged) takenOut.add(path(8));
-    } else if (kind === "2") {
+      const isSubmodule = entry.endsWith("/") || undefined;
+      add({ status: "??", path: path(1).replace(/\/$/, ""), isSubmodule });
+    } else if (kind === "1") add({ ...change, path: path(8) });
+    else if (kind === "2") {
       const oldPath = entries.next().value;
-      files.push({ ...change, path: path(9), oldPath: code.includes("C") ? undefined : oldPath });
+      add({ ...change, path: path(9), oldPath: code.includes("C") ? undefined : oldPath });
     } else if (kind === "u") {
       const versions = {
         ours: version(fields[4], fields[8]),
         theirs: version(fields[5], fields[9]),
       };
-      files.push({ status, path: path(10), versions, conflictMarkerCount: 1 });
+      add({ status, path: path(10), versions, conflictMarkerCount: 1 });
     }
   }
   const known = (name: string, none: string) => {
@@ -110,8 +108,7 @@ export function parseStatus(output: string, operation: GitOperation | null): Che
     upstream: known("branch.upstream", ""),
     distance: distance ? { ahead: Number(distance[1]), behind: Number(distance[2]) } : null,
     operation,
-    files,
-    submodules,
+    files: [...files.values()],
   };
 }
 

@@ -271,9 +271,8 @@ export class Checkout {
     const solved = operation === "merge" ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
     const rest = status.files.filter(({ path }) => !listed.has(path));
-    status.files = [...open, ...solved, ...rest.filter(({ isSubmodule }) => !isSubmodule)];
-    status.submodules.push(...rest.filter(({ isSubmodule }) => isSubmodule));
-    return status;
+    const files = [...open, ...solved, ...rest.filter(({ isSubmodule }) => !isSubmodule)];
+    return { ...status, files, submodules: rest.filter(({ isSubmodule }) => isSubmodule) };
   }
 
   /** Git itself looks after untracked files, but a merge takes the place of those that are ignored, such as ".env". */

@@ -71,15 +71,20 @@ test("a commit of all has each change, and no submodule that a switch has left b
       "A :(top)*",
       "M a.txt",
       "M b.txt",
-      "D c.txt",
       "D docs",
       "A docs/1",
       "A docs/2",
       "D gone",
       "A new",
     ],
-    ["M  left", "?? c.txt"],
+    ["M  left"],
   ]);
+});
+
+test("a file that git alone has lost stays in it, unless it is to be ignored", async () => {
+  run("git rm -rq --cached .; echo .env > .gitignore; echo 2 > a.txt");
+  await commit();
+  expect(outcome()[0]).toEqual(["D .env", "A .gitignore", "M a.txt"]);
 });
 
 test("a commit of a part leaves the rest as it was staged", async () => {

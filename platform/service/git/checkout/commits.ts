@@ -178,7 +178,7 @@ function chosenOf(
   changes: readonly ChangedFile[],
 ): StagedChange[] {
   const paths = new Set(changes.flatMap(({ oldPath, path }) => (oldPath ? [oldPath, path] : path)));
-  const hasList = paths.has(".gitmodules");
+  const hasList = paths.has(".gitmodules") && staged.some(({ path }) => path === ".gitmodules");
   return staged.filter(
     ({ isNewVersion, isSubmodule, path }) =>
       paths.has(path) || (hasList && isSubmodule && !isNewVersion),

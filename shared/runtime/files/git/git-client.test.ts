@@ -85,7 +85,7 @@ test("changed files have their names as they are, a renamed one its new name", a
     { status: "D", path: "gone.txt" },
     { status: "??", path: "my notes é.txt" },
     { status: "R", path: "new name.txt" },
-    { status: "D", path: "password.txt" },
+    { status: "??", path: "password.txt" },
   ]);
 });
 

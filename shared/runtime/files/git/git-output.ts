@@ -16,20 +16,18 @@ export const statusArgs = [
 
 /** Each entry is "XY path"; that of a renamed or copied file is followed by its old path. */
 export function parseStatus(output: string): ChangedFile[] {
-  const files: ChangedFile[] = [];
-  /** Of git, not of the disk. These are listed again as new files. */
-  const takenOut = new Set<string>();
+  /** By their paths. What was taken out of git alone comes again as a new file, and that is how it lies in the folder. */
+  const files = new Map<string, ChangedFile>();
   const entries = output.split("\0").values();
   for (const entry of entries) {
     const status = entry.slice(0, 2).trim();
     const path = entry.slice(3);
     // Git names no folder but that of another repository, as a switch to a branch without a submodule leaves it.
-    if (!status || path.endsWith("/") || takenOut.has(path)) continue;
-    files.push({ status, path });
-    if (entry.startsWith("D ")) takenOut.add(path);
+    if (!status || path.endsWith("/")) continue;
+    files.set(path, { status, path });
     if (/[RC]/.test(status)) entries.next();
   }
-  return files;
+  return [...files.values()];
 }
 
 export const branchArgs = [

@@ -77,6 +77,8 @@ export class ShortcutStore implements RuntimeModule {
 
   @observable accessor activeScope: string | null = null;
   @observable accessor panelOpen = false;
+  /** For handlers: the key is still down, and has been handled before. */
+  isRepeat = false;
   private readonly shortcuts = observable.map<string, readonly ShortcutEntry[]>(undefined, {
     deep: false,
   });
@@ -282,7 +284,13 @@ export class ShortcutStore implements RuntimeModule {
   }
 
   /** Asks the handlers of a chord in their order; answers whether one took it. */
-  dispatchShortcut(key: string, isInput: boolean, onHandled?: () => void): boolean {
+  dispatchShortcut(
+    key: string,
+    isInput: boolean,
+    onHandled?: () => void,
+    isRepeat = false,
+  ): boolean {
+    this.isRepeat = isRepeat;
     const layer = this.layers.at(-1);
     const isHandled =
       this.dispatchToLayer(layer, key) ||
@@ -331,10 +339,11 @@ export class ShortcutStore implements RuntimeModule {
     const isForEditor = isOwnKey(event.target, key);
     if (isForEditor === (event.eventPhase === Event.CAPTURING_PHASE)) return;
     if (isInput && isTextEditingKey(key)) return;
-    this.dispatchShortcut(key, isInput, () => {
+    const onHandled = () => {
       event.preventDefault();
       event.stopPropagation();
-    });
+    };
+    this.dispatchShortcut(key, isInput, onHandled, event.repeat);
   };
 
   private handleForwardedShortcut(input: ForwardedShortcut) {

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-download.ts";
+import { joinFsPath } from "#shared/runtime/files/drive/node-keys.ts";
 import { createFolderIn, fsPlaceOf, savePlaces } from "#shared/runtime/files/drive/save-places.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { spaceRootId } from "#shared/types/save-place.ts";
@@ -39,7 +40,8 @@ export const SaveToSpace = observer(function SaveToSpace({ download, onClose }: 
     const place = tree && locationId !== spaceRootId ? fsPlaceOf(tree, locationId) : null;
     const { containerId = null, path: parentPath = "" } = place ?? {};
     // A new folder may still be on its way there.
-    if (containerId) await tree?.changes.whenSettled(containerId);
+    const path = joinFsPath(parentPath, download.filename);
+    if (containerId) await tree?.changes.whenSettled({ containerId, path });
     const destination = { containerId, parentPath };
     const failure = await runtime.browser.downloads?.saveToDrive(download.id, destination);
     if (!isShown.current) return failure && toast.error(failure);

@@ -257,6 +257,38 @@ test("an undo that the service refuses can be tried again", async () => {
   await vi.waitFor(() => expect(existsSync(`${folder}/a.txt`)).toBe(true));
 });
 
+test("while a folder is copied elsewhere, only changes to it wait, and what comes after them", async () => {
+  const { containerId, folder, request, rowsOf, shows, tree } = await openDrive();
+  const send = request.getMockImplementation() as typeof fetch;
+  let finish = (_answer: Response) => {};
+  request.mockImplementation((url, init) =>
+    String(url).includes("/drive/ops/copy")
+      ? new Promise((resolve) => (finish = resolve))
+      : send(url, init),
+  );
+  const { changes } = tree;
+  const inFolder = () => readdirSync(folder).sort();
+  const earlier = changes.create(containerId, "docs", "first.txt", "file");
+  const copying = changes.transfer("copy", containerId, ["docs"], {
+    containerId: crypto.randomUUID(),
+    path: "",
+  });
+  await Promise.all([earlier, changes.delete(rowsOf("a.txt"))]);
+  await changes.create(containerId, "", "new", "dir");
+  expect(inFolder()).toEqual(["b.txt", "docs", "new"]);
+  const later = [
+    changes.rename(containerId, "docs/plan.md", "docs/done.md"),
+    changes.delete(rowsOf("b.txt")),
+  ];
+  await changes.whenSettled({ containerId: "another", path: "docs" });
+  expect(readdirSync(`${folder}/docs`).sort()).toEqual(["deep", "first.txt", "plan.md"]);
+  expect(inFolder()).toEqual(["b.txt", "docs", "new"]);
+  finish(Response.json({ refused: [] }));
+  await Promise.all([copying, ...later]);
+  expect(inFolder()).toEqual(["docs", "new"]);
+  await shows("docs", "deep", "done.md", "first.txt", "new");
+});
+
 test("what the service refuses shows as it was, and a toast tells why", async () => {
   const { keyOf, nameIt, request, rowsOf, runtime, shows, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

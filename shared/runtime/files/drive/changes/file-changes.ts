@@ -55,9 +55,9 @@ export class FileChanges {
     return this.queues.isBusy(containerId);
   }
 
-  /** Once the service has answered all that was asked of it so far. */
-  whenSettled(containerId: string): Promise<void> {
-    return this.queues.run(containerId, async () => {});
+  /** Once the service has made all changes so far, and has carried away what lies there and is on its way. */
+  whenSettled({ containerId, path }: FsPlace): Promise<void> {
+    return this.queues.run(containerId, [path], async () => {});
   }
 
   async create(
@@ -72,7 +72,7 @@ export class FileChanges {
     const path = joinFsPath(dirPath, name);
     await fs.addEntries(containerId, dirPath, [{ name, type }]);
     try {
-      await this.queues.run(containerId, () =>
+      await this.queues.run(containerId, [path], () =>
         new DriveApi(api).driveCreateFsEntry(spaceId, containerId, path, type),
       );
     } catch (error) {
@@ -92,8 +92,9 @@ export class FileChanges {
     const { api, drive } = this.runtime;
     const { spaceId } = this;
     await this.showMoves(containerId, moves);
-    const refusals = await this.ask(containerId, [...moves.keys()], () =>
-      new DriveApi(api).driveRenameFsEntries(spaceId, containerId, moves),
+    const rename = () => new DriveApi(api).driveRenameFsEntries(spaceId, containerId, moves);
+    const refusals = await this.queues.run(containerId, [...moves].flat(), () =>
+      refusingAll(moves.keys(), rename),
     );
     const undone = new Map([...refusals.keys()].map((from) => [moves.get(from) ?? "", from]));
     for (const [from, to] of moves) {
@@ -149,7 +150,7 @@ export class FileChanges {
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const endExpecting = await this.expect(containerId, paths, target);
-    const refusals = await this.ask(containerId, paths, async () => {
+    const carry = async () => {
       const answer = await new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
         targetContainerId: target.containerId,
@@ -157,7 +158,10 @@ export class FileChanges {
       });
       if (answer.renamedCount) toast.info(renamedText(answer.renamedCount), readingMs);
       return new Map(answer.refused);
-    });
+    };
+    const refusals = await this.queues.transfer(operation, containerId, paths, () =>
+      refusingAll(paths, carry),
+    );
     for (const path of operation === "move" ? paths : []) {
       if (refusals.has(path)) continue;
       const to = { containerId: target.containerId, path: newPathOf(path) };
@@ -195,11 +199,14 @@ export class FileChanges {
     const deletions = [...grouped(files, ({ containerId }) => containerId)].map(
       async ([containerId, ofContainer]) => {
         const paths = ofContainer.map(({ path }) => path);
-        const refusals = await this.ask(containerId, paths, async () => {
+        const putAway = async () => {
           const answer = await new DriveApi(api).driveDeleteFsEntries(spaceId, containerId, paths);
           trashed.push(...answer.trashed);
           return answer.refused;
-        });
+        };
+        const refusals = await this.queues.run(containerId, paths, () =>
+          refusingAll(paths, putAway),
+        );
         refused.push(...ofContainer.filter(({ path }) => refusals.has(path)));
         for (const reason of refusals.values()) reasons.add(reason);
       },
@@ -228,8 +235,10 @@ export class FileChanges {
     const { api, drive } = this.runtime;
     const byContainer = grouped(files, ({ containerId }) => containerId);
     const restorations = [...byContainer].map(async ([containerId, ofContainer]) => {
+      const oldPaths = ofContainer.map(({ path }) => path);
+      const restore = () => new DriveApi(api).driveRestoreFsEntries(spaceId, ofContainer);
       const paths = await this.queues
-        .run(containerId, () => new DriveApi(api).driveRestoreFsEntries(spaceId, ofContainer))
+        .run(containerId, oldPaths, restore)
         .catch(() => new Map<File, string>());
       for (const dirPath of new Set([...paths.values()].map((path) => splitFsPath(path).dirPath))) {
         // They are back, also when the page can't note that any more.
@@ -273,20 +282,6 @@ export class FileChanges {
     this.runtime.toast.undo(t`Undo failed`, () => void this.undoDeletion(spaceId, left));
   }
 
-  /** When the request fails, it has failed for all that it names. */
-  private ask(
-    containerId: string,
-    names: readonly string[],
-    send: () => Promise<Refusals>,
-  ): Promise<Refusals> {
-    return this.queues.run(containerId, () =>
-      send().catch((error) => {
-        const reason = failureText(error);
-        return new Map(names.map((name) => [name, reason]));
-      }),
-    );
-  }
-
   private async inFolders(
     files: readonly ListedFile[],
     change: (containerId: string, dirPath: string, entries: FsEntry[]) => Promise<void>,
@@ -300,6 +295,19 @@ export class FileChanges {
 
   private get spaceId(): string {
     return this.runtime.space.currentSpaceId ?? "";
+  }
+}
+
+/** When the request fails, it has failed for all that it names. */
+async function refusingAll(
+  names: Iterable<string>,
+  send: () => Promise<Refusals>,
+): Promise<Refusals> {
+  try {
+    return await send();
+  } catch (error) {
+    const reason = failureText(error);
+    return new Map(Array.from(names, (name) => [name, reason]));
   }
 }
 

@@ -181,7 +181,7 @@ export class DriveUploads {
       return "arrived";
     }
     // Its folder may be getting another name.
-    await this.changes.whenSettled(containerId);
+    await this.changes.whenSettled(place);
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
     if (answer === "refused") return "failed";
