@@ -49,6 +49,8 @@ export interface SurroundingParts {
   changes: ChangeRecorder;
   rows: ChatRows;
   search: ThreadSearch;
+  /** By thread, the summary that the next question shows. It may still be written. */
+  summaries: Map<string, Promise<string>>;
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
   /** Stops the turns of all messages that are meant. */
