@@ -49,6 +49,8 @@ export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
   private restsUntil = 0;
+  /** By automation, the run that its user knows to wait. The turn before it may ask ten times. */
+  private readonly toldRuns = new Map<string, string | null>();
   private readonly notes: RunNotes;
 
   constructor(private readonly parts: ServiceParts) {
@@ -199,7 +201,9 @@ export class AutomationRuns implements MessageFollower {
     const { threadId } = question;
     const pause = { paused_at: clock.now(), pause_kind: "question", thread_id: threadId };
     rows.write("automations", id, pause);
-    this.tellOfWait(row);
+    const { message_id } = this.notes.read(id);
+    if (this.toldRuns.get(id) !== message_id) this.tellOfWait(row);
+    this.toldRuns.set(id, message_id);
   }
 
   /** A run that asks by itself is told of when it does. */

@@ -184,13 +184,18 @@ test("a one-off that a model has failed has two more tries, of which its user is
 
 test("what is due behind a question is told of, and runs once that is answered", async () => {
   const told = await followNotifications();
-  await (await main.post('http_request {"url": "http://127.0.0.1"}')).read();
+  const { port } = site.address() as AddressInfo;
+  const request = (host: string) => `http_request {"url": "http://${host}:${port}"}`;
+  await (await main.post(["127.0.0.1", "localhost"].map(request).join("\n"))).read();
   const run_at = anna.service.clock.time + minuteMs;
   const once = { schedule_kind: "once", schedule: "", run_at };
   const pills = await add("Hello", { ...once, name: "Take your pills" });
   await add("Hello", { name: "News" });
   await add("Hello", { name: "Shop" }, { quiet: true });
   anna.service.clock.advance(2 * minuteMs);
+  // The next question of the same turn is no more news.
+  await main.allow();
+  expect(await rest()).toBe("awaiting_action");
   const names = ["Take your pills", "News", "Shop", "News"];
   const text = "It is due, and waits for your answer in this chat.";
   await vi.waitFor(() =>

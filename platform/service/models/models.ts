@@ -93,7 +93,7 @@ export class Models {
         };
         for await (const piece of this.line.ask(request, signal)) {
           this.hasAnswered = true;
-          hasBegun = true;
+          hasBegun ||= piece.kind !== "thinking";
           // One that has not helped must not make every later question poorer.
           if (guess) this.guesses.set(place, guess);
           yield piece;

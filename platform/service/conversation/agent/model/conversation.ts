@@ -108,10 +108,8 @@ export class Conversation {
    * pay for it: it is told of the last run alone.
    */
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
-    const { message, parts, signal } = this.around;
-    const made = await parts.summaries.get(message.threadId);
-    // Who has stopped this question leaves the summary to the next one.
-    signal.throwIfAborted();
+    const { message, parts } = this.around;
+    const made = await parts.summaries.get(message.threadId)?.text;
     const known = this.knownSummary();
     const run = PromptedRun.of(parts.service, message);
     if (run) {
@@ -139,7 +137,8 @@ export class Conversation {
       return { messages, summary: shown };
     }
     const summary = await this.sumUp(summed, model, room, free);
-    this.forgetTexts();
+    // These turns go, also without a summary.
+    if (!summary) this.forgetTexts();
     const opening = this.opening(this.knownSummary(), room);
     return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
   }
@@ -155,27 +154,32 @@ export class Conversation {
   }
 
   /** Once this turn is over: then only who asks on meanwhile waits for it. */
-  private sumUpLater(...summing: Parameters<Conversation["sumUp"]>) {
+  private sumUpLater(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
     if (this.isSummaryDue) return;
     this.isSummaryDue = true;
     const { message, parts, signal } = this.around;
-    const write = async () => {
-      const summary = await this.sumUp(...summing);
-      if (summary) this.forgetTexts();
-      return summary;
-    };
+    const before = this.knownSummary()?.text;
     void parts.runEnd(message.threadId).then(({ outcome }) => {
       // A turn whose message is edited ends without a word, and the next end is that of another one.
       if (outcome !== "completed" || signal.aborted) return;
+      // The calls of this turn have left no room, and had one made before.
+      if (this.knownSummary()?.text !== before) return;
+      const stopping = new AbortController();
       // The next question has it made if there is none.
-      const written = write().catch(() => "");
-      parts.summaries.set(message.threadId, written);
+      const text = this.sumUp(summed, model, room, free, stopping.signal).catch(() => "");
+      parts.summaries.set(message.threadId, { text, stopping });
     });
   }
 
   /** Has these turns replaced by a summary, which also stands for the last one. */
-  private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
-    const { message, parts, signal } = this.around;
+  private async sumUp(
+    summed: EarlierTurn[],
+    model: KnownModel,
+    room: number,
+    free: number,
+    signal = this.around.signal,
+  ) {
+    const { message, parts } = this.around;
     const before = this.knownSummary()?.text;
     // The same prompt time and again would leave no room for what the user has said.
     const told = summed.flatMap(({ messages, prompt }) => messages.filter((one) => one !== prompt));
@@ -185,6 +189,7 @@ export class Conversation {
     const summary = written.slice(0, free / 2);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
+      this.forgetTexts();
       parts.rows.threads.update(message.threadId, {
         rolling_summary: summary,
         summary_up_to_message_id: summed.at(-1)?.lastId ?? null,
