@@ -20,6 +20,7 @@ export interface ModelAnswer {
   /** After so many events the line drops, or an error comes in the stream. */
   breakAfter?: number;
   errorAfter?: number;
+  error?: { message: string; code: number };
   /** In place of an answer. */
   refusal?: { status: number; message: string; code?: string; headers?: Record<string, string> };
   /** The same in a shape of its own. */
@@ -163,7 +164,8 @@ async function stream(response: ServerResponse, answer: ModelAnswer) {
       return;
     }
     if (sent === answer.errorAfter) {
-      response.end('data: {"error":{"message":"The model has crashed.","code":502}}\n\n');
+      const { error = { message: "The model has crashed.", code: 502 } } = answer;
+      response.end(`data: ${JSON.stringify({ error })}\n\n`);
       return;
     }
     sent++;

@@ -38,6 +38,9 @@ const limitedThings: Record<Counter, string> = {
 /** A model may call the same thing for ever. It holds where a space has set no limit to tool calls. */
 const maxRepeatedCalls = 100;
 
+/** With this begins what the agent reads of such a rule. */
+export const blockedText = "A rule of this space blocks this";
+
 const builtInRules = Object.values(DEFAULT_TOOL_POLICIES);
 
 /** Holds the calls of one reply against the rules and limits of its space, each just before it runs. */
@@ -79,7 +82,7 @@ export class CallGuard {
     const rule = decidingRule(rules, this.isFree ? builtInRules : [], name, input);
     if (rule?.policy === "block") {
       const name = `"${rule.toolId}"${conditionsOf(rule)}`;
-      return { kind: "block", reason: `A rule of this space blocks this: ${name}.` };
+      return { kind: "block", reason: `${blockedText}: ${name}.` };
     }
 
     const limitOf = (counter: Counter) => {

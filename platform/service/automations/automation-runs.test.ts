@@ -247,10 +247,16 @@ test("who deletes or disables an automation ends its run, unless that has asked 
   }
 });
 
-test("a quiet one only notes that it has run", async () => {
-  const { row } = await add("Look around", {}, { quiet: true });
+test("without a model a quiet one only notes that it has run, and a one-off waits for one", async () => {
+  const { row, patch } = await add("Look around", {}, { quiet: true });
+  const reminder = await add("Take your pills", once(), { quiet: true });
   service.clock.advance(minuteMs);
   expect([main.messages, row()?.last_run_at]).toEqual([[], service.clock.time]);
+  await patch({ enabled: 0 });
+  expect(reminder.row()).toMatchObject({ pause_kind: null, last_error: /model/ });
+  await restart({ MODEL_URL: "http://127.0.0.1:9/v1" });
+  service.clock.advance(10 * minuteMs);
+  expect(promptsIn(main)).toEqual(["Take your pills"]);
 });
 
 test("what came due while no service ran is run once, and a run that was cut off has failed", async () => {

@@ -17,7 +17,7 @@ import { agentOf } from "./agent-of.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 import { failureOfRun, isAtFault } from "./run-failure.ts";
 import type { RunNotes } from "./run-notes.ts";
-import { tellOfRun } from "./tell-of-run.ts";
+import { tellOfRun, tellUser } from "./tell-of-run.ts";
 
 /** So many failures in a row pause an automation. */
 const maxFailures = 3;
@@ -40,6 +40,8 @@ const placeColumns = ["agent_id", "user_id"];
 const goesOn = "It goes on by itself once a model answers.";
 const goesOnSoon = "It is tried again in ten minutes.";
 
+const noModel: TurnFailure = { text: "There is no model.", isOutage: true };
+
 const notPaused = { paused_at: null, pause_kind: null };
 
 /** Posts the prompts of automations when they are due. One timer waits for the next of all. */
@@ -47,6 +49,8 @@ export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
   private restsUntil = 0;
+  /** By automation, the run that its user knows to wait. The turn before it may ask ten times. */
+  private readonly toldRuns = new Map<string, string | null>();
   private readonly notes: RunNotes;
 
   constructor(private readonly parts: ServiceParts) {
@@ -191,11 +195,28 @@ export class AutomationRuns implements MessageFollower {
     const { clock, rows } = this.parts;
     const row = rows.read("automations", id);
     if (!row || (row.paused_at && !isHeld(row))) return;
+    const question = this.questionBefore(id);
+    if (Boolean(question) === isHeld(row)) return;
+    if (!question) return rows.write("automations", id, notPaused);
+    const { threadId } = question;
+    const pause = { paused_at: clock.now(), pause_kind: "question", thread_id: threadId };
+    rows.write("automations", id, pause);
     const { message_id } = this.notes.read(id);
-    const threadId = message_id && this.conversations?.questionBefore(message_id);
-    if (Boolean(threadId) === isHeld(row)) return;
-    const pause = { paused_at: clock.now(), pause_kind: "question", thread_id: threadId ?? null };
-    rows.write("automations", id, threadId ? pause : notPaused);
+    if (this.toldRuns.get(id) !== message_id) this.tellOfWait(row);
+    this.toldRuns.set(id, message_id);
+  }
+
+  /** A run that asks by itself is told of when it does. */
+  private tellOfWait(row: SqlRow) {
+    const question = this.questionBefore(String(row.id));
+    if (!question || question.isOwn) return;
+    const place = { threadId: question.threadId, userId: String(row.user_id) };
+    tellUser(this.parts, row, place, "It is due, and waits for your answer in this chat.");
+  }
+
+  private questionBefore(id: string) {
+    const { message_id } = this.notes.read(id);
+    return (message_id && this.conversations?.questionBefore(message_id)) || null;
   }
 
   private awaitNext() {
@@ -254,15 +275,26 @@ export class AutomationRuns implements MessageFollower {
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
     const { message_id, obstacle, is_cut_off } = this.notes.read(id);
-    if (message_id && this.conversations?.isPending(message_id)) return;
+    if (message_id && this.conversations?.isPending(message_id)) {
+      // Who has their site checked each minute needs no word on each check.
+      if (!automationPrompt(row.config)?.isQuiet) this.tellOfWait(row);
+      return;
+    }
     const agent = agentOf(this.parts, row);
     if (!agent || !takesWork(agent) || !spaces.hasMember(spaceId, userId)) return;
 
     const prompt = automationPrompt(row.config);
     if (!prompt) return this.finish(id, { text: "This automation has no prompt." });
     const { isQuiet, ...request } = prompt;
-    // The scripted agent never finds anything that is worth telling.
-    if (isQuiet && !this.parts.models) return this.finish(id, null);
+    const place = { spaceId, userId };
+    // The scripted agent never finds anything that is worth telling. What is to run once waits for a model.
+    if (isQuiet && !this.parts.models) {
+      if (row.schedule_kind !== "once") return this.finish(id, null);
+      this.finish(id, noModel);
+      const threadId = ensureMainThread(this.parts, place, String(agent.id));
+      if (!is_cut_off) tellUser(this.parts, row, { threadId, userId }, `${noModel.text} ${goesOn}`);
+      return;
+    }
     const automation = { id, name: String(row.name ?? ""), dueAt, isQuiet };
     if (message_id && is_cut_off) {
       this.renew(message_id, automation);
@@ -271,7 +303,7 @@ export class AutomationRuns implements MessageFollower {
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
       if (state !== "gone") return;
     }
-    const threadId = ensureMainThread(this.parts, { spaceId, userId }, String(agent.id));
+    const threadId = ensureMainThread(this.parts, place, String(agent.id));
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
     workFor(obstacle, () =>

@@ -17,9 +17,18 @@ export async function tellOfRun(
   reply: Reply,
 ) {
   const text = await newsOf(row, end, reply);
-  if (text === null || parts.turns.isClosed) return;
+  if (text !== null && !parts.turns.isClosed) tellUser(parts, row, { threadId, userId }, text);
+}
+
+/** Tells it under the name of an automation. A click leads to the thread. */
+export function tellUser(
+  parts: ServiceParts,
+  row: SqlRow,
+  place: Pick<UserMessage, "threadId" | "userId">,
+  text: string,
+) {
   const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
-  notifyDevices(parts, { userId, threadId, ...told });
+  notifyDevices(parts, { ...place, ...told });
 }
 
 /** Null for what the user knows already, or does not want to know. */
@@ -42,7 +51,8 @@ async function newsOf(
       ? `Paused after ${consecutive_failures} failures: ${last_error}`
       : String(last_error);
   }
-  if (automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify")) return null;
+  const isTold = automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify");
+  if (isTold && !reply.failedNotify) return null;
   // It brings the markdown parser, and needs the addresses that the pages are built with.
   const { visibleMarkdownText } = await import("#shared/sync/markdown/visible-text.ts");
   // Notifications know no markdown. Without its marks, only this parts the rows of a list or a table.

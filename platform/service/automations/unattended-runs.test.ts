@@ -182,6 +182,77 @@ test("a one-off that a model has failed has two more tries, of which its user is
   });
 });
 
+test("what is due behind a question is told of, and runs once that is answered", async () => {
+  const told = await followNotifications();
+  const { port } = site.address() as AddressInfo;
+  const request = (host: string) => `http_request {"url": "http://${host}:${port}"}`;
+  await (await main.post(["127.0.0.1", "localhost"].map(request).join("\n"))).read();
+  const run_at = anna.service.clock.time + minuteMs;
+  const once = { schedule_kind: "once", schedule: "", run_at };
+  const pills = await add("Hello", { ...once, name: "Take your pills" });
+  await add("Hello", { name: "News" });
+  await add("Hello", { name: "Shop" }, { quiet: true });
+  anna.service.clock.advance(2 * minuteMs);
+  // The next question of the same turn is no more news.
+  await main.allow();
+  expect(await rest()).toBe("awaiting_action");
+  const names = ["Take your pills", "News", "Shop", "News"];
+  const text = "It is due, and waits for your answer in this chat.";
+  await vi.waitFor(() =>
+    expect(told().sort()).toEqual(names.map((name) => `${name}: ${text}`).sort()),
+  );
+  expect(pills.row()).toMatchObject({ pause_kind: "question", thread_id: main.id });
+  await main.stop();
+  await vi.waitFor(() => expect(pills.row()).toBeUndefined(), 5_000);
+});
+
+test("a reminder whose notification has failed is done only when its user hears something", async () => {
+  const told = await followNotifications();
+  const notify = (input: object) => ({ calls: [{ name: "notify", input }] });
+  const run_at = anna.service.clock.time + minuteMs;
+  const once = { schedule_kind: "once", schedule: "", run_at };
+  const { row } = await add("Pills", { ...once, name: "Pills" }, { quiet: true });
+  anna.endpoint.answers.push(notify({ body: "Now" }), { text: "" });
+  expect(await run()).toBe("error");
+  expect(row()).toMatchObject({ pause_kind: null, last_error: expect.stringMatching("ten min") });
+  anna.endpoint.answers.push({ text: "Take your pills." });
+  anna.service.clock.advance(9 * minuteMs);
+  expect(row()).toBeDefined();
+  expect([await run(), row()]).toEqual(["idle", undefined]);
+  await vi.waitFor(() => expect(told().at(-1)).toBe("Pills: Take your pills."));
+
+  // Who has refused it wants to hear nothing.
+  const rule = { space_id: anna.thread.user.spaceId, tool_id: "notify", policy: "block" };
+  anna.service.writeRow("tool_policies", randomUUID(), rule);
+  const later = { ...once, run_at: anna.service.clock.time + minuteMs };
+  const refused = await add("Tea", later, { quiet: true });
+  anna.endpoint.answers.push(notify({ title: "Tea" }), { text: "" });
+  expect([await run(), refused.row()]).toEqual(["idle", undefined]);
+});
+
+test("an agent that waits for another chat goes on when its user deletes that", async () => {
+  const busy = 'wait {"seconds": 600}';
+  const { id } = await add(busy, { schedule: "0 0 1 1 *" });
+  const deleteChat = async () => {
+    const sql = "SELECT id FROM threads WHERE parent_thread_id = ? AND status = 'streaming'";
+    const found = () => anna.service.select(sql, [anna.thread.id]);
+    await vi.waitFor(() => expect(found()).toHaveLength(1), 5_000);
+    const chatId = String(found()[0]?.id);
+    await anna.thread.user.upload([{ table: "threads", op: "DELETE", id: chatId }]);
+  };
+  const run = anna.allow("automation", { action: "run", id });
+  await deleteChat();
+  expect(await run).toContain('"outcome":"stopped"');
+
+  await anna.ask("thread", { action: "create", title: "Part", message: busy });
+  const wait = { action: "wait", threadId: anna.call.childThreadId };
+  const line = await anna.thread.post(`thread ${JSON.stringify(wait)}`);
+  await line.read(({ names }) => names.includes("tool_call"));
+  await deleteChat();
+  await line.read();
+  expect(anna.call.result).toMatchObject({ content: expect.stringContaining("was stopped") });
+});
+
 test("a run that was cut off goes on after a restart, and knows what time it is by then", async () => {
   const { clock } = anna.service;
   const prompt = 'secret {"action": "list"}';

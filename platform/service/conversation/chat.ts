@@ -51,6 +51,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     rows,
     changes,
     search,
+    summaries: new Map(),
     // What is asked there is for the user to answer.
     post(userId, message, sender) {
       refuseIdle(service, message.threadId, sender.senderAgentId);

@@ -65,13 +65,13 @@ export class Conversations {
     return underWay.includes(this.parts.ledger.stateOf(messageId));
   }
 
-  /** The thread in which a question keeps the turn of this message from going on, be it its own. */
-  questionBefore(messageId: string): string | null {
+  /** The thread in which a question keeps the turn of this message from going on, and whether that is its own. */
+  questionBefore(messageId: string): { threadId: string; isOwn: boolean } | null {
     const { ledger, rows } = this.parts;
     const entry = ledger.find(messageId);
     if (entry?.state !== "waiting" && entry?.state !== "asking") return null;
     const isAsking = rows.threads.read(entry.threadId)?.status === "awaiting_action";
-    return isAsking ? entry.threadId : null;
+    return isAsking ? { threadId: entry.threadId, isOwn: entry.state === "asking" } : null;
   }
 
   /** Lets the turn of this message go on from where it has failed, unless another one is open in the thread. */

@@ -1,7 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { isTurnOpen, type JsonRecord } from "#shared/types/chat.ts";
 import { workFor } from "../computers/current-caller.ts";
-import { hungUp } from "../computers/terminals/terminal-session.ts";
+import { hungUp, unheardEnd } from "../computers/terminals/terminal-session.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import type { Admission, AdmissionParts } from "./turns/admission.ts";
@@ -73,11 +73,10 @@ export class Subscriptions {
   }
 
   private newsOfTerminal(sessionId: string, { computer_id, shell }: SqlRow): News {
-    const exitCode = this.service.terminals.exitCodeOf(sessionId);
-    const isUnheard = exitCode === undefined || exitCode === hungUp;
-    const code = isUnheard ? "" : ` with the exit code ${exitCode}`;
+    const exitCode = this.service.terminals.exitCodeOf(sessionId) ?? hungUp;
+    const end = exitCode === hungUp ? unheardEnd : `has ended with the exit code ${exitCode}.`;
     const context = { event: "terminal.exited", sessionId, computerId: computer_id };
-    return { text: `"${shell}" has ended${code}.`, context };
+    return { text: `"${shell}" ${end}`, context };
   }
 
   /** Null when it goes on with the next message. */

@@ -53,8 +53,9 @@ export class SyncedRows {
   }
 
   /** Calls back after each change, before its transaction has ended; after `insertAll` once, with null. */
-  onChange(listener: (write: RowWrite | null) => void): void {
+  onChange(listener: (write: RowWrite | null) => void): () => void {
     this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
   }
 
   /** Calls back after each transaction in which there was such a change. */

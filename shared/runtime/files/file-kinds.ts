@@ -10,6 +10,8 @@ const plainTextExtensions = setOf("txt md json csv log env");
 
 /** In pixels. Models gain nothing from a longer side. */
 export const maxPictureSide = 1568;
+/** Of a JPEG. Letters on a screen are still sharp. */
+export const photoQuality = 0.85;
 
 const shownImageTypes = setOf("image/jpeg image/png image/gif image/webp");
 const convertedImageTypes = setOf(`image/tiff image/bmp image/x-bmp image/vnd.ms-bmp image/avif

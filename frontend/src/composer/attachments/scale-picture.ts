@@ -1,6 +1,4 @@
-import { maxPictureSide } from "#shared/runtime/files/file-kinds.ts";
-
-const jpegQuality = 0.85;
+import { maxPictureSide, photoQuality } from "#shared/runtime/files/file-kinds.ts";
 
 export interface Size {
   width: number;
@@ -33,7 +31,7 @@ export async function downscaleImage(
   picture.close();
   const isPng =
     wantedType === "image/png" || hasClearPixels(context.getImageData(0, 0, width, height));
-  const encoding = isPng ? { type: "image/png" } : { type: "image/jpeg", quality: jpegQuality };
+  const encoding = isPng ? { type: "image/png" } : { type: "image/jpeg", quality: photoQuality };
   return { blob: await canvas.convertToBlob(encoding), width, height };
 }
 

@@ -127,6 +127,10 @@ export class AgentTerminal {
   /** The lines that were typed last. */
   typed: string[] = [];
   private textBeforeTyped = "";
+  /** By which the shell knows what comes once more after a broken line. */
+  private readonly inputId = randomUUID();
+  private typedCount = 0;
+  private arrivedCount = 0;
   private readonly waiting = new Set<() => void>();
   /** Settles once it is known what it shows, or that it can't be reached. */
   readonly isShown: Promise<void>;
@@ -162,6 +166,11 @@ export class AgentTerminal {
     return this.written.isQuestion && this.text !== this.seenText;
   }
 
+  /** Its computer has taken all that was typed here. */
+  get hasTakenInput(): boolean {
+    return this.arrivedCount === this.typedCount;
+  }
+
   get text(): string {
     return this.written.text;
   }
@@ -191,7 +200,8 @@ export class AgentTerminal {
   type(data: string): void {
     this.textBeforeTyped = this.text;
     this.typed = data.split(/[\r\n]+/);
-    this.parts.ask({ type: "terminal:input", sessionId: this.id, data });
+    const mark = { from: this.inputId, count: ++this.typedCount };
+    this.parts.ask({ type: "terminal:input", sessionId: this.id, data, ...mark });
   }
 
   kill(): void {
@@ -236,14 +246,15 @@ export class AgentTerminal {
     cancel();
   }
 
-  /** Settles when nothing was written for a moment. */
+  /** Settles when all that was typed has arrived, and nothing was written for a moment. */
   rest(ms: number, signal: AbortSignal): Promise<void> {
-    return this.until((isQuiet) => isQuiet, ms, signal);
+    return this.until((isQuiet) => isQuiet && this.hasTakenInput, ms, signal);
   }
 
   async hear(news: TerminalNews): Promise<void> {
     if (news.type === "terminal:output") await this.written.add(news.data);
     if (news.type === "terminal:replay") await this.written.add(news.data.join(""));
+    if (news.type === "terminal:typed") this.arrivedCount = news.count;
     if (news.type === "terminal:lifecycle" && news.phase === "connected")
       await this.finishShowing();
     if (news.type === "terminal:exit" || news.type === "terminal:error") {

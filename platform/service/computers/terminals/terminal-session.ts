@@ -11,6 +11,9 @@ import { computerIsOffline } from "../refusals.ts";
 /** The exit code of a shell whose computer has ended: that of one that has lost its terminal. */
 export const hungUp = 129;
 
+/** What the agent is told of one. */
+export const unheardEnd = "was cut off, or nobody heard its end. It may have done its work.";
+
 /** The computer hears what was taken only now and then. */
 const takenStep = 25_000;
 

@@ -49,6 +49,8 @@ export interface SurroundingParts {
   changes: ChangeRecorder;
   rows: ChatRows;
   search: ThreadSearch;
+  /** By thread, the summary that the next question shows. It may still be written. */
+  summaries: Map<string, { text: Promise<string>; stopping: AbortController }>;
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
   /** Stops the turns of all messages that are meant. */
@@ -141,9 +143,10 @@ export class Surroundings {
     });
   }
 
-  /** The user has stopped the turn: what devices still do for it ends. */
+  /** The user has stopped the turn: what devices still do for it ends, and the summary that it may wait for. */
   stop(): void {
     this.stopping.abort();
+    this.parts.summaries.get(this.message.threadId)?.stopping.abort();
   }
 
   /** Ends what the turn has begun beside its calls. One of these was under way. */

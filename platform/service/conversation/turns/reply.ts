@@ -1,14 +1,16 @@
 import { randomUUID } from "node:crypto";
-import type {
-  FileEditInfo,
-  JsonRecord,
-  PageLink,
-  RequiredAction,
-  StoredTextContent,
-  StoredToolCallContent,
-  TextSegmentType,
-  ToolOutput,
+import {
+  type FileEditInfo,
+  type JsonRecord,
+  type PageLink,
+  type RequiredAction,
+  rejectedText,
+  type StoredTextContent,
+  type StoredToolCallContent,
+  type TextSegmentType,
+  type ToolOutput,
 } from "#shared/types/chat.ts";
+import { blockedText } from "../../ai-safety/call-guard.ts";
 import type { EventLog } from "../stream/event-log.ts";
 
 interface Positioned {
@@ -82,6 +84,15 @@ export class Reply {
 
   hasCalled(name: string): boolean {
     return this.segments.some((one) => one.type === "tool_call" && one.content.name === name);
+  }
+
+  /** Its last `notify`, if that has reached nobody. One that the user or a rule has refused was not to. */
+  get failedNotify(): ToolCall | null {
+    const isNotify = (one: Segment) => one.type === "tool_call" && one.content.name === "notify";
+    const call = this.segments.findLast(isNotify) as ToolCall | undefined;
+    const { errorText, status } = call?.content ?? {};
+    const isRefused = errorText === rejectedText || errorText?.startsWith(blockedText);
+    return call && status === "error" && !isRefused ? call : null;
   }
 
   /** The pages that its calls have read. */

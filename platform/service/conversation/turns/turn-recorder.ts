@@ -52,12 +52,20 @@ export class TurnRecorder {
     return () => this.listeners.delete(listener);
   }
 
+  /** Who deletes the thread has stopped what went on there. */
   nextEnd(threadId: string): Promise<RunEnd> {
     return new Promise((resolve) => {
-      const stopListening = this.onRunEnd((message, end) => {
-        if (message.threadId !== threadId) return;
+      const settle = (end: RunEnd) => {
         stopListening();
+        stopFollowing();
         resolve(end);
+      };
+      const stopListening = this.onRunEnd((message, end) => {
+        if (message.threadId === threadId) settle(end);
+      });
+      const stopFollowing = this.rows.synced.onChange((write) => {
+        const isGone = write?.table === "threads" && write.id === threadId && !write.after;
+        if (isGone) settle({ outcome: "stopped" });
       });
     });
   }

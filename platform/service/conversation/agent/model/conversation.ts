@@ -69,8 +69,7 @@ export class Conversation {
   /** Each step of a reply asks for them anew, and they may be long. */
   private readonly behind = new Map<string, EarlierTurn[]>();
   private shortenedCount = 0;
-  /** None was to be had, and each step would ask for it in vain once more. */
-  private hasNoSummary = false;
+  private isSummaryDue = false;
 
   constructor(
     private readonly models: Models,
@@ -105,35 +104,41 @@ export class Conversation {
 
   /**
    * This turn behind those before it: the newest whole, but for what tools have answered, and the others by a summary, which
-   * is made when they get too long. The prompt of an automation was written to do without, and each run would pay for it:
-   * it is told of the last run alone.
+   * is made when they get too long, or too many. The prompt of an automation was written to do without, and each run would
+   * pay for it: it is told of the last run alone.
    */
   private async told(model: KnownModel, turn: Message[], room: number, free: number) {
     const { message, parts } = this.around;
+    const made = await parts.summaries.get(message.threadId)?.text;
     const known = this.knownSummary();
     const run = PromptedRun.of(parts.service, message);
     if (run) {
       if (this.mayLoseWords(known)) {
         const summed = this.turnsBehind(known, room).slice(0, -maxKeptTurns);
-        if (await this.sumUp(summed, model, room, free)) this.forgetTexts();
+        this.sumUpLater(summed, model, room, free);
       }
       return { messages: this.fit(messagesOf(this.turnOf(run.lastId, room)), turn, free) };
     }
 
+    parts.summaries.delete(message.threadId);
+    const shown = known?.text === made ? made : undefined;
     const turns = this.turnsBehind(known, room);
     const messages = this.fit([...this.opening(known, room), ...messagesOf(turns)], turn, free);
     const hasRoom = sizeOf(messages) <= free;
-    const areFew = turns.length <= maxEarlierTurns || this.hasNoSummary;
-    if ((hasRoom && areFew) || turns.length === 0) return { messages };
+    const areFew = turns.length <= maxEarlierTurns;
+    if ((hasRoom && areFew) || turns.length === 0) return { messages, summary: shown };
 
     let kept = turns.slice(1).slice(-maxKeptTurns);
     const isLong = () => sizeOf(shortened([...messagesOf(kept), ...turn], 0)) > free / 2;
     while (kept.length > 0 && isLong()) kept = kept.slice(1);
     const summed = turns.slice(0, turns.length - kept.length);
+    if (hasRoom) {
+      this.sumUpLater(summed, model, room, free);
+      return { messages, summary: shown };
+    }
     const summary = await this.sumUp(summed, model, room, free);
-    this.hasNoSummary = !summary;
-    if (!summary && hasRoom) return { messages };
-    this.forgetTexts();
+    // These turns go, also without a summary.
+    if (!summary) this.forgetTexts();
     const opening = this.opening(this.knownSummary(), room);
     return { messages: this.fit([...opening, ...messagesOf(kept)], turn, free), summary };
   }
@@ -148,9 +153,33 @@ export class Conversation {
     return parts.rows.messages.hasOwnWords(threadId, first, turnOrder - maxKeptTurns);
   }
 
-  /** Has these turns replaced by a summary, which also stands for the last one. */
-  private async sumUp(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
+  /** Once this turn is over: then only who asks on meanwhile waits for it. */
+  private sumUpLater(summed: EarlierTurn[], model: KnownModel, room: number, free: number) {
+    if (this.isSummaryDue) return;
+    this.isSummaryDue = true;
     const { message, parts, signal } = this.around;
+    const before = this.knownSummary()?.text;
+    void parts.runEnd(message.threadId).then(({ outcome }) => {
+      // A turn whose message is edited ends without a word, and the next end is that of another one.
+      if (outcome !== "completed" || signal.aborted) return;
+      // The calls of this turn have left no room, and had one made before.
+      if (this.knownSummary()?.text !== before) return;
+      const stopping = new AbortController();
+      // The next question has it made if there is none.
+      const text = this.sumUp(summed, model, room, free, stopping.signal).catch(() => "");
+      parts.summaries.set(message.threadId, { text, stopping });
+    });
+  }
+
+  /** Has these turns replaced by a summary, which also stands for the last one. */
+  private async sumUp(
+    summed: EarlierTurn[],
+    model: KnownModel,
+    room: number,
+    free: number,
+    signal = this.around.signal,
+  ) {
+    const { message, parts } = this.around;
     const before = this.knownSummary()?.text;
     // The same prompt time and again would leave no room for what the user has said.
     const told = summed.flatMap(({ messages, prompt }) => messages.filter((one) => one !== prompt));
@@ -160,6 +189,7 @@ export class Conversation {
     const summary = written.slice(0, free / 2);
     // A model may have nothing to say. Then the next question has all of it summed up.
     if (summary) {
+      this.forgetTexts();
       parts.rows.threads.update(message.threadId, {
         rolling_summary: summary,
         summary_up_to_message_id: summed.at(-1)?.lastId ?? null,

@@ -4,7 +4,7 @@ import type { KnownModel } from "../../../models/known-model.ts";
 import type { Models } from "../../../models/models.ts";
 import { parseJson } from "../../../parse-json.ts";
 import { Refusal } from "../../../refusal.ts";
-import type { Reply, ToolCall } from "../../turns/reply.ts";
+import type { Reply, Segment, ToolCall } from "../../turns/reply.ts";
 import type { Playing } from "../player.ts";
 import type { StepSource } from "../step-source.ts";
 import type { FailStep, Step, ToolStep } from "../steps.ts";
@@ -195,10 +195,14 @@ export class ModelSteps implements StepSource {
     parts.rows.threads.update(message.threadId, { status });
   }
 
-  /** A user waits for more than thoughts. A notice may need no answer. */
+  /** A user waits for more than thoughts, and for what a `notify` should have told them. A notice may need no answer. */
   private get isWordless(): boolean {
-    const isReply = this.reply.segments.some(({ type }) => ["text", "tool_call"].includes(type));
-    return this.hasAnswered && !isReply && !this.around.message.isNotice;
+    const { failedNotify, segments } = this.reply;
+    if (!this.hasAnswered) return false;
+    const isSaid = ({ type }: Segment) => type === "text";
+    if (failedNotify) return !segments.slice(failedNotify.order).some(isSaid);
+    const isReply = segments.some(({ type }) => ["text", "tool_call"].includes(type));
+    return !isReply && !this.around.message.isNotice;
   }
 
   private take(reading: AnswerReading) {

@@ -132,28 +132,54 @@ test("a line that breaks in the middle costs no word, and the answer goes on beh
   expect(endpoint.requests[1]?.messages.at(-2)).toMatchObject({ content: "One two " });
 });
 
+test("a call that an error breaks off has failed, whatever the error says", async () => {
+  const error = { message: "Context size has been exceeded.", code: 500 };
+  endpoint.answers.push({ calls: [write("contract.md", "We agree")], errorAfter: 3, error });
+  await ask("Write the contract");
+  expect(calls()).toMatchObject([{ status: "error" }]);
+  expect(textOf(endpoint.requests[1]?.messages.at(-1))).toMatch(/^Failed: The line .* broke/);
+
+  // While it only thinks, a shorter question still helps.
+  endpoint.answers.push({ thinking: "Let me see", errorAfter: 3, error });
+  await ask("And now?");
+  const [long = 0, short] = endpoint.requests.slice(-2).map((one) => JSON.stringify(one).length);
+  expect(short).toBeLessThan(long * 0.9);
+});
+
 test("a long conversation goes on with a summary, its first request and its newest turns", async () => {
   for (let turn = 1; turn <= 49; turn++) endpoint.answers.push({ text: `Answer ${turn}` });
   await ask("Build me a boat");
   for (let turn = 2; turn <= 49; turn++) await ask(`Question ${turn}`);
+  const told = (place = -1) => endpoint.requests.at(place)?.messages.map(textOf).slice(1, 5);
   // An endpoint may not like what it shall sum up, and answer all the same.
   const refusal = { status: 400, message: "This text is not allowed." };
-  endpoint.answers.push({ refusal }, { calls: [read("boat")] }, { text: "Answer 50" });
+  endpoint.answers.push({ calls: [write("boat", "Oak")] }, { text: "Answer 50" }, { refusal });
   await ask("Question 50");
   expect(thread.transcript.at(-1)).toBe("50 assistant: Answer 50");
-  const told = () => endpoint.requests.at(-1)?.messages.map(textOf).slice(1, 5);
-  expect(told()).toEqual(["Build me a boat", "Answer 1", "Question 2", "Answer 2"]);
-  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 51" });
+  expect(told(49)).toEqual(["Build me a boat", "Answer 1", "Question 2", "Answer 2"]);
+
+  // Each is made once its turn is over. Who asks on meanwhile waits for it, and by a Stop no longer.
+  const endless = Array.from({ length: 1_000 }, () => "and so on ");
+  endpoint.answers.push({ text: "Answer 51" }, { text: endless, wordMs: 50 });
   await ask("Question 51");
+  expect(thread.row?.status).toBe("idle");
+  await thread.post("Question 52");
+  await thread.stop();
+  endpoint.answers.push({ text: "Answer 53" }, { text: "A boat is being built.", wordMs: 50 });
+  await ask("Question 53");
+  endpoint.answers.push({ calls: [write("boat", "Elm")] }, { text: "Answer 54" });
+  await ask("Question 54");
   expect(thread.segmentsOf(thread.replies.at(-1))).toMatchObject([
     { type: "summary", text: "A boat is being built." },
-    { type: "text", text: "Answer 51" },
+    // What it has read of the file is no longer before the model.
+    { type: "tool_call", status: "error" },
+    { type: "text", text: "Answer 54" },
   ]);
   const summed = [
     "Build me a boat",
-    expect.stringMatching(/A boat is being built\..*Answer 38$/s),
-    "Question 39",
-    "Answer 39",
+    expect.stringMatching(/A boat is being built\..*Answer 40$/s),
+    "Question 41",
+    "Answer 41",
   ];
   expect(told()).toEqual(summed);
 
@@ -161,7 +187,7 @@ test("a long conversation goes on with a summary, its first request and its newe
   const none = { rolling_summary: null, summary_up_to_message_id: null };
   await thread.user.upload([thread.patch(none)]);
   const { length } = endpoint.requests;
-  await ask("Question 52");
+  await ask("Question 55");
   expect(endpoint.requests).toHaveLength(length + 1);
   expect(told()).toEqual(summed);
 });

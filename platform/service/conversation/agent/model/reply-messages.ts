@@ -71,8 +71,8 @@ function outcomeOf(call: ToolCall | null): string {
   if (!call) return notRun;
   const { errorText, result, status } = call.content;
   if (errorText === supersededText) return notAllowed;
-  if (errorText === cancelledText) return stopped;
-  if (status === "error") return `Failed: ${errorText}`;
+  if (status === "error" && errorText !== cancelledText) return `Failed: ${errorText}`;
+  if (status !== "success") return stopped;
   return (result && textOfOutput(result)) || "Done.";
 }
 

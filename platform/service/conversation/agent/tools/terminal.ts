@@ -4,7 +4,7 @@ import type {
   AgentShellStart,
   AgentTerminal,
 } from "../../../computers/terminals/agent-terminals.ts";
-import { hungUp } from "../../../computers/terminals/terminal-session.ts";
+import { hungUp, unheardEnd } from "../../../computers/terminals/terminal-session.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
@@ -30,6 +30,9 @@ const signals = { SIGINT: "\x03", SIGTSTP: "\x1a", SIGQUIT: "\x1c", EOF: "\x04" 
 const signalNames = Object.keys(signals) as (keyof typeof signals)[];
 
 const maxNameLength = 40;
+
+const notArrived =
+  "What was typed has not arrived. It will be typed once the computer is back, so don't repeat it.";
 
 export const terminal: Tool = {
   name: "terminal",
@@ -243,8 +246,7 @@ function nameOf(command: string): string {
 
 function endBy(exitCode: number): string | null {
   // The same stands for all that has ended while its computer was out of reach.
-  if (exitCode === hungUp)
-    return "It was cut off, or nobody heard its end. It may have done its work.";
+  if (exitCode === hungUp) return `It ${unheardEnd}`;
   return exitCode === 0 ? null : `It has ended with the exit code ${exitCode}.`;
 }
 
@@ -254,6 +256,7 @@ function told(terminal: AgentTerminal, text = terminal.look()): string {
   const subject = code === null ? "This" : 'What it has started behind "&"';
   const states = [
     error ?? (code !== null && endBy(code)),
+    !terminal.hasEnded && !terminal.hasTakenInput && notArrived,
     !terminal.hasEnded && `${subject} goes on in the terminal ${id}.`,
   ];
   const state = states.filter(Boolean).join(" ");

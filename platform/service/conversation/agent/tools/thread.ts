@@ -84,9 +84,9 @@ export const thread: Tool = {
           call.service.rows.read("threads", threadId)?.desired_stream === "running" &&
           call.service.rows.read("threads", threadId)?.status !== "awaiting_action";
         if (isRunning()) await endOrTimeout(threadId, timeout, call);
-        const { status } = call.service.rows.read("threads", threadId) ?? {};
-        const isLeft = call.around.parts.rows.replies.wasStopped(threadId);
-        const ended = isLeft ? stoppedThread : `is "${status}"`;
+        const row = call.service.rows.read("threads", threadId);
+        const isLeft = !row || call.around.parts.rows.replies.wasStopped(threadId);
+        const ended = isLeft ? stoppedThread : `is "${row.status}"`;
         const state = isRunning() ? "is still at work" : (questionIn(threadId, call) ?? ended);
         return `${newestMessages(thread, 1, call)[0] ?? nothingSaid}\n\n[This conversation ${state}.]`;
       },

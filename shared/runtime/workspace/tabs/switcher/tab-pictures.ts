@@ -1,6 +1,6 @@
 import type { ToolResultFile } from "../../../../types/realtime.ts";
 import type { TabSnapshotImage, WindowPicture } from "../../../../types/tab-signals.ts";
-import { maxPictureSide } from "../../../files/file-kinds.ts";
+import { maxPictureSide, photoQuality } from "../../../files/file-kinds.ts";
 import type { TabSnapshot } from "./tab-snapshot-cache.ts";
 
 // Pictures are read and written beside the page, which may be in use.
@@ -24,14 +24,15 @@ export async function cutOut({ area, ...picture }: WindowPicture): Promise<TabSn
   return { ...picture, dataUrl: await toDataUrl(await canvas.convertToBlob()) };
 }
 
-/** As large as an attached picture: a screen takes megabytes, which some models refuse. */
+/** As large and as good as an attached photo: a screen takes megabytes, which go along with each later question. */
 export async function scaleForModel(file: ToolResultFile): Promise<ToolResultFile> {
   const { data, mimeType, width: ownWidth = 1, height: ownHeight = 1 } = file;
   const maxWidth = maxPictureSide * Math.min(1, ownWidth / ownHeight);
   const { canvas, width, height } = await draw(`data:${mimeType};base64,${data}`, whole, maxWidth);
-  const uri = await toDataUrl(await canvas.convertToBlob());
+  const encoding = { type: "image/jpeg", quality: photoQuality };
+  const uri = await toDataUrl(await canvas.convertToBlob(encoding));
   const scaled = uri.slice(uri.indexOf(",") + 1);
-  return { ...file, data: scaled, ext: "png", mimeType: "image/png", width, height };
+  return { ...file, data: scaled, ext: "jpg", mimeType: encoding.type, width, height };
 }
 
 async function draw(uri: string, area: WindowPicture["area"], maxWidth = Infinity) {
