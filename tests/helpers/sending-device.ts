@@ -98,7 +98,6 @@ export class SendingDevice {
   async openPage() {
     const session = observable({ user: { id: "anna", email: "a" }, isLoggedIn: true });
     const tab = { isOpen: true, visibility: "private" };
-    const smartOpenUrl = vi.fn(async (_url: string, _options: object) => {});
     const getThreadTab = () => (tab.isOpen ? { ...tab, content: thread } : null);
     const runtime = testRuntime(
       {
@@ -112,7 +111,7 @@ export class SendingDevice {
           effortFor: () => "high",
           costTierFor: () => null,
         },
-        panes: { all: [], tabStores: [{ getThreadTab }], navigation: { smartOpenUrl } } as never,
+        panes: { all: [], tabStores: [{ getThreadTab }] } as never,
       },
       {
         auth: testAuth("token"),
@@ -144,7 +143,6 @@ export class SendingDevice {
       composer,
       input: composer.input,
       tab,
-      smartOpenUrl,
       shown: () =>
         thread.view.messages.map(
           ({ segments: [first] }) => first?.type === "text" && first.content,
