@@ -107,7 +107,7 @@ export class SendingDevice {
         userPreferences: { setDefaultMode() {} },
         modelPreferences: {
           getDefaultModelId: () => "default",
-          modelForId: (id) => (id === "gone" ? null : ({ id } as never)),
+          isGone: (id) => id === "gone",
           effortFor: () => "high",
           costTierFor: () => null,
         },

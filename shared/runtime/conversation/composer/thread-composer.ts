@@ -47,7 +47,11 @@ export class ThreadComposer {
   setupModelSyncReaction(): Disposer {
     const { modelPreferences } = this.runtime;
     return reaction(
-      () => [this.thread.threadRow?.model_id, modelPreferences.getDefaultModelId()],
+      () => [
+        this.thread.threadRow?.model_id,
+        modelPreferences.getDefaultModelId(),
+        modelPreferences.models,
+      ],
       () => this.syncInputConfigFromHierarchy(),
       { equals: compareShallow },
     );
@@ -69,7 +73,7 @@ export class ThreadComposer {
 
   supportedModelId(id: string): string {
     const { modelPreferences } = this.runtime;
-    return modelPreferences.modelForId(id) ? id : modelPreferences.getDefaultModelId();
+    return modelPreferences.isGone(id) ? modelPreferences.getDefaultModelId() : id;
   }
 
   /** The main input follows the last message, else the thread, until the user chooses. */
