@@ -274,8 +274,11 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   removeAccount(userId: string) {
-    void this.runtime.accounts.removeAndWipe(userId);
     void forgetUser(this.runtime, userId);
+    this.runtime.accounts.removeAndWipe(userId).catch((error) => {
+      this.runtime.logger.error("account-gate", "account not removed", error);
+      this.failHandoff(t`This account is open in another window. Close that, and try again.`);
+    });
   }
 
   @action setCoverVisible(isVisible: boolean) {
