@@ -35,8 +35,8 @@ journey(
     await page.keyboard.press("Home");
     await page.keyboard.type("1430");
     // So it counts without "Done".
-    await field(page, "Prompt").click();
-    await page.keyboard.type("Good morning");
+    await field(page, "Name").click();
+    await field(page, "Prompt").fill("Good morning");
     await page.keyboard.press("Enter");
     const weekly = "Every Monday and Wednesday at 2:30 PM";
     await otherPage.getByText(weekly).click();
@@ -45,7 +45,7 @@ journey(
     await button(otherPage, "Wed").and(otherPage.locator("[aria-pressed=true]")).waitFor();
     await otherPage.getByRole("option", { name: "Hourly" }).click();
     await otherPage.keyboard.press("Escape");
-    await button(otherPage, "Schedule").and(otherPage.getByText(weekly)).click();
+    await button(otherPage, "Schedule").filter({ hasText: weekly }).click();
     await otherPage.getByRole("option", { name: "Custom" }).click();
     await field(otherPage, "Cron expression").fill("0 9 * * 1#2");
     await otherPage.keyboard.press("Enter");

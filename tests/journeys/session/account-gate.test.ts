@@ -228,7 +228,7 @@ journey(
     expect(await hasDatabase(page, account)).toBe(true);
     await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
     await group(page, email).waitFor({ state: "detached" });
-    expect(await hasDatabase(page, account)).toBe(false);
+    await expect.poll(() => hasDatabase(page, account)).toBe(false);
   },
 );
 

@@ -274,11 +274,10 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   removeAccount(userId: string) {
-    void forgetUser(this.runtime, userId);
     this.runtime.accounts.removeAndWipe(userId).catch((error) => {
-      this.runtime.logger.error("account-gate", "account not removed", error);
-      this.failHandoff(t`This account is open in another window. Close that, and try again.`);
+      this.runtime.logger.error("account-gate", "account data not deleted", error);
     });
+    void forgetUser(this.runtime, userId);
   }
 
   @action setCoverVisible(isVisible: boolean) {

@@ -15,9 +15,9 @@ export class WebAccounts extends AccountsStore {
     super(() => registry);
   }
 
-  /** The account stays while its chats and files do, so that this can be tried again. */
+  /** Behind a log-out the page starts anew at once, and must not list the account by then. */
   override async removeAndWipe(userId: string) {
-    await this.deleteDatabase(userId);
     await super.removeAndWipe(userId);
+    await this.deleteDatabase(userId);
   }
 }
