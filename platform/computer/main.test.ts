@@ -254,8 +254,6 @@ test.concurrent("a device goes online with the credentials that it was given, un
   // Another one leaves the device to the first.
   expect((await once(start("--device", "--home", folder), "exit"))[0]).toBe(0);
 
-  await device.line.call("checkpoints.enable");
-
   // By now it needs nobody to go online.
   first.kill("SIGKILL");
   await once(first, "exit");
@@ -264,9 +262,6 @@ test.concurrent("a device goes online with the credentials that it was given, un
   const { line, socket } = await online;
   const again = await deviceLine();
   expect(await again.line.next("metadata-update")).toMatchObject(metadata);
-  expect(await again.line.call("checkpoints.status")).toMatchObject({
-    result: { state: "enabled" },
-  });
   const token = again.line.call("computer.getSyncToken");
   const request = await line.next("rpc", { method: "computer.createApiToken" });
   line.send({ type: "rpc-response", id: request.id, result: { token: "api" } });

@@ -36,8 +36,6 @@ interface ImportMetaEnv {
   readonly UPDATE_FEED_URL: string;
   /** Of packaged builds alone. */
   readonly UPDATE_PUBLIC_KEY: string;
-  readonly IOS_STORE_URL: string;
-  readonly ANDROID_STORE_URL: string;
   readonly SERVICE_APP_DOMAIN: string;
   readonly GOOGLE_OAUTH_CLIENT_ID: string;
   readonly GOOGLE_ACCOUNTS_URL: string;

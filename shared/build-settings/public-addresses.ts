@@ -13,11 +13,6 @@ export const {
   GOOGLE_OAUTH_CLIENT_ID,
 } = import.meta.env;
 
-export const MOBILE_STORE_URLS = {
-  ios: import.meta.env.IOS_STORE_URL,
-  android: import.meta.env.ANDROID_STORE_URL,
-};
-
 export function docsUrl(locale: string, path: string): string {
   const code = matchLocale(locale, false);
   const language = code === DEFAULT_LOCALE ? "" : `/${code}`;

@@ -24,7 +24,10 @@ test.each([
   ["xx-YY", "en"],
   ["EN-us", "en"],
   ["pt-BR", "pt"],
-  ["zh-TW", "zh-Hans"],
+  ["zh-TW", "zh-Hant"],
+  ["zh-HK", "zh-Hant"],
+  ["zh", "zh-Hans"],
+  ["de_AT.UTF-8", "en"],
   ["zh-hant", "zh-Hant"],
   ["en-XX", "en"],
 ])("resolves the tag %s to %s", (tag, code) => {

@@ -1,4 +1,5 @@
 import { i18n } from "./i18n.ts";
+import { languageOf } from "./supported-locales.ts";
 
 /** Some texts have a form that only English knows. */
 export function speaksEnglish(): boolean {
@@ -36,10 +37,4 @@ export function speaksAsDevice(): boolean {
 
 function deviceLocale(): string {
   return new Intl.DateTimeFormat().resolvedOptions().locale;
-}
-
-/** With its script, since the two kinds of Chinese are languages of their own here. */
-function languageOf(tag: string): string {
-  const { language, script } = new Intl.Locale(tag).maximize();
-  return `${language}-${script}`;
 }

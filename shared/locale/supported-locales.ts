@@ -8,7 +8,7 @@ export interface SupportedLocale {
 export const DEFAULT_LOCALE = "en";
 export const PSEUDO_LOCALE = "en-XX";
 
-/** Matching takes the first entry that fits, so the order decides what `zh` means. */
+/** Matching takes the first entry that fits. */
 export const SUPPORTED_LOCALES: readonly SupportedLocale[] = [
   { code: "en", label: "English", nativeLabel: "English" },
   { code: "es", label: "Spanish", nativeLabel: "Español" },
@@ -47,8 +47,14 @@ export function matchLocale(tag: string | null | undefined, includePseudo: boole
   return match?.code ?? DEFAULT_LOCALE;
 }
 
-function languageOf(tag: string): string {
-  return tag.toLowerCase().split("-", 1)[0] as string;
+/** With its script, since the two kinds of Chinese are languages of their own here. What is no tag has none. */
+export function languageOf(tag: string): string | null {
+  try {
+    const { language, script } = new Intl.Locale(tag).maximize();
+    return `${language}-${script}`;
+  } catch {
+    return null;
+  }
 }
 
 const searchTerms = new Map<string, readonly string[]>();

@@ -98,7 +98,6 @@ export class SendingDevice {
   async openPage() {
     const session = observable({ user: { id: "anna", email: "a" }, isLoggedIn: true });
     const tab = { isOpen: true, visibility: "private" };
-    const smartOpenUrl = vi.fn(async (_url: string, _options: object) => {});
     const getThreadTab = () => (tab.isOpen ? { ...tab, content: thread } : null);
     const runtime = testRuntime(
       {
@@ -108,11 +107,11 @@ export class SendingDevice {
         userPreferences: { setDefaultMode() {} },
         modelPreferences: {
           getDefaultModelId: () => "default",
-          modelForId: (id) => (id === "gone" ? null : ({ id } as never)),
+          isGone: (id) => id === "gone",
           effortFor: () => "high",
           costTierFor: () => null,
         },
-        panes: { all: [], tabStores: [{ getThreadTab }], navigation: { smartOpenUrl } } as never,
+        panes: { all: [], tabStores: [{ getThreadTab }] } as never,
       },
       {
         auth: testAuth("token"),
@@ -144,7 +143,6 @@ export class SendingDevice {
       composer,
       input: composer.input,
       tab,
-      smartOpenUrl,
       shown: () =>
         thread.view.messages.map(
           ({ segments: [first] }) => first?.type === "text" && first.content,

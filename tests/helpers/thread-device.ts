@@ -75,7 +75,7 @@ class ThreadDevice {
       userPreferences: { setDefaultMode() {}, setNotificationPriority() {} },
       modelPreferences: {
         getDefaultModelId: () => "auto",
-        modelForId: () => null,
+        isGone: () => true,
         effortFor: () => null,
         costTierFor: () => null,
         async refreshModelCatalog() {},

@@ -203,6 +203,17 @@ test.each([
   expect(Number(thread.row?.last_message_at) > begunAt).toBe(isMarked);
 });
 
+test("a question brings back a chat that was archived while the agent worked", async () => {
+  const [chat] = (await startChats(1)).others;
+  await chat?.post(
+    `/play ${JSON.stringify([silentWork, { ...silentWork, ask: { title: "Go on?", elements: [] } }])}`,
+  );
+  await anna.upload(chat ? [chat.patch({ archived_at: 1 })] : []);
+  expect(chat?.row?.archived_at).toBe(1);
+  service.clock.advance(60_000);
+  expect(chat?.row).toMatchObject({ status: "awaiting_action", archived_at: null });
+});
+
 test("the sidebar has the main thread and the five with the newest messages", async () => {
   const { others, slots } = await startChats(6);
   others.forEach(markRead);

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test } from "vitest";
 import { startModelEndpoint } from "../../../tests/helpers/model-endpoint.ts";
 import type { Environment } from "../settings.ts";
@@ -15,7 +18,7 @@ async function start(env?: Environment) {
     form.append("spaceId", spaceId);
     form.append("language", "en");
     const { status, body } = await ask(service.url, "POST /transcribe", form, token);
-    return body.text ?? status;
+    return body.text ?? (status === 502 ? body.error : status);
   };
   return { service, transcribe };
 }
@@ -43,3 +46,18 @@ test("what was said is written in its own language, whatever that of the program
   const { transcribe } = await start({ MODEL_URL: endpoint.url, TRANSCRIPTION_MODEL: "ear" });
   expect(await transcribe()).toBe("ear heard 3 bytes in its own language");
 });
+
+test.each([{ error: "No ears." }, { error: { message: "No ears." } }])(
+  "an error with the status of an answer is no silence: %j",
+  async (answer) => {
+    const endpoint = createServer((_request, response) => {
+      response.setHeader("Content-Type", "application/json").end(JSON.stringify(answer));
+    }).listen(0, "127.0.0.1");
+    onTestFinished(() => void endpoint.close());
+    await once(endpoint, "listening");
+    const { port } = endpoint.address() as AddressInfo;
+    const env = { MODEL_URL: `http://127.0.0.1:${port}/v1`, TRANSCRIPTION_MODEL: "ear" };
+    const { transcribe } = await start(env);
+    expect(await transcribe()).toContain("No ears.");
+  },
+);

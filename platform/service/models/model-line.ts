@@ -57,8 +57,12 @@ export class ModelLine {
   /** In the language of the recording: a model that is told another one translates. */
   async transcribe(model: string, file: File, prompt?: string): Promise<string> {
     const client = await this.open();
-    const { text } = await client.audio.transcriptions.create({ model, file, prompt });
-    return text;
+    const answer = await client.audio.transcriptions.create({ model, file, prompt });
+    if (typeof answer.text === "string") return answer.text;
+    // Some send an error with the status of an answer.
+    const { error = answer } = answer as { error?: unknown };
+    const message = isObject(error) ? (error.message ?? JSON.stringify(error)) : error;
+    throw Object.assign(new Error(String(message)), { status: undefined, error });
   }
 
   private open(): Promise<OpenAI> {

@@ -179,7 +179,8 @@ export class Models {
     if (known) return known;
     // An endpoint need not list what it has.
     const model = knownModelOf({ id }, this.settings.contextWindow);
-    this.known.push(model);
+    // Before it has answered, its list is still to come.
+    if (this.hasAnswered) this.known.push(model);
     return model;
   }
 

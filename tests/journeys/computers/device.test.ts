@@ -106,6 +106,7 @@ journey(
       .click();
     const panels = await panelsOf(page);
     await panels.getByRole("menuitem", { name: "Disconnect" }).click();
+    await panels.getByRole("dialog").getByRole("button", { name: "Disconnect" }).click();
     await page.getByText("Computer disconnected").waitFor();
     await page.getByRole("button", { name: "Home" }).last().click();
     expect(await textIn(messageBox(page))).toBe(draft);

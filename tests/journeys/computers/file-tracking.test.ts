@@ -16,10 +16,13 @@ journey(
       });
     await expect.poll(onlineId).not.toBe("");
     const computerId = await onlineId();
-    const method = "checkpoints.enable";
-    const refusal = { state: "failed", needsLocalApproval: false, failure: "approval-denied" };
-    const answer = { computerId, method, result: refusal, times: 1 };
-    await ask(desktop.serviceUrl, "POST /dev/device-method", answer);
+    const play = (method: string, state: string, failure?: string) => {
+      const result = { state, needsLocalApproval: false, failure };
+      const answer = { computerId, method: `checkpoints.${method}`, result, times: 1 };
+      return ask(desktop.serviceUrl, "POST /dev/device-method", answer);
+    };
+    await play("status", "disabled");
+    await play("enable", "failed", "approval-denied");
 
     const panels = await panelsOf(page);
     const command = panels.getByRole("option", { name: "Turn on file tracking" });
@@ -33,6 +36,7 @@ journey(
     await dialog.getByRole("button", { name: "Turn on" }).click();
     await dialog.getByText("The approval was denied.").waitFor();
     await dialog.getByRole("button", { name: "Open Full Disk Access" }).waitFor();
+    await play("enable", "enabled");
     await dialog.getByRole("button", { name: "Turn on" }).click();
     await panels.getByText("File tracking is on").waitFor();
     await dialog.waitFor({ state: "detached" });

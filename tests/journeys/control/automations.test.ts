@@ -34,7 +34,8 @@ journey(
     await field(page, "Time").focus();
     await page.keyboard.press("Home");
     await page.keyboard.type("1430");
-    await button(page, "Done").click();
+    // So it counts without "Done".
+    await field(page, "Name").click();
     await field(page, "Prompt").fill("Good morning");
     await page.keyboard.press("Enter");
     const weekly = "Every Monday and Wednesday at 2:30 PM";
@@ -42,6 +43,9 @@ journey(
 
     await button(otherPage, "Schedule").click();
     await button(otherPage, "Wed").and(otherPage.locator("[aria-pressed=true]")).waitFor();
+    await otherPage.getByRole("option", { name: "Hourly" }).click();
+    await otherPage.keyboard.press("Escape");
+    await button(otherPage, "Schedule").filter({ hasText: weekly }).click();
     await otherPage.getByRole("option", { name: "Custom" }).click();
     await field(otherPage, "Cron expression").fill("0 9 * * 1#2");
     await otherPage.keyboard.press("Enter");

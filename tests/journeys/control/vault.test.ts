@@ -73,6 +73,8 @@ copyingJourney(
     await value(page, "Totp Secret")
       .getByText(/^\d{3} \d{3}$/)
       .waitFor();
+    await value(page, "Totp Secret").getByRole("button", { name: "Copy" }).first().click();
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^\d{6}$/);
 
     await page.keyboard.press("Control+e");
     await fill(page, "Password", "abracadabra");

@@ -44,16 +44,22 @@ async function drag(page: Page, name: string, ...targets: Locator[]) {
   }
 }
 
-journey("what is dragged moves, unless its name is taken", async ({ page, expect }) => {
-  const folder = await openFiles(page, "a", "b", "c", "target/b");
-  await row(page, "a").click();
-  await row(page, "c").click({ modifiers: ["Shift"] });
-  await drag(page, "a", row(page, "target"));
-  await page.mouse.up();
-  await page.getByText('"b" already exists in this location').waitFor();
-  await expect.poll(() => names(page)).toEqual(["Files", "b", "target", "a", "b", "c"]);
-  await expect.poll(() => readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
-});
+journey(
+  "what is dragged together is mentioned in a message, and moves unless its name is taken",
+  async ({ page, expect }) => {
+    const folder = await openFiles(page, "a", "b", "c", "target/b");
+    await row(page, "a").click();
+    await row(page, "c").click({ modifiers: ["Shift"] });
+    await drag(page, "a", messageBox(page));
+    await page.mouse.up();
+    await expect.poll(() => textIn(messageBox(page))).toBe("a b c ");
+    await drag(page, "a", row(page, "target"));
+    await page.mouse.up();
+    await page.getByText('"b" already exists in this location').waitFor();
+    await expect.poll(() => names(page)).toEqual(["Files", "b", "target", "a", "b", "c"]);
+    await expect.poll(() => readdirSync(`${folder}/target`)).toEqual(["a", "b", "c"]);
+  },
+);
 
 journey("a drag opens the folders on its way, and closes the others", async ({ page, expect }) => {
   const folder = await openFiles(page, "a/a-inner", "b/b-inner", "moved");

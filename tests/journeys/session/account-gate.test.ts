@@ -203,6 +203,7 @@ journey("logs out one account at a time, here and at the service", async ({ page
 
   await button(page, `Options for ${ben.email}`).click();
   await menuItem(page, "Remove").click();
+  await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
   await group(page, ben.email).waitFor({ state: "detached" });
   await button(page, "Atelier").click();
   await waitForShell(page, anna.email, "Atelier");
@@ -212,13 +213,22 @@ journey("logs out one account at a time, here and at the service", async ({ page
 });
 
 journey(
-  "asks for a new sign-in when the service has ended the session",
+  "asks for a new sign-in when the service has ended the session, and removes all of the account",
   async ({ page, expect }) => {
-    const { email, sessionToken } = await storeAccount(page);
+    const account = await storeAccount(page);
+    const { email, sessionToken } = account;
     await openSignedIn(page);
     await ask(url, "POST /auth/sign-out", {}, sessionToken);
     await page.reload();
     await expect.poll(() => page.getByLabel("Email").inputValue()).toBe(email);
+
+    await button(page, "Back").click();
+    await button(page, `Options for ${email}`).click();
+    await menuItem(page, "Remove").click();
+    expect(await hasDatabase(page, account)).toBe(true);
+    await page.getByRole("dialog").getByRole("button", { name: "Remove" }).click();
+    await group(page, email).waitFor({ state: "detached" });
+    await expect.poll(() => hasDatabase(page, account)).toBe(false);
   },
 );
 

@@ -225,7 +225,7 @@ journey("no key goes astray between message, palette and report", async ({ page,
   expect(await textIn(messageBox(page))).toBe("A draft!");
 });
 
-journey("on the desktop the key for full screen leads out again", async ({ desktop }) => {
+journey("on the desktop the key for full screen leads out again", async ({ desktop, expect }) => {
   await desktop.storeAccount();
   const page = await desktop.start();
   await emptyThread(page).waitFor();
@@ -236,6 +236,22 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await panels.keyboard.press("Enter");
   await sidebar(page).waitFor({ state: "hidden" });
   await page.keyboard.press("F11");
+
+  // Each letter goes on into the message, whatever comes back beside it.
+  await page.keyboard.press("Control+k");
+  await type(panels, "terminal panel", /Terminal panel/);
+  await panels.keyboard.press("Enter");
+  const shell = page.locator(".xterm-helper-textarea");
+  await shell.and(page.locator(":focus")).waitFor();
+  await messageBox(page).click();
+  await page.keyboard.type("full ");
+  await page.keyboard.press("F11");
+  await shell.waitFor({ state: "detached" });
+  await page.keyboard.type("screen ");
+  await page.keyboard.press("F11");
+  await shell.waitFor({ state: "attached" });
+  await page.keyboard.type("twice");
+  expect(await textIn(messageBox(page))).toBe("full screen twice");
   await chooseInAccountMenu(page, "Support");
   await messenger(panels).waitFor();
 });

@@ -341,13 +341,12 @@ journey(
 
     await chooseInAccountMenu(page, "Download the app");
     await page.getByText("and hosts it online for you").waitFor();
-    await context.route("**/windows", (route) => route.fulfill({ body: "" }));
-    await button(page, "Other platforms").click();
+    await context.route("https://tovane.example/**", (route) => route.fulfill({ body: "" }));
     const [opened] = await Promise.all([
       context.waitForEvent("request", (request) => request.isNavigationRequest()),
-      page.getByRole("menuitem", { name: "Windows" }).click(),
+      button(page, "Download for Linux").click(),
     ]);
-    expect(opened.url()).toMatch(/\/windows$/);
+    expect(opened.url()).toMatch(/\/download$/);
     await page.getByRole("dialog").waitFor({ state: "detached" });
   },
 );

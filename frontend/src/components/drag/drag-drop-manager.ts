@@ -7,8 +7,8 @@ export const trashedItemDragType = "trashed-drive-item";
 /** Something of this page that is dragged. */
 export interface DragItem {
   type: typeof DRIVE_ITEM_DRAG_TYPE | typeof trashedItemDragType;
-  /** The key of the drive's row. */
-  key: string;
+  /** Of the drive's rows that are dragged together. */
+  keys(): string[];
 }
 
 interface DragListener {

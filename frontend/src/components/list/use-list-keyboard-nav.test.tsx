@@ -9,7 +9,13 @@ type Options = Parameters<typeof useListKeyboardNav<string>>[0];
 
 function List(options: Options) {
   useListKeyboardNav(options);
-  return <input />;
+  return (
+    <>
+      <input />
+      <button type="button" onKeyDown={(event) => event.preventDefault()} />
+      <div role="menu" />
+    </>
+  );
 }
 
 function drawList(options: Partial<Options>) {
@@ -36,7 +42,7 @@ function drawList(options: Partial<Options>) {
 }
 
 const press = (target: Element | null, init: KeyboardEventInit) =>
-  target?.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, ...init }));
+  target?.dispatchEvent(new KeyboardEvent("keydown", { bubbles: true, cancelable: true, ...init }));
 
 test.each<[KeyboardEventInit, Partial<Options>, unknown[]]>([
   [{ key: "ArrowDown" }, {}, ["b", 1]],
@@ -53,8 +59,9 @@ test.each<[KeyboardEventInit, Partial<Options>, unknown[]]>([
   expect(moves).toEqual(expected);
 });
 
-test("leaves a text field its letters", () => {
+test("leaves text fields, menus and other lists their keys", () => {
   const { moves, host } = drawList({});
-  press(host.querySelector("input"), { key: "j" });
+  for (const name of ["input", "button", "[role=menu]"])
+    press(host.querySelector(name), { key: "j" });
   expect(moves).toEqual([]);
 });

@@ -19,9 +19,12 @@ export function useListKeyboardNav<Item>(options: ListKeyboardNavOptions<Item>) 
 
   const onKeyDown = useEffectEvent((event: KeyboardEvent) => {
     const step = steps[event.key];
-    const isTyped = event.target instanceof Element && event.target.closest(textFields);
+    // A menu above the list has letters and arrows of its own.
+    const ownsKeys = `${textFields}, [role=menu]`;
+    const isTaken = event.target instanceof Element && event.target.closest(ownsKeys);
+    if (!step || isTaken || event.defaultPrevented) return;
     // With Control or Command, "k" is the palette's.
-    if (!step || isTyped || event.ctrlKey || event.metaKey || event.altKey) return;
+    if (event.ctrlKey || event.metaKey || event.altKey) return;
     event.preventDefault();
     if (items.length === 0) return;
     const selected = items.findIndex((item) => getId(item) === selectedId);

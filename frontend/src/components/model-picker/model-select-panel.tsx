@@ -148,6 +148,11 @@ export function ModelSelectPanel(props: ModelSelectPanelProps) {
     const { modelMenuItem } = (target as HTMLElement).dataset;
     const place = listedRows.findIndex(({ modelId }) => modelId === modelMenuItem);
     const row = listedRows[place];
+    const [first] = listedRows;
+    if (key === "Enter" && target === field.current && search.trim() && first) {
+      event.preventDefault();
+      return select(first);
+    }
     if (key === "ArrowRight" && row && hasSettings(row)) sideCard.enterSettings(row.modelId);
     if (key !== "ArrowDown" && key !== "ArrowUp") return;
     event.preventDefault();

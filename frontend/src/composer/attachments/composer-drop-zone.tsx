@@ -60,7 +60,7 @@ const Circle = styled.div`
 
 interface ComposerDropZoneProps {
   onFilesDropped(files: File[]): void;
-  onDriveItemDropped?(key: string): void;
+  onDriveItemsDropped?(keys: string[]): void;
   onError?(message: string): void;
   disabled?: boolean;
   children: ReactNode;
@@ -68,12 +68,12 @@ interface ComposerDropZoneProps {
 
 /** Lies around a page with a composer, and takes files to attach and rows of the drive to mention. */
 export function ComposerDropZone(props: ComposerDropZoneProps) {
-  const { onFilesDropped, onDriveItemDropped, onError, disabled, children } = props;
+  const { onFilesDropped, onDriveItemsDropped, onError, disabled, children } = props;
   const dragOver = useDragOver<"files" | "row">();
 
   const rowOf = ({ dataTransfer }: DragEvent) => {
     const item = getDragDropManager().itemOf(dataTransfer);
-    return item?.type === DRIVE_ITEM_DRAG_TYPE && onDriveItemDropped && !disabled ? item : null;
+    return item?.type === DRIVE_ITEM_DRAG_TYPE && onDriveItemsDropped && !disabled ? item : null;
   };
 
   /** Files are taken even while disabled: the browser would open them in place of the page. */
@@ -88,7 +88,7 @@ export function ComposerDropZone(props: ComposerDropZoneProps) {
   const onDrop = (event: DragEvent) => {
     if (!take(event)) return;
     const row = rowOf(event);
-    if (row) return onDriveItemDropped?.(row.key);
+    if (row) return onDriveItemsDropped?.(row.keys());
     takeDroppedFiles(event.dataTransfer, onFilesDropped, onError);
   };
 

@@ -37,6 +37,8 @@ export interface ComposerToolbarOptions {
   actions?: ReactNode;
   showPlusButton?: boolean;
   hideModelSwitcher?: boolean;
+  /** The model that is chosen here counts for nothing else. */
+  keepsModelToItself?: boolean;
   showNotificationPriority?: boolean;
 }
 
@@ -63,7 +65,11 @@ export const ComposerToolbar = observer(function ComposerToolbar(
         {showPlusButton && <ComposerAddButton onClick={props.onAdd} />}
         <ComposerModePill store={store} />
         {!props.hideModelSwitcher && (
-          <ComposerModelSwitcher modelId={store.modelId} onChange={(id) => store.setModelId(id)} />
+          <ComposerModelSwitcher
+            modelId={store.modelId}
+            setsDefault={!props.keepsModelToItself}
+            onChange={(id) => store.setModelId(id)}
+          />
         )}
         {props.showNotificationPriority && (
           <NotificationPriorityPicker

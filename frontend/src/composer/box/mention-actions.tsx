@@ -3,9 +3,6 @@ import type { ComposerInput } from "#shared/runtime/conversation/composer/compos
 import type { MentionAction } from "#shared/runtime/conversation/mentions/mention-rows.ts";
 import { runtime } from "../../runtime.ts";
 
-const acceptedFiles =
-  "image/*,.pdf,.txt,.md,.json,.csv,.js,.ts,.jsx,.tsx,.py,.rb,.go,.rs,.java,.c,.cpp,.h,.hpp,.cs,.php,.swift,.kt,.scala,.sh,.bash,.sql,.html,.css,.scss,.vue,.svelte,.yml,.yaml,.toml,.xml";
-
 interface MentionActionsProps {
   box: RefObject<HTMLElement | null>;
   store: ComposerInput;
@@ -39,7 +36,6 @@ export function MentionActions({ box, store, onFiles }: MentionActionsProps) {
     <input
       ref={picker}
       type="file"
-      accept={acceptedFiles}
       multiple
       hidden
       onChange={({ target }) => {

@@ -15,12 +15,15 @@ const openEvents = [openModelSwitcherEvent, openEffortSwitcherEvent];
 interface ComposerModelSwitcherProps {
   /** Empty for the user's default. */
   modelId: string;
+  /** New conversations begin with the model that is chosen here. */
+  setsDefault: boolean;
   onChange(modelId: string): void;
 }
 
 /** Shows and changes the model, the effort and the cost tier of the next message. */
 export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
   modelId,
+  setsDefault,
   onChange,
 }: ComposerModelSwitcherProps) {
   const preferences = runtime.modelPreferences;
@@ -45,7 +48,7 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
   const choose = (chosenId: string, { effort, costTier }: ModelChoice) => {
     if (effort) preferences.setEffortFor(chosenId, effort);
     if (costTier) preferences.setCostTierFor(chosenId, costTier);
-    preferences.persistDefaultModelId(chosenId);
+    if (setsDefault) preferences.persistDefaultModelId(chosenId);
     onChange(chosenId);
   };
 

@@ -24,7 +24,10 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
     rowBehavior(row).canDrag &&
     !isNamed &&
     getDragDropManager().sourceProps(
-      { type: row.node.item.deletedAt ? trashedItemDragType : DRIVE_ITEM_DRAG_TYPE, key },
+      {
+        type: row.node.item.deletedAt ? trashedItemDragType : DRIVE_ITEM_DRAG_TYPE,
+        keys: () => [...dragging.draggedKeys],
+      },
       {
         onBegin: () => dragging.begin(row, list.selection),
         onEnd: () => {

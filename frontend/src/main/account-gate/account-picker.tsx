@@ -20,6 +20,7 @@ import {
   BrowserDropdownMenuTrigger,
 } from "../../components/menu/browser-dropdown-menu.tsx";
 import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
+import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { SignOutConfirm } from "./sign-out-confirm.tsx";
@@ -50,6 +51,7 @@ const Account = observer(function Account({ account }: { account: AccountSummary
   const { accountGate, space } = runtime;
   const { id, email, isLoggedIn } = account;
   const [asksToLogOut, setAsksToLogOut] = useState(false);
+  const [asksToRemove, setAsksToRemove] = useState(false);
   const spaces = spacesOf(account);
 
   const header = (
@@ -64,9 +66,7 @@ const Account = observer(function Account({ account }: { account: AccountSummary
             <BrowserMenuItem onSelect={() => setAsksToLogOut(true)}>{t`Log out`}</BrowserMenuItem>
           </>
         ) : (
-          <BrowserMenuItem
-            onSelect={() => accountGate.removeAccount(id)}
-          >{t`Remove`}</BrowserMenuItem>
+          <BrowserMenuItem onSelect={() => setAsksToRemove(true)}>{t`Remove`}</BrowserMenuItem>
         )}
       </GroupMenu>
     </>
@@ -91,12 +91,26 @@ const Account = observer(function Account({ account }: { account: AccountSummary
       {asksToLogOut && (
         <SignOutConfirm userId={id} surface="glass" onClose={() => setAsksToLogOut(false)} />
       )}
+      {asksToRemove && (
+        <ConfirmPrompt
+          danger
+          title={t`Remove ${email}?`}
+          description={t`All that this device keeps of the account is deleted, also what was written and not sent yet.`}
+          confirmLabel={t`Remove`}
+          onConfirm={() => {
+            setAsksToRemove(false);
+            accountGate.removeAccount(id);
+          }}
+          onCancel={() => setAsksToRemove(false)}
+        />
+      )}
     </AccountGroup>
   );
 });
 
 const LinkedComputer = observer(function LinkedComputer() {
   const { accountGate, computer } = runtime;
+  const [asksToDisconnect, setAsksToDisconnect] = useState(false);
   const name = computer.currentDeviceComputer?.label?.trim() || t`This computer`;
   const isDisconnected = computer.hasSignedOutLinkedComputer;
   const tile = (
@@ -117,7 +131,7 @@ const LinkedComputer = observer(function LinkedComputer() {
       </Tooltip>
       {computer.canDisconnect && (
         <GroupMenu name={name}>
-          <BrowserMenuItem onSelect={() => accountGate.disconnectComputer()}>
+          <BrowserMenuItem onSelect={() => setAsksToDisconnect(true)}>
             {t`Disconnect`}
           </BrowserMenuItem>
         </GroupMenu>
@@ -134,6 +148,19 @@ const LinkedComputer = observer(function LinkedComputer() {
           tile={tile}
           label={t`Enter computer mode`}
           onClick={() => void accountGate.enterComputerMode()}
+        />
+      )}
+      {asksToDisconnect && (
+        <ConfirmPrompt
+          danger
+          title={t`Disconnect ${name}?`}
+          description={t`AI can no longer use this computer, in any space. To go on, it has to be added to each space again.`}
+          confirmLabel={t`Disconnect`}
+          onConfirm={() => {
+            setAsksToDisconnect(false);
+            accountGate.disconnectComputer();
+          }}
+          onCancel={() => setAsksToDisconnect(false)}
         />
       )}
     </AccountGroup>

@@ -33,6 +33,7 @@ export function PromptField({ editor, onSubmit }: PromptFieldProps) {
         label={t`Prompt`}
         placeholder={t`What should Tovane do on this schedule?`}
         showNotificationPriority
+        keepsModelToItself
         onSubmit={onSubmit}
         onFilesSelected={addFiles}
         onFileClick={setPreviewed}

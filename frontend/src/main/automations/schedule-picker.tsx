@@ -107,7 +107,7 @@ interface SchedulePickerProps extends DraftProps {
   disabled: boolean;
 }
 
-/** Shows a schedule, and changes it in a popover whose draft counts with "Done". */
+/** Shows a schedule, and changes it in a popover. Only Escape drops its draft. */
 export const SchedulePicker = observer(function SchedulePicker(props: SchedulePickerProps) {
   const { store, disabled, timezone } = props;
   const isOpen = store.isOpen && !disabled;
@@ -130,7 +130,7 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
   return (
     <AnchoredPopover
       open={isOpen}
-      onOpenChange={(open) => (open ? store.openDraft() : store.discardDraft())}
+      onOpenChange={(open) => (open ? store.openDraft() : store.commitDraft())}
     >
       <AnchoredPopoverTrigger asChild>
         <Trigger type="button" disabled={disabled} onKeyDown={enterPopover}>
@@ -149,6 +149,7 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
           data-allow-shell-tab-focus="true"
           aria-label={t`Schedule`}
           onOpenAutoFocus={(event) => event.preventDefault()}
+          onEscapeKeyDown={() => store.discardDraft()}
         >
           <Panel noValidate onSubmit={finish}>
             <PopoverFields>

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { foldLetters } from "#shared/fold-letters.ts";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
@@ -26,12 +27,9 @@ export interface ConfirmDialogFields {
   loading?: boolean;
   /** Why the last answer could not be carried out. */
   failure?: string;
-  /** Has to be typed exactly before the dialog can be confirmed. */
+  /** Has to be typed before the dialog can be confirmed. */
   confirmMatch?: string;
-  /**
-   * Said to whoever confirms with another text. The description then asks for the text, whose case does not
-   * count: it is an address.
-   */
+  /** Said to whoever confirms with another text. The description then asks for the text. */
   mismatchMessage?: string;
   /** How long the confirm button stays disabled. */
   holdSeconds?: number;
@@ -88,7 +86,7 @@ export function ConfirmDialog({
   const [typed, setTyped] = useState({ question, text: "" });
   const typedText = typed.question === question ? typed.text : "";
   const [mistyped, setMistyped] = useState<string | null>(null);
-  const isMatched = !confirmMatch || isSameText(typedText, confirmMatch, Boolean(mismatchMessage));
+  const isMatched = !confirmMatch || isSameText(typedText, confirmMatch);
   const canTry = isMatched || Boolean(mismatchMessage && typedText.trim());
   const canConfirm = !loading && canTry && remaining === 0;
   const confirmsOnEnter = canConfirm && (autoFocus === "confirm" || Boolean(confirmMatch));
@@ -186,6 +184,7 @@ export function ConfirmDialog({
   );
 }
 
-function isSameText(typed: string, expected: string, isAddress: boolean): boolean {
-  return isAddress ? typed.trim().toLowerCase() === expected.toLowerCase() : typed === expected;
+/** Keyboards write other quotes and capitals than a name has, and phones add a blank. */
+function isSameText(typed: string, expected: string): boolean {
+  return foldLetters(typed).trim() === foldLetters(expected).trim();
 }

@@ -60,21 +60,21 @@ const press = (key: string, more: KeyboardEventInit = {}) =>
   });
 
 test("opens the button when the text is typed and the time is over", async () => {
-  await confirm({ confirmMatch: "Blue", holdSeconds: 1.5 });
+  await confirm({ confirmMatch: "L’Été", holdSeconds: 1.5 });
   expect(button("Delete").textContent).toBe("Delete (2)");
-  await type("Blue");
+  await type("l'été ");
   await press("Enter");
   await pass(1000);
   expect(button("Delete").textContent).toBe("Delete (1)");
   await pass(1000);
   expect(button("Delete").textContent).toBe("DeleteEnter");
 
-  for (const almost of ["blue", "Blue "]) {
+  for (const almost of ["Blu", "B lue"]) {
     await type(almost);
     expect(button("Delete").disabled).toBe(true);
     await press("Enter");
   }
-  await type("Blue");
+  await type("l'été ");
   await press("Enter", { shiftKey: true });
   await press("Enter", { isComposing: true });
   expect(heard).toEqual([]);

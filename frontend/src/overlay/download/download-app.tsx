@@ -11,7 +11,7 @@ import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DownloadButtons } from "./download-buttons.tsx";
+import { DownloadButton } from "./download-button.tsx";
 import { type ExampleStory, ExampleStoryDeck } from "./example-story-deck.tsx";
 
 const Column = styled.div`
@@ -64,10 +64,7 @@ export function DownloadApp({ reason, onAction }: PanelContentProps & { reason: 
           />
         </Glow>
         {isForComputer && <Divider>{t`Want Tovane to use your computer too?`}</Divider>}
-        <DownloadButtons
-          offersOtherPlatforms={!isForComputer}
-          onOpen={(url) => onAction({ type: "open", url })}
-        />
+        <DownloadButton onOpen={(url) => onAction({ type: "open", url })} />
       </Column>
     </>
   );

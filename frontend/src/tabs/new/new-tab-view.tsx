@@ -10,7 +10,7 @@ import { spacing } from "../../components/tokens/sizes.ts";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
-import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
+import { insertDriveMentions } from "../../composer/insert-drive-mentions.ts";
 import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { LandingIntro } from "../../composer/landing/landing-intro.tsx";
 import { CentringSpacer } from "./centring-spacer.tsx";
@@ -88,7 +88,7 @@ export const NewTabView = observer(function NewTabView({ tab }: NewTabViewProps)
   return (
     <ComposerDropZone
       onFilesDropped={attach}
-      onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
+      onDriveItemsDropped={(keys) => insertDriveMentions(chatInput.current, keys)}
       onError={onError}
     >
       <Page data-new-tab-page={incognito ? "incognito" : "normal"}>

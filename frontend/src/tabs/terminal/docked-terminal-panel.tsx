@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
+import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { DesktopTerminalStore } from "#shared/runtime/computers/terminal/desktop-terminal-store.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
@@ -54,11 +55,19 @@ const dotColors = {
 export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
   const { dock } = runtime.terminal as DesktopTerminalStore;
   const { terminal } = dock;
+  const panel = useRef<HTMLElement>(null);
+  const [takesKeyboard] = useState(dock.takesKeyboard);
+  useLayoutEffect(
+    () => () => {
+      dock.takesKeyboard = panel.current?.contains(document.activeElement) ?? false;
+    },
+    [dock],
+  );
   if (!terminal) return null;
   const { shown, status } = terminal;
   return (
     <ResizableContainer edge="left" defaultSize={480} minSize={300} maxSize={800}>
-      <Panel aria-label={t`Terminal panel`}>
+      <Panel ref={panel} aria-label={t`Terminal panel`}>
         <Header>
           <Dot style={{ background: dotColors[status] }} />
           <Name>{shown.shell}</Name>
@@ -73,7 +82,7 @@ export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
             </ChromeIconButton>
           </OverlayTooltip>
         </Header>
-        <TerminalSurface key={terminal.id} tab={terminal} isShown isActive />
+        <TerminalSurface key={terminal.id} tab={terminal} isShown isActive={takesKeyboard} />
       </Panel>
     </ResizableContainer>
   );

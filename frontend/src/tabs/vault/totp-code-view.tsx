@@ -1,8 +1,11 @@
+import { t } from "@lingui/core/macro";
 import { useEffect, useState } from "react";
 import styled from "styled-components";
 import { formatSeconds } from "#shared/locale/durations.ts";
 import { generateTotpCode, type TotpCode } from "#shared/runtime/control/vault/totp-code.ts";
+import { PlainButton } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
 
 const Line = styled.div`
   display: flex;
@@ -27,6 +30,7 @@ const Line = styled.div`
 /** The one-time code of this moment. Shows nothing for what is no key. */
 export function TotpCodeView({ secret }: { secret: string }) {
   const [shown, setShown] = useState<TotpCode | null>(null);
+  const [copied, setCopied] = useState("");
 
   useEffect(() => {
     let isShown = true;
@@ -45,10 +49,17 @@ export function TotpCodeView({ secret }: { secret: string }) {
   if (!shown) return null;
   const { code, remaining, period } = shown;
   const half = Math.floor(code.length / 2);
+  const copy = () => {
+    runtime.copyToClipboard(code);
+    setCopied(code);
+  };
   return (
     <Line>
       <strong data-secret>{`${code.slice(0, half)} ${code.slice(half)}`}</strong>
       <span data-ending={remaining < period / 5 || undefined}>{formatSeconds(remaining)}</span>
+      <PlainButton $size="sm" onClick={copy}>
+        {copied === code ? t`Copied!` : t`Copy`}
+      </PlainButton>
     </Line>
   );
 }

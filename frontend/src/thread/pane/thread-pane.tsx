@@ -11,7 +11,7 @@ import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/size
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
-import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
+import { insertDriveMentions } from "../../composer/insert-drive-mentions.ts";
 import { IdleDeveloperAids } from "../dev-tools/idle-developer-aids.tsx";
 import { AnswerNews } from "./answer-news.tsx";
 import { ComposerDock } from "./composer-dock.tsx";
@@ -84,7 +84,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
     <ComposerDropZone
       disabled={composer.editingMessageId !== null || thread.channel.isChannel}
       onFilesDropped={(files) => void addComposerFiles(composer.input, files, { onError })}
-      onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
+      onDriveItemsDropped={(keys) => insertDriveMentions(chatInput.current, keys)}
       onError={onError}
     >
       <Column aria-label={tab.title} data-allow-shell-tab-focus="true">

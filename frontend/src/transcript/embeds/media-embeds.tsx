@@ -52,31 +52,33 @@ type LoadState = "loading" | "loaded" | "error";
 const imageTimeoutMs = 10_000;
 
 /** For the life of the page, so that a row which is drawn again has its height at once. */
-const imageStates = new Map<string, LoadState>();
+const loadedImages = new Set<string>();
 
 export function ImageEmbed({ src, alt }: { src: string; alt?: string }) {
-  const [state, setState] = useState(imageStates.get(src) ?? "loading");
+  const [state, setState] = useState<LoadState>(loadedImages.has(src) ? "loaded" : "loading");
   const [isLarge, setLarge] = useState(false);
 
   useEffect(() => {
-    if (state !== "loading") return void imageStates.set(src, state);
+    if (state === "loaded") loadedImages.add(src);
+    if (state !== "loading") return;
     const timer = setTimeout(() => setState("error"), imageTimeoutMs);
     return () => clearTimeout(timer);
   }, [src, state]);
 
-  if (state === "error") {
-    const tooltip = alt ? `${alt} — ${src}` : src;
-    return <CopyLinkTile src={src} tooltip={tooltip} icon={<ImageBrokenIcon size={20} />} />;
-  }
+  const tooltip = alt ? `${alt} — ${src}` : src;
   return (
     <>
+      {state === "error" && (
+        <CopyLinkTile src={src} tooltip={tooltip} icon={<ImageBrokenIcon size={20} />} />
+      )}
       {state === "loading" && (
         <WaitingTile tooltip={parseUrl(src)?.hostname || t`image`} icon={<ImageIcon size={18} />} />
       )}
       <Picture
         src={src}
         alt={alt || t`Image`}
-        hidden={state === "loading"}
+        // It may still come.
+        hidden={state !== "loaded"}
         onLoad={() => setState("loaded")}
         onError={() => setState("error")}
         onClick={(event) => setLarge(!event.currentTarget.closest("a[href]"))}

@@ -120,7 +120,12 @@ export class TurnRecorder {
       this.ledger.setState(message.id, state);
       this.ledger.setProgress(message.id, progress);
       replies.save(message, reply, progress.startedAt, end.outcome);
-      threads.update(threadId, { status, error_text: end.error?.text ?? null });
+      threads.update(threadId, {
+        status,
+        error_text: end.error?.text ?? null,
+        // Nobody would find a question in a chat that was archived meanwhile.
+        ...(!end.outcome && { archived_at: null }),
+      });
       for (const listener of this.listeners) listener(message, end, reply);
       // By now it is known whether an automation tries again.
       if (this.isNews(message, end, reply)) {

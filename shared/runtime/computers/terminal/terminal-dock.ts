@@ -9,6 +9,8 @@ const storageKey = "docked_terminal";
 /** The shell of this device in the panel at the window's right edge. While that is hidden, the shell goes on. */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
+  /** As it is drawn: after it was asked for, or if it had it when full screen hid it. */
+  takesKeyboard = false;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -17,6 +19,7 @@ export class TerminalDock {
 
   /** The last one comes back with all its output, also after a reload. Else one opens in the home folder. */
   @action show() {
+    this.takesKeyboard = true;
     if (this.terminal && this.terminal.status !== "exited") return;
     const { computer, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";

@@ -78,6 +78,18 @@ test("a new automation is listed on other devices, below the agent that it is fo
   expect(listedIn(panel, page)[0]).toBe(created);
 });
 
+test("what is chosen for one automation is no choice for the next one", async () => {
+  const { editor, page } = await startEditor();
+  editor.openNew(assistantOf(page));
+  const { modelId, notificationPriority } = editor.prompt;
+  fill(editor);
+  editor.prompt.setModelId("cheapest");
+  editor.prompt.setNotificationPriority("low");
+  expect(await editor.submit()).toBe(true);
+  editor.openNew(assistantOf(page));
+  expect(editor.prompt).toMatchObject({ modelId, notificationPriority });
+});
+
 test("an edit keeps what the form does not show, and the time zone of an unchanged schedule", async () => {
   const { editor, page } = await startEditor();
   const { config, row } = await addSilentCheck(page);

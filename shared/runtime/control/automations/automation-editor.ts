@@ -156,12 +156,8 @@ export class AutomationEditor {
 
   /** With what was typed for a new automation of this space and not saved. */
   openNew(agentId = "") {
-    const { space, userPreferences } = this.runtime;
-    this.open(`new:${space.currentSpaceId}`, {
-      ...blankAutomation,
-      agent_id: this.storedAgentId(agentId),
-      config: JSON.stringify({ notification: userPreferences.notification }),
-    });
+    const blank = { ...blankAutomation, agent_id: this.storedAgentId(agentId) };
+    this.open(`new:${this.runtime.space.currentSpaceId}`, blank);
   }
 
   /** With the changes that were typed and not saved. */
@@ -207,7 +203,6 @@ export class AutomationEditor {
     this.error = this.obstacle();
     if (this.error) return false;
     const { draftId, drafts } = this;
-    const { notificationPriority } = this.prompt;
     this.isSaving = true;
     const isSettled = await this.settle();
     const failure = isSettled
@@ -221,7 +216,6 @@ export class AutomationEditor {
     });
     if (failure || !isSettled) return false;
     drafts.remove(draftId);
-    this.runtime.userPreferences.setNotificationPriority(notificationPriority);
     return true;
   }
 
@@ -257,7 +251,7 @@ export class AutomationEditor {
   /** A row, or a blank form, with changes in it. */
   private show(stored: StoredFields, { before, ...changes }: KeptChanges) {
     const { basis, prompt, runtime } = this;
-    basis.defaultModelId = prompt.selectedModelId || runtime.modelPreferences.getDefaultModelId();
+    basis.defaultModelId = runtime.modelPreferences.getDefaultModelId();
     basis.stored = stored;
     const row = withChanges(stored, changes);
     const { files, modelId, prompt: text, ...shown } = parseAutomationConfig(row.config);

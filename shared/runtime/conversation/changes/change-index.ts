@@ -1,11 +1,6 @@
 import { action, computed, observable, observableRef } from "mobx";
 import { groupRows, keepUnchanged, RowGroups } from "./row-groups.ts";
-import {
-  changeDisplayPath,
-  isVisibleChangePath,
-  type TurnChange,
-  type TurnChangePath,
-} from "./turn-change.ts";
+import { changeDisplayPath, type TurnChange, type TurnChangePath } from "./turn-change.ts";
 
 /**
  * The changes of a space, sorted once for each delivery: a question about one message costs the same
@@ -23,8 +18,6 @@ export class ChangeIndex {
   readonly pathsOfMessage = new RowGroups<TurnChangePath>((row) => row.messageId);
   readonly pathsOfThread = new RowGroups<TurnChangePath>((row) => row.threadId);
 
-  private readonly visibility = new WeakMap<TurnChangePath, boolean>();
-
   @action setChanges(changes: readonly TurnChange[]) {
     this.changes = keepUnchanged(this.changes, changes);
     this.changeById.replace(new Map(this.changes.map((change) => [change.id, change])));
@@ -38,12 +31,6 @@ export class ChangeIndex {
       groups.replace(this.paths);
     }
   }
-
-  readonly isVisible = (row: TurnChangePath): boolean => {
-    const isVisible = this.visibility.get(row) ?? isVisibleChangePath(row);
-    this.visibility.set(row, isVisible);
-    return isVisible;
-  };
 
   /** Every row of a file, in whichever turn and thread. */
   pathsOfFile(containerId: string | null | undefined, path: string): TurnChangePath[] {

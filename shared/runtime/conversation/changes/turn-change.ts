@@ -1,4 +1,3 @@
-import { isIgnoredChangePath } from "../../../ignored-names.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type {
   ManifestReply,
@@ -77,11 +76,6 @@ export function turnChangeFromPath(row: TurnChangePath): TurnChange {
   const { turnChangeId, turnChangeStatus, path, destinationPath, kind, containerId, ...rest } = row;
   const unknown = { itemCount: 0, revision: 0, manifestHash: "" };
   return { ...rest, ...unknown, id: turnChangeId, status: turnChangeStatus };
-}
-
-/** What tools write beside the user's work, such as `node_modules`, is listed nowhere. */
-export function isVisibleChangePath({ path, destinationPath }: TurnChangePath): boolean {
-  return !isIgnoredChangePath(path) && !(destinationPath && isIgnoredChangePath(destinationPath));
 }
 
 export function changeDisplayPath({ path, type, spaceId }: TurnChangePath): string {

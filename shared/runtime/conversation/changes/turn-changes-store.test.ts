@@ -70,10 +70,10 @@ async function startReview() {
   };
 }
 
-test("undoing all leaves alone what was kept, and takes hidden files along", async () => {
+test("undoing all leaves alone what was kept, in whatever folder it lies", async () => {
   const { changes, turn, pending, listed, read, undoAll } = await startReview();
   await turn(write("a.txt", "new"), write("b.txt", "new"), write("Build/c.txt", "new"));
-  expect(listed()).toEqual(["a.txt", "b.txt"]);
+  expect(listed()).toEqual(["a.txt", "b.txt", "c.txt"]);
 
   await changes.acceptPath(...pending("a.txt"));
   await undoAll();

@@ -105,8 +105,7 @@ export class TurnChangesStore implements RuntimeModule {
   }
 
   hasRestorablePathsForMessage(messageId: string): boolean {
-    const { pathsOfMessage, isVisible } = this.index;
-    return pathsOfMessage.get(messageId).some((row) => row.status !== "restored" && isVisible(row));
+    return this.index.pathsOfMessage.get(messageId).some((row) => row.status !== "restored");
   }
 
   isMessageCheckpointExpired(messageId: string): boolean {
@@ -133,7 +132,7 @@ export class TurnChangesStore implements RuntimeModule {
   }
 
   filesForMessage(messageId: string): ChangedFileInfo[] {
-    return this.visiblePathsForMessage(messageId).map((row) => this.pathDisplayName(row));
+    return this.index.pathsOfMessage.get(messageId).map((row) => this.pathDisplayName(row));
   }
 
   messageChangesFooter(messageId: string): MessageChangesFooter | null {
@@ -149,7 +148,7 @@ export class TurnChangesStore implements RuntimeModule {
 
   historyReviewRowsForMessage(messageId: string): ChangeReviewRow[] {
     if (!this.isMessageCheckpointExpired(messageId)) return [];
-    const rows = this.visiblePathsForMessage(messageId);
+    const rows = this.index.pathsOfMessage.get(messageId);
     return rows.map((row) => historyReviewRow(row, this.viewLookups));
   }
 
@@ -206,7 +205,7 @@ export class TurnChangesStore implements RuntimeModule {
     }
   }
 
-  /** With what the same turns have changed in hidden files. */
+  /** With whatever else the same turns have changed. */
   acceptAll(rows: readonly TurnChangePath[]): Promise<void> {
     return this.decisions.acceptPending(this.changesOwning(rows));
   }
@@ -228,7 +227,7 @@ export class TurnChangesStore implements RuntimeModule {
     return this.restore(change, { type: "paths", paths: [path] }, options);
   }
 
-  /** With what the same turns have changed in hidden files. */
+  /** With whatever else the same turns have changed. */
   restoreAll(
     rows: readonly TurnChangePath[],
     options: RestoreOptions = { force: false },
@@ -236,12 +235,8 @@ export class TurnChangesStore implements RuntimeModule {
     return this.decisions.restorePending(this.changesOwning(rows), options);
   }
 
-  private visiblePathsForMessage(messageId: string): TurnChangePath[] {
-    return this.index.pathsOfMessage.get(messageId).filter(this.index.isVisible);
-  }
-
   private pendingAmong(rows: readonly TurnChangePath[]): TurnChangePath[] {
-    return rows.filter((row) => row.status === "pending" && this.index.isVisible(row));
+    return rows.filter((row) => row.status === "pending");
   }
 
   /** Oldest first. */

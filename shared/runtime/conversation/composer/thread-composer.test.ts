@@ -9,21 +9,9 @@ async function open(turns = 0) {
   return { device, ...(await device.openPage()) };
 }
 
-test("opens a web address, unless a file comes with it or it cannot be opened", async () => {
-  const { input, send, shown, smartOpenUrl, thread } = await open();
-  expect(await send("example.com")).toBe(true);
-  expect([smartOpenUrl.mock.calls, input.text, shown()]).toEqual([
-    [["https://example.com", { incognito: false }]],
-    "",
-    [],
-  ]);
-  thread.threadRow = { visibility: "incognito" };
-  await send("example.net");
-  expect(smartOpenUrl).toHaveBeenLastCalledWith("https://example.net", { incognito: true });
-  smartOpenUrl.mockRejectedValueOnce(new Error("no"));
-  expect([await send("example.org"), input.text]).toEqual([false, "example.org"]);
-  await send("example.com", "a.txt");
-  expect(shown()).toEqual(["example.com"]);
+test("sends a web address as it stands", async () => {
+  const { input, send, shown } = await open();
+  expect([await send("example.com"), shown(), input.text]).toEqual([true, ["example.com"], ""]);
 });
 
 test("sends nothing in a channel, or while changes to files are undone", async () => {

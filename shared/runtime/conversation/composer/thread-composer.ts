@@ -1,11 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, compareShallow, computed, observable, reaction } from "mobx";
 import type { ChatConfig, ChatFileRef, ThreadMode } from "../../../types/chat.ts";
-import {
-  explicitUrlFor,
-  loadTopLevelDomains,
-  needsTopLevelDomains,
-} from "../../../url/typed-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { plainTextOf, type ThreadMessage } from "../thread/records/messages.ts";
@@ -52,7 +47,11 @@ export class ThreadComposer {
   setupModelSyncReaction(): Disposer {
     const { modelPreferences } = this.runtime;
     return reaction(
-      () => [this.thread.threadRow?.model_id, modelPreferences.getDefaultModelId()],
+      () => [
+        this.thread.threadRow?.model_id,
+        modelPreferences.getDefaultModelId(),
+        modelPreferences.models,
+      ],
       () => this.syncInputConfigFromHierarchy(),
       { equals: compareShallow },
     );
@@ -74,7 +73,7 @@ export class ThreadComposer {
 
   supportedModelId(id: string): string {
     const { modelPreferences } = this.runtime;
-    return modelPreferences.modelForId(id) ? id : modelPreferences.getDefaultModelId();
+    return modelPreferences.isGone(id) ? modelPreferences.getDefaultModelId() : id;
   }
 
   /** The main input follows the last message, else the thread, until the user chooses. */
@@ -94,12 +93,9 @@ export class ThreadComposer {
     this.input.setModelId(this.supportedModelId(this.input.selectedModelId));
   }
 
-  /** Sends the main input, or opens it when it is nothing but a web address. */
+  /** Sends the main input, or this text where that is empty. */
   async submitComposer(prefill = ""): Promise<boolean> {
     const { input, runtime, thread } = this;
-    const typed = input.submitText.trim() ? input.submitText : prefill;
-    if (!input.hasFiles && needsTopLevelDomains(typed)) await loadTopLevelDomains();
-
     if (!this.mayBegin()) return false;
     const refused = input.submitText.trim() || prefill.trim();
     if (!runtime.session.isLoggedIn) return this.refuse("auth_required", refused);
@@ -108,8 +104,6 @@ export class ThreadComposer {
     if (prefill.trim() && !input.submitText.trim()) input.setText(prefill);
     if (!input.hasContent) return false;
 
-    const url = input.hasFiles ? null : explicitUrlFor(input.submitText);
-    if (url) return this.open(url);
     if (!this.edits.isAnyTyped) this.cancelAnyActiveMode();
     // While a message is edited, what the main input sends takes its place.
     const editedId = this.editingMessageId;
@@ -329,19 +323,6 @@ export class ThreadComposer {
     this.refusedText = null;
     this.input.setLastFailedContent(text);
     return false;
-  }
-
-  private async open(url: string): Promise<boolean> {
-    const { submitText } = this.input;
-    this.input.reset();
-    try {
-      const incognito = this.thread.threadRow?.visibility === "incognito";
-      await this.runtime.panes.navigation.smartOpenUrl(url, { incognito });
-      return true;
-    } catch {
-      this.input.restore(submitText, [], null);
-      return false;
-    }
   }
 
   @action private async send(text: string, options: StartTurnOptions): Promise<boolean> {

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action } from "mobx";
 import { isNetworkError } from "../../../http/network-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { readJsonResponse } from "../../ground/api/responses.ts";
+import { errorText, readBody } from "../../ground/api/responses.ts";
 import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import type { AudioStore } from "./audio-store.ts";
 import { KeptRecordings } from "./kept-recordings.ts";
@@ -21,7 +21,7 @@ export interface FailedDictation {
   discard(): void;
 }
 
-/** The service has no model that listens. */
+/** Its message says for the user why the service has written nothing down. */
 class UnheardError extends Error {}
 
 /** The way from a recording to its text. */
@@ -138,8 +138,13 @@ export class DictatedTexts {
     body.append("language", locale.currentLocale.replace(/-.*/, "").toLowerCase());
     if (prompt) body.append("prompt", prompt);
     const answer = await api.fetch("/transcribe", { method: "POST", body });
-    if (answer.status === 501) throw new UnheardError();
-    return (await readJsonResponse<{ text?: string }>(answer)).text ?? null;
+    if (answer.status === 501) {
+      throw new UnheardError(t`Dictation needs the service's setting TRANSCRIPTION_MODEL.`);
+    }
+    if (!answer.ok) {
+      throw new UnheardError(errorText(await readBody(answer), t`Transcription failed`));
+    }
+    return (await answer.json()).text ?? null;
   }
 
   private targetFor({ ownerId, target }: Dictation): TranscriptTarget | undefined {
@@ -239,7 +244,5 @@ export class DictatedTexts {
 
 function messageOf(error: unknown): string {
   if (isNetworkError(error)) return t`Couldn't reach the server`;
-  return error instanceof UnheardError
-    ? t`Dictation needs the service's setting TRANSCRIPTION_MODEL.`
-    : t`Transcription failed`;
+  return error instanceof UnheardError ? error.message : t`Transcription failed`;
 }

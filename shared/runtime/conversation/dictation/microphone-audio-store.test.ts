@@ -267,9 +267,9 @@ test("what was said is kept until it has a text: for another try, and for the ne
   // Its box has closed meanwhile.
   const { answer } = await dictate();
   unregister();
-  answer(new Response("", { status: 500 }));
+  answer(Response.json({ error: "No ears." }, { status: 502 }));
   await untilIdle();
-  expect(toasts).toEqual(["Transcription failed: Try again"]);
+  expect(toasts).toEqual(["No ears.: Try again"]);
   offers[0]?.();
   (await vi.waitUntil(() => requests[4])).answer(said("later"));
   await untilIdle();

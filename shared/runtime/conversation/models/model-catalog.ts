@@ -81,19 +81,5 @@ export function pickOptionalModelFields({
 export function entriesFromCache(stored: unknown): ModelCatalogEntry[] {
   if (!Array.isArray(stored)) return [];
   const texts = ["id", "name", "provider", "subtitle"];
-  return stored.filter(
-    (entry) =>
-      texts.every((name) => typeof entry?.[name] === "string") && !isHiddenModelId(entry.id),
-  );
-}
-
-/** Variants, previews and models of long ago. */
-export function isHiddenModelId(id: string): boolean {
-  if (id.startsWith("google/") && !/^google\/gemini-2\.5-(pro|flash)$/.test(id)) return true;
-  const model = id.slice(id.lastIndexOf("/") + 1).toLowerCase();
-  return (
-    /:|latest|preview/.test(model) ||
-    (id.startsWith("anthropic/") && /^claude-[12](?:\.|-|$)/.test(model)) ||
-    (id.startsWith("openai/") && model.startsWith("gpt-3.5"))
-  );
+  return stored.filter((entry) => texts.every((name) => typeof entry?.[name] === "string"));
 }

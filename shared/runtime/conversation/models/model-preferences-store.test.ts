@@ -2,8 +2,8 @@ import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { memoryStorage } from "../../testing.ts";
 import { runtimeWithSettings } from "../../workspace/preferences/testing.ts";
-import { isHiddenModelId, type ServiceModel } from "./model-catalog.ts";
-import { DEFAULT_MODEL_ID } from "./model-ids.ts";
+import type { ServiceModel } from "./model-catalog.ts";
+import { AUTO_MODEL_PROVIDER, DEFAULT_MODEL_ID } from "./model-ids.ts";
 import { modelOptions } from "./model-options.ts";
 import { recommendationText } from "./model-recommendations.ts";
 
@@ -98,21 +98,23 @@ test("replaces a default only when a list of the service lacks it", async () => 
   expect(write).not.toHaveBeenCalled();
 });
 
-test.each(["a/new", "a/x-preview"])(
-  "keeps the default %s, which a cached list lacks",
-  async (id) => {
-    const { store, serve, openSpace, answer } = start();
-    const listed = [model("a/x", "X"), model("a/x-preview", "Preview")];
-    answer({ default_model_id: null });
-    await serve(listed);
-    answer({ default_model_id: id });
-    openSpace("s2");
-    await serve(500);
-    openSpace("s1");
-    await serve([...listed, model("a/new", "New")]);
-    expect(store.getDefaultModelId()).toBe(id);
-  },
-);
+test("keeps a chosen model until a fresh list with more than Auto lacks it", async () => {
+  const { store, serve, openSpace, answer } = start();
+  const chosen = "large:latest";
+  answer({ default_model_id: chosen });
+  expect(store.getDefaultModelId()).toBe(chosen);
+  await serve([model("small", "Small")]);
+  expect([store.isGone(chosen), store.getDefaultModelId()]).toEqual([true, "auto"]);
+
+  answer({ default_model_id: chosen });
+  openSpace("s2");
+  await serve([model("auto", "Auto", { provider: AUTO_MODEL_PROVIDER })]);
+  expect(store.getDefaultModelId()).toBe(chosen);
+  // The copy of its list is older than the choice.
+  openSpace("s1");
+  await serve(500);
+  expect(store.getDefaultModelId()).toBe(chosen);
+});
 
 test("replaces an unknown default also when the settings are read after the list", async () => {
   const { runtime, serve, answer } = start();
@@ -133,18 +135,7 @@ test("keeps a list for each space, and drops one that arrives after its space wa
   next.openSpace("s2");
   await next.serve(500);
   await next.serve(500);
-  expect(next.shown()).toEqual(["auto", "a/x"]);
-});
-
-test.each([
-  ["google/gemini-2.5-pro", false],
-  ["google/gemini-3-pro", true],
-  ["openai/gpt-3.5-turbo", true],
-  ["anthropic/claude-2.1", true],
-  ["anthropic/claude-20", false],
-  ["a/b:free", true],
-])("%s is hidden: %s", (id, hidden) => {
-  expect(isHiddenModelId(id)).toBe(hidden);
+  expect(next.shown()).toEqual(["auto", "a/x-preview", "a/x"]);
 });
 
 test("says of a model what its first matching row says", () => {

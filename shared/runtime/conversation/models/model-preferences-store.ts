@@ -39,6 +39,8 @@ export class ModelPreferencesStore implements RuntimeModule {
   readonly searchInput = new ComposerInput();
   /** What a picker lists. No view shows it before one opens. */
   @observableRef accessor options: ModelOptions | null = null;
+  /** They come from the service, and from no copy or guess. */
+  @observable private accessor isFresh = false;
   private scopeGeneration = 0;
   private readonly disposers = new Disposers();
   /** A fresh list may come before the user's settings have been read. */
@@ -69,10 +71,20 @@ export class ModelPreferencesStore implements RuntimeModule {
     return find(this.models, id) ?? null;
   }
 
+  /**
+   * Only a fresh list shows that a model is gone: what was chosen on another device may be newer than a copy. With
+   * nothing but "Auto" a list says nothing, as the service's endpoint may not be up yet.
+   */
+  isGone(id: string): boolean {
+    const isKnown = this.models.some(({ provider }) => provider !== AUTO_MODEL_PROVIDER);
+    return this.isFresh && isKnown && !this.modelForId(id);
+  }
+
   /** The model that new composers start with. */
   getDefaultModelId(): string {
-    const chosen = this.modelForId(this.runtime.userPreferences.defaultModelId);
-    return (chosen ?? this.modelForId(DEFAULT_MODEL_ID))?.id ?? AUTO_MODEL_ID;
+    const chosen = this.runtime.userPreferences.defaultModelId;
+    if (chosen && !this.isGone(chosen)) return chosen;
+    return this.modelForId(DEFAULT_MODEL_ID)?.id ?? AUTO_MODEL_ID;
   }
 
   persistDefaultModelId(id?: OptionalText) {
@@ -164,7 +176,7 @@ export class ModelPreferencesStore implements RuntimeModule {
 
   private enterScope(key: string | null) {
     this.dropRunningFetch();
-    this.offer(key ? entriesFromCache(readJson(this.runtime.storage, key)) : []);
+    this.offer(key ? entriesFromCache(readJson(this.runtime.storage, key)) : [], false);
     if (key) void this.refreshModelCatalog();
   }
 
@@ -187,12 +199,10 @@ export class ModelPreferencesStore implements RuntimeModule {
       this.error = answer.message;
       return;
     }
-    this.offer(answer);
+    this.offer(answer, answer.length > 0);
     if (answer.length === 0) return;
     const key = this.cacheKey;
     if (key) this.runtime.storage.set(key, JSON.stringify(answer));
-    // Only a fresh list shows that a default is gone. A cached one lacks the hidden models, and those
-    // that are newer than it, which the user may have chosen on another device.
     const { userPreferences } = this.runtime;
     this.settingsWait.dispose();
     this.settingsWait.add(
@@ -204,16 +214,13 @@ export class ModelPreferencesStore implements RuntimeModule {
   }
 
   private dropUnknownDefault() {
-    // What the service has by itself says nothing: its endpoint may not be up yet.
-    if (this.models.every(({ provider }) => provider === AUTO_MODEL_PROVIDER)) return;
     const stored = this.runtime.userPreferences.defaultModelId;
     // What stands in its place need not be offered either, and is written once.
-    if (stored && stored !== DEFAULT_MODEL_ID && !this.modelForId(stored)) {
-      this.persistDefaultModelId();
-    }
+    if (stored && stored !== DEFAULT_MODEL_ID && this.isGone(stored)) this.persistDefaultModelId();
   }
 
-  @action private offer(models: ModelCatalogEntry[]) {
+  @action private offer(models: ModelCatalogEntry[], isFresh: boolean) {
+    this.isFresh = isFresh;
     this.models = models.length > 0 ? models : fallbackModels;
   }
 }

@@ -274,7 +274,9 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   removeAccount(userId: string) {
-    void this.runtime.accounts.removeAndWipe(userId);
+    this.runtime.accounts.removeAndWipe(userId).catch((error) => {
+      this.runtime.logger.error("account-gate", "account data not deleted", error);
+    });
     void forgetUser(this.runtime, userId);
   }
 

@@ -24,7 +24,7 @@ async function started<Store extends AccountsStore>(store: Store): Promise<Store
 const devices = {
   browser() {
     const storage = memoryStorage();
-    return () => started(new WebAccounts(storage, "local"));
+    return () => started(new WebAccounts(storage, "local", async () => {}));
   },
   desktop() {
     installMemoryBridge({ accounts: new MemoryAccounts() });
@@ -73,7 +73,7 @@ describe.each(["browser", "desktop"] as const)("on the %s", (device) => {
 
 test("a browser keeps tokens apart from the list, and forgets a removed account's window", async () => {
   const entries = new Map([["tovane_local_web_accounts", "{broken"]]);
-  const accounts = await started(new WebAccounts(memoryStorage(entries), "local"));
+  const accounts = await started(new WebAccounts(memoryStorage(entries), "local", async () => {}));
   expect(accounts.accounts).toEqual([]);
 
   await accounts.save(anna, "secret");
@@ -95,7 +95,7 @@ test.each(["accounts", "token_anna"])(
     const storage = memoryStorage(entries);
     const { set } = storage;
     storage.set = (name, value) => void (name.endsWith(key) || set(name, value));
-    const accounts = await started(new WebAccounts(storage, "local"));
+    const accounts = await started(new WebAccounts(storage, "local", async () => {}));
     await expect(accounts.save(anna, "secret")).rejects.toThrow("Your browser keeps nothing");
     expect([...entries.values()].join()).not.toContain("secret");
   },

@@ -49,7 +49,7 @@ export class StoredRegistry implements AccountsRegistry {
     this.keepFromNewTabs(userId);
   }
 
-  /** The account's local database stays. */
+  /** Whoever calls it deletes the account's local database. */
   removeAndWipe(userId: string) {
     return this.remove(userId);
   }

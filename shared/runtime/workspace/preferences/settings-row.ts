@@ -12,7 +12,6 @@ const noPreferences = {
   cost_tier_by_model: null as string | null,
   incognito: null as number | null,
   default_mode: null as string | null,
-  notification: null as string | null,
   dismissed_announcements: null as string | null,
   onboarding_step: null as string | null,
 };

@@ -6,9 +6,6 @@ import { runtimeWithSettings } from "./testing.ts";
 const settle = () => new Promise((resolve) => setImmediate(resolve));
 
 test.each([
-  [{ notification: '{"priority":"high"}' }, { notification: { priority: "high" } }],
-  [{ notification: '{"priority":"urgent"}' }, { notification: { priority: "default" } }],
-  [{ notification: "{" }, { notification: { priority: "default" } }],
   [{ incognito: 1 }, { incognito: true }],
   [{ incognito: 2 }, { incognito: false }],
   [{ default_mode: "ask" }, { defaultMode: "work" }],

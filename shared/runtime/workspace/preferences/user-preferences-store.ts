@@ -7,7 +7,6 @@ import { isThreadModeEnabled, normalizeThreadMode } from "../../conversation/thr
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { carryOverLegacyPreferences } from "./legacy-preferences.ts";
-import { type NotificationPriority, notificationPriorityOf } from "./notification-priority.ts";
 import { type Settings, type SettingsPatch, SettingsRow } from "./settings-row.ts";
 import { parseChoices, withChoice } from "./stored-choices.ts";
 
@@ -58,10 +57,6 @@ export class UserPreferencesStore implements RuntimeModule {
     return normalizeThreadMode(this.row?.default_mode);
   }
 
-  @computed({ equals: compareStructural }) get notification(): { priority: NotificationPriority } {
-    return { priority: notificationPriorityOf(parseJson(this.row?.notification)) };
-  }
-
   @computed({ equals: compareStructural }) get dismissedAnnouncementIds(): string[] {
     const ids = parseJson(this.row?.dismissed_announcements);
     return Array.isArray(ids) ? ids.filter((id) => typeof id === "string") : [];
@@ -93,15 +88,6 @@ export class UserPreferencesStore implements RuntimeModule {
 
   setDefaultMode(mode: ThreadMode) {
     if (isThreadModeEnabled(mode)) this.persist({ default_mode: mode });
-  }
-
-  setNotification(notification: { priority: NotificationPriority }) {
-    const priority = notificationPriorityOf(notification);
-    this.persist({ notification: JSON.stringify({ priority }) });
-  }
-
-  setNotificationPriority(priority: NotificationPriority) {
-    this.setNotification({ priority });
   }
 
   setThemeMode(mode: ThemeMode) {

@@ -15,6 +15,7 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
   const isErrorShown =
     isIdle && (hasFailed || isAbandoned) && !display.threadErrorDismissed && !preStreamError;
   const needsTargets = isErrorShown || generationError !== null;
+  const notice = needsTargets ? noticeOfLastTurn(thread) : null;
   const { bodyView } = display.contentLoad;
   return {
     connection,
@@ -35,8 +36,8 @@ export function collectTurnInputs(thread: Thread): TurnInputs {
     composerError: composer.input.error,
     clientAbandonedWithoutAnswer: isAbandoned,
     lastFailure: failReason,
-    retryUserMessageId: needsTargets ? retryTarget(thread) : null,
-    continueAssistantMessageId: needsTargets ? continueTarget(thread) : null,
+    retryUserMessageId: needsTargets && !notice ? retryTarget(thread) : null,
+    continueAssistantMessageId: needsTargets ? (continueTarget(thread) ?? notice) : null,
     contentBodySettled: bodyView === "thread" || bodyView === "empty",
   };
 }
@@ -46,6 +47,16 @@ function hasEndedWellSince({ stream, view }: Thread): boolean {
   const last = view.messages.at(-1);
   const isEndKnown = stream.state.lastEndReason === "completed" && last?.role === "assistant";
   return isEndKnown && last.turn_outcome !== "errored";
+}
+
+/** The notice that has begun the last turn, if one has: the messages before it are answered. */
+function noticeOfLastTurn({ view }: Thread): string | null {
+  const { messages } = view;
+  const opener = messages.findLast(
+    ({ role, turn_order }, index) =>
+      role !== "assistant" && messages[index - 1]?.turn_order !== turn_order,
+  );
+  return opener?.role === "system" ? opener.id : null;
 }
 
 function retryTarget(thread: Thread): string | null {

@@ -134,6 +134,16 @@ test("a reply that has failed can go on when a notice has come behind it", async
   await workUntil(() => thread.view.messages.length === 3);
   expect(bannerOf(thread)?.actions).toMatchObject([{ handler: "continue" }]);
   expect(thread.display.rowViewFor(String(reply.id))?.hasFailedEarlier).toBe(false);
+
+  // A reply to a notice has failed before its first word. To send the message again would do its task once more.
+  remote.service.writeRow("messages", "news", {
+    ...reply,
+    ...notice,
+    global_message_order: 4,
+    turn_order: 2,
+  });
+  await workUntil(() => thread.view.messages.length === 4);
+  expect(bannerOf(thread)?.actions).toMatchObject([{ handler: "continue" }]);
 });
 
 test("a reply that has failed goes on at its place when others have followed it", async () => {

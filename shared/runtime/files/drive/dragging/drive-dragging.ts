@@ -25,7 +25,7 @@ export class DriveDragging {
   @observableRef accessor grabbed: DriveFlatRow | null = null;
   @observableRef accessor target: DropTarget | null = null;
   @observable accessor isOverEmptyArea = false;
-  @observableRef private accessor draggedKeys = noKeys;
+  @observableRef accessor draggedKeys = noKeys;
   private readonly springs: SpringLoading;
 
   constructor(private readonly tree: RowTree) {

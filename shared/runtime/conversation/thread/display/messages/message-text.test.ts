@@ -3,17 +3,9 @@ import { call, said, thought, turnOf } from "../testing.ts";
 import { buildTranscriptionPrompt, transcriptToText } from "./message-text.ts";
 import { systemNotificationTarget } from "./system-notification.ts";
 
-test("copies the words of a message and a sketch of its calls", () => {
-  const input = { a: "1", long: "x".repeat(201), n: 2, b: "3", fifth: "4" };
-  const segments = [
-    thought(),
-    call("web_fetch", input, { result: "r".repeat(301) }),
-    call("fs", {}, { status: "error", errorText: "No.", result: "unseen" }),
-    said("Done."),
-  ];
-  expect(transcriptToText(segments)).toBe(
-    `[Web fetch]\na: 1\nb: 3\nResult: ${"r".repeat(300)}...\n\n[Fs]\nError: No.\n\nDone.`,
-  );
+test("copies what was answered, and nothing that was read for it", () => {
+  const segments = [thought(), said("One moment."), call("fs", {}, { result: "x" }), said("Done.")];
+  expect(transcriptToText(segments)).toBe("One moment.\n\nDone.");
 });
 
 test("prompts a transcription with the end of the conversation", () => {

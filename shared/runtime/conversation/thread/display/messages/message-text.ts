@@ -1,40 +1,15 @@
-import { t } from "@lingui/core/macro";
-import { truncateLabel } from "../../../../../tools/label-text.ts";
-import { capitalized } from "../../../models/model-ids.ts";
 import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
-import { isToolCall, type Segment, type ToolCallSegment } from "../../records/segments.ts";
+import type { Segment } from "../../records/segments.ts";
 
-const copiedInputKeys = 4;
-const copiedInputChars = 200;
-const copiedResultChars = 300;
 const promptMessages = 6;
 const promptChars = 1500;
 
-/** What "Copy" gives: the words of a message and a sketch of its calls, without its thoughts. */
+/** What "Copy" gives: the words of a message, without its thoughts and calls. */
 export function transcriptToText(segments: readonly Segment[]): string {
   return segments
-    .map((segment) => {
-      if (isToolCall(segment)) return toolCallToText(segment);
-      return segment.type === "text" ? segment.content : "";
-    })
+    .map((segment) => (segment.type === "text" ? segment.content : ""))
     .filter(Boolean)
     .join("\n\n");
-}
-
-function toolCallToText({ name, input, status, errorText, result }: ToolCallSegment): string {
-  const lines = [`[${capitalized(name.replaceAll("_", " "))}]`];
-  for (const [key, value] of Object.entries(input).slice(0, copiedInputKeys)) {
-    if (typeof value !== "string" || value.length > copiedInputChars) continue;
-    lines.push(`${key}: ${value}`);
-  }
-  if (status === "error" && errorText) {
-    lines.push(t`Error: ${errorText}`);
-  } else if (result) {
-    const whole = typeof result === "string" ? result : JSON.stringify(result);
-    const text = truncateLabel(whole, copiedResultChars);
-    lines.push(t`Result: ${text}`);
-  }
-  return lines.join("\n");
 }
 
 /** The end of the conversation, by which the transcription of a voice knows its words. */

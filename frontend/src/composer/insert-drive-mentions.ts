@@ -3,11 +3,13 @@ import { resolveDriveMention } from "#shared/runtime/conversation/mentions/drive
 import { runtime } from "../runtime.ts";
 import type { ChatInputHandle } from "./chat-input.tsx";
 
-/** Mentions a dropped row of the drive in a composer, or says that it could not. */
-export function insertDriveMention(composer: ChatInputHandle | null, key: string) {
+/** Mentions dropped rows of the drive in a composer, or says that it could not. */
+export function insertDriveMentions(composer: ChatInputHandle | null, keys: readonly string[]) {
   try {
     if (!composer) throw new Error("Composer is not ready");
-    composer.insertMention(resolveDriveMention(runtime, key));
+    for (const mention of keys.map((key) => resolveDriveMention(runtime, key))) {
+      composer.insertMention(mention);
+    }
   } catch (error) {
     console.warn("[composer] no mention:", error);
     runtime.toast.error(t`Couldn't add that reference.`);
