@@ -67,7 +67,7 @@ async function launchProgram(): Promise<number> {
   return runProgram(`dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`);
 }
 
-/** Throws a sentence when it can't start either. */
+/** Throws a sentence when it neither runs nor can be started. */
 async function isServiceRunning(): Promise<boolean> {
   const port = readPort(process.env, "SERVICE_PORT") ?? 4680;
   // 0 takes a free one.
