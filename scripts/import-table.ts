@@ -82,7 +82,10 @@ const rules: Rule[] = [
   },
   {
     from: "platform/*/",
-    may: ["shared/(types|sync|url|device|file-host-bridge|schedules|terminal)/", "platform/*/"],
+    may: [
+      "shared/((types|sync|url|device|file-host-bridge|schedules|terminal)/|attempt.ts)",
+      "platform/*/",
+    ],
   },
 ];
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { fstatSync, mkdirSync, openSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
+import { setImmediate as immediate } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { guardMarked } from "#shared/device/process-guard.ts";
 import { computerTokenVariable } from "#shared/types/computer-line.ts";
@@ -160,6 +161,8 @@ async function start() {
   // The shell that has begun this one may have ended its input already.
   if (link && token) return linkMachine(link, token);
   endWithStarter();
+  // Newer versions of Node.js tell of a channel that has ended by now only after the first turn.
+  await immediate();
   if (device && home) return startDevice(resolve(home), values["app-version"], values.installed);
   if (releases && home) return startReleases(resolve(home));
   if (service && computer && home) {

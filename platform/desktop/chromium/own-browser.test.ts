@@ -33,7 +33,7 @@ test("the first Chromium that can write to the program's folder stays the one, a
   install("google-chrome", confined);
   install("google-chrome-stable", confined);
   await expect(start()).rejects.toThrow(
-    /chromium\) did not start\. CHROMIUM_PATH .* ELECTRON_USER_DATA_DIR .*\.\nPermission denied$/,
+    /chromium\) did not start\. CHROMIUM_PATH .*: ELECTRON_USER_DATA_DIR=\/[^.]+\nPermission denied$/,
   );
   install("google-chrome", working);
   expect(await start()).toBe(join(folder, "google-chrome"));

@@ -1,4 +1,5 @@
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import {
   type BrowserProcess,
@@ -43,7 +44,9 @@ export async function startOwnBrowser(
     }
   }
   const [sentence, ...lastWords] = String(failure?.message).split("\n");
-  const waysOut = `CHROMIUM_PATH can name another one, and ELECTRON_USER_DATA_DIR a new folder in place of ${userData}.`;
+  // That of Ubuntu may write into no hidden folder, and not into the one for temporary files.
+  const allowed = join(homedir(), "Tovane");
+  const waysOut = `CHROMIUM_PATH can name another one. If it may not write into ${userData}, this line in .env helps: ELECTRON_USER_DATA_DIR=${allowed}`;
   throw new Error([`${sentence} ${waysOut}`, ...lastWords].join("\n"));
 }
 

@@ -125,8 +125,17 @@ export function pauseAfter(
 
 /** On this machine nobody listens there: somebody has to start the program. */
 function isRefusedHere(error: unknown, url: string): boolean {
-  const { cause } = ((error as Error).cause ?? {}) as { cause?: { code?: string } };
-  return cause?.code === "ECONNREFUSED" && /^(localhost$|127\.|\[::1)/.test(new URL(url).hostname);
+  return causeOf(error) === "ECONNREFUSED" && isOfThisMachine(url);
+}
+
+/** What has kept `fetch` from the endpoint, such as "ENOTFOUND" or "SELF_SIGNED_CERT_IN_CHAIN". */
+function causeOf(error: unknown): string | undefined {
+  const { cause } = ((error as Error).cause ?? {}) as { cause?: Error & { code?: string } };
+  return cause?.code || cause?.message;
+}
+
+function isOfThisMachine(url: string): boolean {
+  return /^(localhost$|127\.|\[::1)/.test(new URL(url).hostname);
 }
 
 /** One sentence that says what is wrong in the words of the endpoint, and one that says what to do. */
@@ -138,10 +147,11 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
 
 function textOf(
   kind: FailureKind,
-  { headers, message, status }: EndpointError,
+  error: EndpointError,
   model: string,
   settings: ModelSettings,
 ): string {
+  const { headers, message, status } = error;
   const { host } = new URL(settings.url);
   const isPage = /^(\d{3} )?\s*<(!doctype|html|head|body|\?xml)/i.test(message);
   const said = isPage
@@ -166,7 +176,9 @@ function textOf(
       return `${said} Try again ${seconds > 0 ? `in ${durationOf(seconds)}` : "in a while"}.`;
     }
     case "unreachable":
-      return `No model answers at ${host}. Start it there, or start the service with another MODEL_URL, then try again.`;
+      return isOfThisMachine(settings.url)
+        ? `No model answers at ${host}. Start it there, or start the service with another MODEL_URL, then try again.`
+        : `No model answers at ${host} (${causeOf(error) ?? message}). Check the network and MODEL_URL; "Settings" in the README has what a proxy or a company's certificates need.`;
     default:
       return `${said} Try again, or choose another model.`;
   }

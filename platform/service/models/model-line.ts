@@ -1,5 +1,6 @@
 import type { OpenAI } from "openai";
 import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/completions";
+import { attempt } from "#shared/attempt.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ModelSettings } from "../settings.ts";
@@ -168,11 +169,17 @@ let dispatcher: object | undefined;
 
 /** By itself `fetch` gives up after five minutes of silence, and only a dispatcher of its own kind changes that. */
 function patientDispatcher(): object | undefined {
-  // Node.js makes its own one with the first class of `fetch` that is used, and `Headers` has been by then.
-  const own = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
-  const Dispatcher = own?.constructor as (new (options: object) => object) | undefined;
-  dispatcher ??=
-    Dispatcher && new Dispatcher({ headersTimeout: silenceMs, bodyTimeout: silenceMs });
+  // Node.js makes its own one with the first class of `fetch` that is used, and `Headers` has been by then. From version 26
+  // on that is the second, and the first is a wrapper for older libraries.
+  const global = globalThis as Record<symbol, object | undefined>;
+  const own =
+    global[Symbol.for("undici.globalDispatcher.2")] ??
+    global[Symbol.for("undici.globalDispatcher.1")];
+  const Dispatcher = own?.constructor as new (options: object) => object;
+  // Where none can be made, models that are quick still answer.
+  dispatcher ??= attempt(
+    () => new Dispatcher({ headersTimeout: silenceMs, bodyTimeout: silenceMs }),
+  );
   return dispatcher;
 }
 

@@ -21,7 +21,7 @@ const run = promisify(execFile);
 
 /** What `npm run desktop` does; it is over when nothing holds its output open any more. */
 function runLauncher(desktop: DesktopProgram, args: string[], variables = {}) {
-  const launcher = ["--import", "tsx", "scripts/desktop.ts", "unpackaged", ...args];
+  const launcher = ["--import", "tsx", "scripts/start.ts", "unpackaged", ...args];
   return run(process.execPath, launcher, { env: { ...desktop.env, ...variables } });
 }
 

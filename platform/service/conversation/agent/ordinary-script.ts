@@ -22,18 +22,17 @@ const quotedChars = 80;
  * The answer to a message that names no script. Its texts repeat none of the user's words, or the next
  * search for those would find it.
  */
-export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
+export function ordinaryScript({ text, files }: Prompt): Script {
   const query = withoutLinkTargets(withoutMockTags(text));
   const names = files.map(({ fileName, path }) => fileName ?? path).join(", ");
   const start = [
     `I got your message${names && ` with ${names}`}.`,
-    turnOrder === 1 &&
-      "I play a script here: no model reads what you write. Whoever starts the service names one in `MODEL_URL`.",
+    "I play a script here: no model reads what you write. Whoever starts the service names one in `MODEL_URL`.",
     "Let me see whether it has come up in your conversations before.",
   ];
   return [
     say(thoughtAbout(query), "thinking"),
-    say(start.filter(Boolean).join(" ")),
+    say(start.join(" ")),
     {
       kind: "tool",
       name: "space_search",

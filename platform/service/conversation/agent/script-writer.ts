@@ -13,7 +13,7 @@ export const maxPauseMs = 3_600_000;
 
 /** What a script is made from. */
 export interface Prompt
-  extends Pick<UserMessage, "id" | "threadId" | "spaceId" | "turnOrder" | "text" | "files"> {
+  extends Pick<UserMessage, "id" | "threadId" | "spaceId" | "text" | "files"> {
   samplesUrl: string;
 }
 

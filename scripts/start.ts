@@ -5,12 +5,16 @@ import { findDisplay } from "#platform/desktop/chromium/browser-environment.ts";
 import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
 import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
+import { readPort, readSettings } from "#platform/service/settings.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { manyThreads, nodeProgram } from "#shared/device/node-program.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { readEnvironment, userDataFolder } from "../frontend/shell/start/environment.ts";
+import { forgetBuild, isBuilt } from "./build-hash.ts";
 
-// Builds the desktop program and runs it, with a service of its own unless one answers.
+// Starts the service, or with "unpackaged" and "packaged" the desktop program, with a service of its own unless one runs. What
+// keeps it from that is said first, and only what has changed is built. Node.js reads its settings for proxies and certificates
+// as it starts, so each program is a process of its own.
 
 const [form, ...argv] = process.argv.slice(2);
 const isPackaged = form === "packaged";
@@ -25,13 +29,21 @@ const variables = {
   MODEL_KEY: undefined,
 };
 
+const runningMessage = `The service runs already, at ${serviceUrl}, with the settings of its own start.`;
 const strangerMessage = `Port ${servicePort} belongs to another program, or to a service whose data folder SERVICE_DATA does not name; SERVICE_PORT sets another.`;
+const silentMessage = `Port ${servicePort} is taken, and no service answers there; SERVICE_PORT sets another.`;
 
 const children = new Set<ChildProcess>();
 let isStopped = false;
 
-/** Answers the exit code. */
-async function launch(): Promise<number> {
+/** Both answer the exit code. */
+async function launchService(): Promise<number> {
+  if (await isServiceRunning()) throw new Error(runningMessage);
+  await buildAll();
+  return exitCodeOf(run(["dist/service.js", ...argv], process.env));
+}
+
+async function launchProgram(): Promise<number> {
   const { platform } = process;
   const buildEnv = isPackaged ? { TOVANE_ENV: process.env.APP_ENV || "local" } : {};
   const environment = readEnvironment({ isPackaged, argv, platform, variables, buildEnv });
@@ -39,14 +51,32 @@ async function launch(): Promise<number> {
   const isInstalling = environment.installArgs !== null;
   if (!isInstalling && (await handOverToOwner(userData, { argv, data: { argv } }))) return 0;
 
-  const needsService = !isInstalling && (await isServiceMissing(environment.isHeadless));
+  let needsService = false;
+  if (!isInstalling) {
+    findBrowser();
+    if (!environment.isHeadless) findDisplay();
+    needsService = !(await isServiceRunning());
+    if (!needsService) console.log(runningMessage);
+  }
   await Promise.all([
-    needsService ? build("scripts/build.ts").then(startService) : buildShellAlone(),
+    needsService ? buildAll().then(startService) : buildShellAlone(),
     isPackaged &&
       build("scripts/build-packaged.ts", { API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl }),
   ]);
-  if (!isPackaged && !isInstalling) console.log(serviceUrl);
+  if (!isPackaged && needsService) console.log(serviceUrl);
   return runProgram(`dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`);
+}
+
+/** Throws a sentence when it neither runs nor can be started. */
+async function isServiceRunning(): Promise<boolean> {
+  const port = readPort(process.env, "SERVICE_PORT") ?? 4680;
+  // 0 takes a free one.
+  const owner = port ? await findPortOwner(port, process.env.SERVICE_DATA || ".data") : "nobody";
+  if (owner === "own") return true;
+  if (owner === "stranger") throw new Error(strangerMessage);
+  if (owner === "silent") throw new Error(silentMessage);
+  readSettings(process.env, port);
+  return false;
 }
 
 /** Goes on with the next process when the program installs an update. */
@@ -60,13 +90,8 @@ async function runProgram(script: string, args = argv): Promise<number> {
   return isRelaunching ? runProgram(script, []) : code;
 }
 
-/** What the program can't run without is said before the wait for a build. */
-async function isServiceMissing(isHeadless: boolean): Promise<boolean> {
-  findBrowser();
-  if (!isHeadless) findDisplay();
-  const owner = await findPortOwner(Number(servicePort), process.env.SERVICE_DATA || ".data");
-  if (owner === "stranger") throw new Error(strangerMessage);
-  return owner !== "own";
+async function buildAll() {
+  if (!isBuilt("dist")) await build("scripts/build.ts");
 }
 
 async function build(script: string, settings = {}) {
@@ -76,7 +101,8 @@ async function build(script: string, settings = {}) {
 
 /** A service that runs keeps the pages that it has started with. */
 async function buildShellAlone() {
-  if (isPackaged) return;
+  if (isPackaged || isBuilt("dist")) return;
+  forgetBuild("dist");
   const { bundleShell } = await import("./shell.ts");
   const { readBuildSettings } = await import("./vite/build-settings.ts");
   await Promise.all([
@@ -119,7 +145,7 @@ function stop() {
 for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);
 
 try {
-  process.exitCode = await launch();
+  process.exitCode = await (form === "service" ? launchService() : launchProgram());
 } catch (error) {
   if (!isStopped) console.error((error as Error).message);
   process.exitCode = 1;
