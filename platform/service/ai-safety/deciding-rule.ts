@@ -17,6 +17,7 @@ const pathFields = ["path", ...transferFields];
 const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 const addressFields = ["url", "pageUrl"];
+const nameFields = ["databaseName", "appName"];
 /** They do nothing on the page that is open. */
 const leavingActions = ["back", "tab_close"];
 
@@ -27,6 +28,16 @@ const leavingActions = ["back", "tab_close"];
 const standIns = new Map([
   ["path", transferFields],
   ["url", ["pageUrl"]],
+]);
+
+/**
+ * Where a rule that keeps the agent off looks besides. To allow a call it is enough where that begins, and no name is, as the
+ * agent can give any database another one.
+ */
+const besides = new Map([
+  ["computerId", "otherComputerId"],
+  ["container_drive_item_id", "otherContainerId"],
+  ["databaseId", "databaseName"],
 ]);
 
 /** What the tool for repositories runs too. */
@@ -103,6 +114,8 @@ function holds(
   fields: JsonRecord,
   policy: PolicyDecision,
 ): boolean {
+  const other = policy !== "allow" && besides.get(field);
+  if (other && holds({ field: other, op, value }, fields, policy)) return true;
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
     const isStrict = policy !== "allow" && !leavingActions.includes(String(fields.action));
@@ -119,7 +132,7 @@ function holds(
     return text.split(" ").some((one) => compares(one, op, value));
   }
   // People write "Shop.com", and browsers "shop.com".
-  if (addressFields.includes(field) && policy !== "allow") {
+  if ([...addressFields, ...nameFields].includes(field) && policy !== "allow") {
     return compares(text.toLowerCase(), op, value.toLowerCase());
   }
   if (!pathFields.includes(field)) return compares(text, op, value);

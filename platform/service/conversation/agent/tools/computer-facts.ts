@@ -3,6 +3,8 @@ import { callFields } from "../../../ai-safety/call-fields.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf, refuseDeviceToComputers } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
+import type { StoredFile } from "../../../stored-file.ts";
+import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { accessOf } from "../agent-access.ts";
 import type { Surroundings } from "../surroundings.ts";
 import type { CallContext } from "./tool.ts";
@@ -10,6 +12,11 @@ import type { CallContext } from "./tool.ts";
 interface Address {
   computerId?: string;
   container_drive_item_id?: string;
+}
+
+interface Transfer extends Address {
+  target_computerId?: string;
+  target_container_drive_item_id?: string;
 }
 
 /** The permission for all that only looks at a user's own device. */
@@ -20,22 +27,86 @@ export function hasComputers({ parts: { service } }: Surroundings): boolean {
   return service.computerScript !== undefined && obstacleToCaller() === null;
 }
 
-/** Rules tell the agent's computers from those of users. A folder of the drive may lie on one, too. */
+/**
+ * What a call reaches, for the rules alone. What it leaves out is filled in here as its tool does it later. Rules tell the
+ * agent's computers from those of users, and a folder of the drive may lie on one, too.
+ */
 export function computerFacts(name: string, input: JsonRecord, call: CallContext): JsonRecord {
-  const { deviceFolders } = call.service;
+  const { containers, deviceFolders, rows } = call.service;
+  const { spaceId } = call.message;
   const fields = callFields(name, input);
-  const containerIds = [fields.container_drive_item_id, fields.target_container_drive_item_id];
-  const mounted = containerIds.flatMap((id) => {
-    return deviceFolders.find(call.message.spaceId, String(id))?.computerId ?? [];
+  const reached = placesOf(name, fields, call).map((place): JsonRecord => {
+    const { container_drive_item_id: id = "" } = place;
+    const computerId = place.computerId ?? deviceFolders.find(spaceId, id)?.computerId;
+    return {
+      ...(computerId !== undefined && {
+        computerKind: "cloud",
+        ...factsOfComputer(computerId, call),
+      }),
+      // "main" is "Files" too.
+      containerId: containers.find(spaceId, id)?.id,
+    };
   });
-  const named = [fields.computerId, fields.target_computerId, ...mounted];
-  const facts = named.map((id) => factsOfComputer(String(id), call));
-  const devices = facts.filter(({ computerKind }) => computerKind === "device");
-  // What goes from one to another concerns both.
-  const concerned = devices.length > 0 ? devices : facts;
+  // What goes from one device to another concerns both.
+  const devices = reached.filter(({ computerKind }) => computerKind === "device");
+  const concerned = devices.length > 0 ? devices : reached;
   const ids = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
-  if (ids.size === 0) return {};
-  return { computerId: [...ids].join(" "), computerKind: devices.length > 0 ? "device" : "cloud" };
+  const [first] = concerned;
+  const other = reached.find((place) => place !== first);
+  return {
+    computerId: [...ids].join(" ") || undefined,
+    computerKind: first?.computerKind ?? other?.computerKind,
+    container_drive_item_id: first?.containerId,
+    otherComputerId: other?.computerId,
+    otherContainerId: other?.containerId,
+    databaseName: rows.read("databases", String(fields.databaseId))?.name,
+    appName: rows.read("drive_items", String(fields.appId))?.name,
+  };
+}
+
+/** Where a call reads or works, and then where it writes to. */
+function placesOf(name: string, fields: JsonRecord, call: CallContext): Address[] {
+  const { cloudComputers, containers, rows } = call.service;
+  const { spaceId } = call.message;
+  const { action, itemId, path, root, source_path, target_path } = fields;
+  const place = fields as Address;
+  // Judging makes no computer.
+  const ownComputer = () => cloudComputers.find(spaceId) ?? "";
+  switch (name) {
+    case "terminal": {
+      if (action !== "run" && action !== "create") return [];
+      const { computerId = ownComputer() } = workplace(place, call);
+      return [{ ...place, computerId }];
+    }
+    case "git": {
+      const checkout = rows.read("drive_items", String(itemId))?.checkout_computer_id;
+      return [{ computerId: place.computerId ?? String(checkout ?? ownComputer()) }];
+    }
+    case "fs": {
+      const all = target_path ? [place, targetOf(fields)] : [place];
+      const found = all.map(({ computerId, container_drive_item_id: id }) =>
+        computerId
+          ? { computerId }
+          : { container_drive_item_id: id ?? containers.main(spaceId).id },
+      );
+      const file = action === "read" || action === "info" ? path : source_path;
+      return root || attachmentAt(String(file), call) ? found.slice(1) : found;
+    }
+    default:
+      return [place];
+  }
+}
+
+/** Where a file is moved or copied to. */
+export function targetOf(input: Transfer): Address {
+  const { target_container_drive_item_id: containerId, target_computerId: computerId } = input;
+  return containerId || computerId ? { container_drive_item_id: containerId, computerId } : input;
+}
+
+/** An attached file lies in no container. */
+export function attachmentAt(path: string, { message, service }: CallContext): StoredFile | null {
+  if (!isUpload(path)) return null;
+  return new ThreadFiles(service.database, service.clock).find(message.spaceId, path);
 }
 
 /** Refuses one that the agent is not given. */
