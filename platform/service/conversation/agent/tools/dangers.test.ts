@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { noneOfThem } from "#shared/types/agent-access.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { openTestComputer, registerDevice } from "../../../computers/testing.ts";
@@ -596,6 +597,11 @@ test("an agent has the computers and skills that its page names, and all while i
   expect(await load()).toMatch(/failed: The skill "Tea" is not among/);
   expect(await run()).toBe("hi");
   expect(hasBrowser()).toBe(false);
+
+  const none = JSON.stringify([noneOfThem]);
+  await give({ computer_ids: none, skill_ids: none });
+  expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
+  expect(await load()).toMatch(/failed: The skill "Tea" is not among/);
 
   await give({ computer_ids: "[]", skill_ids: "[]" });
   expect(await run({ computerId })).toBe("asks: Allow this on your own device?");
