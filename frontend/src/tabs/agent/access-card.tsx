@@ -130,8 +130,7 @@ const AccessDialog = observer(function AccessDialog({ page }: PageProps) {
       contentProps={{
         kind,
         agentName: agent.name,
-        added: page.enabledAccess(kind),
-        available: page.availableAccess(kind),
+        ...page.accessChoices(kind),
       }}
       maxWidth={600}
       onAction={onAction}

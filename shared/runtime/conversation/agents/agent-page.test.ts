@@ -46,20 +46,19 @@ test("an agent has all skills until one is chosen, none once that is taken away,
   const { page } = await openAda(runtime);
   const { db, space } = runtime;
   const given = () => page.enabledAccess("skills").map(({ label }) => label);
-  const offered = () => page.availableAccess("skills");
+  const choices = () => page.accessChoices("skills");
   const choose = async (label: string, ...expected: string[]) => {
-    const isOn = !given().includes(label);
-    const options = isOn ? offered() : page.enabledAccess("skills");
-    const { id = "" } = options.find((option) => option.label === label) ?? {};
-    await page.setAccess("skills", id, isOn);
+    const { added, available } = choices();
+    const option = [...added, ...available].find((option) => option.label === label);
+    await page.setAccess("skills", option?.id ?? "", !given().includes(label));
     await until(() => given().join() === expected.join());
   };
-  expect([...given(), ...offered()]).toEqual([]);
+  expect([given(), choices()]).toEqual([["All"], { added: [], available: [] }]);
   const [tea, cake] = [crypto.randomUUID(), crypto.randomUUID()];
   const row = { space_id: space.currentSpaceId, enabled: 1 };
   await db.insert("skills", { ...row, id: tea, name: "Tea" });
   await db.insert("skills", { ...row, id: cake, name: "Cake" });
-  await until(() => given().join() === "All" && offered().length === 2);
+  await until(() => choices().available.length === 2);
   await choose("Tea", "Tea");
   await choose("Tea");
   await choose("Cake", "Cake");

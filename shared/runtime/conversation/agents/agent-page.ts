@@ -98,15 +98,20 @@ export class AgentPage {
 
   /** In the order in which the agent was given them, without those that are gone. */
   enabledAccess(kind: AgentAccessKind): AccessOption[] {
-    if (this.hasAll(kind)) return this.optionOfAll(kind);
+    if (this.hasAll(kind)) return [optionOfAll()];
     const options = new Map(this.options[kind].map((option) => [option.id, option]));
     return this.idsOf(kind).flatMap((id) => options.get(id) ?? []);
   }
 
-  availableAccess(kind: AgentAccessKind): AccessOption[] {
+  /** For its dialog. Where there is nothing else to choose, "All" is no choice. */
+  accessChoices(kind: AgentAccessKind) {
+    const options = this.options[kind];
+    if (options.length === 0) return { added: [], available: [] };
     const enabled = new Set(this.idsOf(kind));
-    const others = this.options[kind].filter(({ id }) => !enabled.has(id));
-    return this.hasAll(kind) ? others : [...this.optionOfAll(kind), ...others];
+    const others = options.filter(({ id }) => !enabled.has(id));
+    const isAllMissing = hasOptionOfAll(kind) && !this.hasAll(kind);
+    const available = isAllMissing ? [optionOfAll(), ...others] : others;
+    return { added: this.enabledAccess(kind), available };
   }
 
   @action startEditing() {
@@ -210,11 +215,6 @@ export class AgentPage {
     return kind === "skills" && !known.some((id) => ids.includes(id));
   }
 
-  private optionOfAll(kind: AgentAccessKind): AccessOption[] {
-    if (!hasOptionOfAll(kind) || this.options[kind].length === 0) return [];
-    return [{ id: all, label: t({ message: "All", context: "skills or computers" }) }];
-  }
-
   private idsOf(kind: AgentAccessKind): readonly string[] {
     return this.agent?.[accessFields[kind]] ?? [];
   }
@@ -248,6 +248,10 @@ export class AgentPage {
     });
     return failure === null;
   }
+}
+
+function optionOfAll(): AccessOption {
+  return { id: all, label: t({ message: "All", context: "skills or computers" }) };
 }
 
 /** The service asks these lists, and takes an empty one for all that the space has. */
