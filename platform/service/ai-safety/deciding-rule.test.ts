@@ -146,6 +146,12 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "copy", computerId: "laptop desk", computerKind: "device" },
     [stored("allow", "fs", on("laptop")), stored("block", "fs", on("desk"))],
   ],
+  [
+    "block",
+    "fs",
+    { action: "copy", ...laptop, otherComputerId: "cloud" },
+    [stored("allow", "fs", on("laptop")), stored("block", "fs", on("cloud"))],
+  ],
   // One rule allows the computer, another one what is done there.
   [
     "allow",

@@ -53,11 +53,13 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
   const ids = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
   const [first] = concerned;
   const other = reached.find((place) => place !== first);
+  // The service has the files of a repository itself, whichever computer it was put on.
+  const repository = rows.read("drive_items", String(fields.itemId));
   return {
     computerId: [...ids].join(" ") || undefined,
     computerKind: first?.computerKind ?? other?.computerKind,
     container_drive_item_id: first?.containerId,
-    otherComputerId: other?.computerId,
+    otherComputerId: other?.computerId ?? repository?.checkout_computer_id,
     otherContainerId: other?.containerId,
     databaseName: rows.read("databases", String(fields.databaseId))?.name,
     appName: rows.read("drive_items", String(fields.appId))?.name,
@@ -66,9 +68,9 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
 
 /** Where a call reads or works, and then where it writes to. */
 function placesOf(name: string, fields: JsonRecord, call: CallContext): Address[] {
-  const { cloudComputers, containers, rows } = call.service;
+  const { cloudComputers, containers } = call.service;
   const { spaceId } = call.message;
-  const { action, itemId, path, root, source_path, target_path } = fields;
+  const { action, path, root, source_path, target_path } = fields;
   const place = fields as Address;
   // Judging makes no computer.
   const ownComputer = () => cloudComputers.find(spaceId) ?? "";
@@ -78,10 +80,8 @@ function placesOf(name: string, fields: JsonRecord, call: CallContext): Address[
       const { computerId = ownComputer() } = workplace(place, call);
       return [{ ...place, computerId }];
     }
-    case "git": {
-      const checkout = rows.read("drive_items", String(itemId))?.checkout_computer_id;
-      return [{ computerId: place.computerId ?? String(checkout ?? ownComputer()) }];
-    }
+    case "git":
+      return action === "connect" ? [{ computerId: place.computerId ?? ownComputer() }] : [];
     case "fs": {
       const all = target_path ? [place, targetOf(fields)] : [place];
       const found = all.map(({ computerId, container_drive_item_id: id }) =>
