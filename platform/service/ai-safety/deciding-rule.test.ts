@@ -126,6 +126,14 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "nav", url: "https://Shop.test" },
     [stored("block", "browser", inShop)],
   ],
+  ...["shop.test/?q=a", "https:/shop.test", "https://me@shop.test"].map(
+    (url): [PolicyDecision, string, JsonRecord, PolicyRule[]] => [
+      "block",
+      "browser",
+      { action: "tab_open", url },
+      [stored("block", "browser", ["url", "startsWith", "https://shop.test"])],
+    ],
+  ),
   [
     "allow",
     "browser",

@@ -9,6 +9,7 @@ import {
   ruleKey,
   strictness,
 } from "#shared/types/tool-policy.ts";
+import { completeWebAddress } from "#shared/url/web-address.ts";
 import { alike } from "../files/alike-names.ts";
 import { callFields } from "./call-fields.ts";
 
@@ -133,7 +134,8 @@ function holds(
   }
   // People write "Shop.com", and browsers "shop.com".
   if ([...addressFields, ...nameFields].includes(field) && policy !== "allow") {
-    return compares(text.toLowerCase(), op, value.toLowerCase());
+    const spellings = addressFields.includes(field) ? [text, ...addressesIn(text)] : [text];
+    return spellings.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()));
   }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
@@ -147,6 +149,12 @@ function holds(
   const isWithin = () => compare(wanted, "startsWith", `${path}/`, root);
   const isOnePlace = op === "eq" || op === "startsWith";
   return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
+}
+
+/** Where a browser goes by "shop.com", "https:/shop.com" or "https://me@shop.com", as rules write it. */
+function addressesIn(text: string): string[] {
+  const address = completeWebAddress(text)?.replace(/\/\/[^/?#]*@/, "//");
+  return address ? [address, address.replace(/\/$/, "")] : [];
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
