@@ -216,7 +216,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (!env?.incoming || req.method === "GET") return next();
     return workFor(await obstacleToComputers(settings.computers, env.incoming), next);
   });
-  app.use(refuseForeignFrames);
+  app.use(refuseForeignFrames(settings.samplesUrl));
   app.use(allowPageOrigins(settings.pageOrigins));
   app.use(limitApiKeys(parts));
   app.use(limitBodies(tokens, settings));

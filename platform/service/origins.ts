@@ -57,12 +57,14 @@ export function refuseForeignPages(origins: string[]): MiddlewareHandler {
   };
 }
 
-/** Inside a foreign page, the user would press what that wants. Only the samples are made to be shown there. */
-export const refuseForeignFrames: MiddlewareHandler = async (c, next) => {
-  await next();
-  const { headers } = c.res;
-  const isPage = headers.get("Content-Type")?.startsWith("text/html");
-  // A user's file has a rule of its own.
-  const isFree = headers.has("Content-Security-Policy") || c.req.path.startsWith("/samples/");
-  if (isPage && !isFree) c.header("Content-Security-Policy", "frame-ancestors 'self'");
-};
+/** Inside a foreign page, the user would press what that wants. Only the samples are made to be shown there, at their own host. */
+export function refuseForeignFrames(samplesUrl: string): MiddlewareHandler {
+  return async (c, next) => {
+    await next();
+    const { headers } = c.res;
+    const isPage = headers.get("Content-Type")?.startsWith("text/html");
+    // A user's file has a rule of its own.
+    const isFree = headers.has("Content-Security-Policy") || c.req.url.startsWith(`${samplesUrl}/`);
+    if (isPage && !isFree) c.header("Content-Security-Policy", "frame-ancestors 'self'");
+  };
+}

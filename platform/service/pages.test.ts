@@ -52,15 +52,20 @@ test.for([
   if (expected === missing) expect(JSON.parse(await text(answer))).toHaveProperty("error");
 });
 
-test("lets no foreign page frame its own, but for the samples", async () => {
-  const ruleOf = async (path: string) => {
-    const answer = await fetch(service.url + path, { headers: { Accept: "text/html" } });
-    return answer.headers.get("Content-Security-Policy");
+test("lets no foreign page frame its own, but for the samples at their host", async () => {
+  const ruleOf = async ([path, name = "127.0.0.1"]: string[]) => {
+    const { port } = new URL(service.url);
+    const headers = { Accept: "text/html", Host: `${name}:${port}` };
+    const outgoing = request(service.url, { path, headers }).end();
+    const [answer] = (await once(outgoing, "response")) as [IncomingMessage];
+    return answer.resume().headers["content-security-policy"];
   };
-  expect(await Promise.all(["/", "/dev/inbox", "/samples/page"].map(ruleOf))).toEqual([
+  const places = [["/"], ["/dev/inbox"], ["/samples/page"], ["/samples/page", "samples.localhost"]];
+  expect(await Promise.all(places.map(ruleOf))).toEqual([
     "frame-ancestors 'self'",
     "frame-ancestors 'self'",
-    null,
+    "frame-ancestors 'self'",
+    undefined,
   ]);
 });
 

@@ -39,7 +39,7 @@ export interface BrowserEngineFacade {
 
 type Invoke = BrowserBridge["engineInvoke"];
 
-/** Over the bridge to the shell. What is given up here ends there too. */
+/** Over the bridge to the shell, for the agent alone. What is given up here ends there too. */
 export function createEngineFacade(invoke: Invoke): BrowserEngineFacade {
   const run = async (
     method: string,
@@ -52,7 +52,7 @@ export function createEngineFacade(invoke: Invoke): BrowserEngineFacade {
     signal?.throwIfAborted();
     signal?.addEventListener("abort", cancel);
     try {
-      return await invoke(method, { ...identity, input });
+      return await invoke(method, { ...identity, input, isByAgent: true });
     } finally {
       signal?.removeEventListener("abort", cancel);
     }

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { TestThread } from "#platform/service/conversation/testing.ts";
 import { Reply } from "#platform/service/conversation/turns/reply.ts";
 import { signIn } from "#platform/service/sync/testing.ts";
@@ -12,54 +15,76 @@ const rounds = 40;
 
 /** What a model adds to the way of its words, and whether long threads and other turns slow it. */
 export async function measureModelTurns(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), "model-turns-"));
+  const file = join(folder, "service.db");
   const endpoint = await startModelEndpoint();
-  const service = await startTestService({ env: { MODEL_URL: endpoint.url } });
   try {
-    return [
-      await measureWords(endpoint, service),
-      ...(await measureLongThreads(endpoint, service)),
+    const played = await withService({ file }, async (service) => ({
+      wordMs: await measurePlayedWords(service),
+      threads: await playHistories(service),
+    }));
+    return await withService({ file, env: { MODEL_URL: endpoint.url } }, async (service) => [
+      {
+        name: "What a model's word needs beyond a script's",
+        value: (await measureWords(endpoint, service)) - played.wordMs,
+        // A fifth of the frame in which both are drawn.
+        limit: 3.3,
+        unit: " ms",
+      },
+      ...(await measureLongThreads(endpoint, service, played.threads)),
       await measureTurnsAtOnce(endpoint, service),
-    ];
+    ]);
   } finally {
-    await service.close();
     endpoint.close();
+    rmSync(folder, { recursive: true });
   }
 }
 
-/** From the moment that a word is there until a client has it. What follows is the same for both. */
-async function measureWords(endpoint: ModelEndpoint, service: Service): Promise<Figure> {
-  const thread = new TestThread(service, await signIn(service.url, "reader"));
+async function withService<Result>(
+  options: Parameters<typeof startTestService>[0],
+  work: (service: Service) => Promise<Result>,
+): Promise<Result> {
+  const service = await startTestService(options);
+  try {
+    return await work(service);
+  } finally {
+    await service.close();
+  }
+}
+
+function measurePlayedWords(service: Service): Promise<number> {
+  const text = Array.from({ length: wordCount }, (_, place) => `s${place}`).join(" ");
+  // The pauses of a script are a tenth as long here.
+  const ms = 10 * wordCount * wordMs;
   const sent = new Map<string, number>();
-  const wayOfWords = async (text: string) => {
-    const line = await thread.post(text);
-    const ways: number[] = [];
-    await line.read(({ events }) => {
-      const { event, data } = events.at(-1) ?? {};
-      const at = event === "text" && sent.get(String(data?.content).trim());
-      if (at) ways.push(performance.now() - at);
-      return false;
-    });
-    return median(ways);
-  };
   const { addText } = Reply.prototype;
   Reply.prototype.addText = function (segment, content) {
     sent.set(content.trim(), performance.now());
     return addText.call(this, segment, content);
   };
-  const text = Array.from({ length: wordCount }, (_, place) => `s${place}`).join(" ");
-  // The pauses of a script are a tenth as long here.
-  const ms = 10 * wordCount * wordMs;
-  const scripted = await wayOfWords(`/play ${JSON.stringify([{ text, ms }])}`);
-  Reply.prototype.addText = addText;
+  return wayOfWords(service, `/play ${JSON.stringify([{ text, ms }])}`, sent).finally(() => {
+    Reply.prototype.addText = addText;
+  });
+}
+
+function measureWords(endpoint: ModelEndpoint, service: Service): Promise<number> {
+  const sent = new Map<string, number>();
   endpoint.answers.push({ text: stampedWords(sent), wordMs });
-  const asked = await wayOfWords("Count");
-  return {
-    name: "What a model's word needs beyond a script's",
-    value: asked - scripted,
-    // A fifth of the frame in which both are drawn.
-    limit: 3.3,
-    unit: " ms",
-  };
+  return wayOfWords(service, "Count", sent);
+}
+
+/** From the moment that a word is there until a client has it. What follows is the same for both. */
+async function wayOfWords(service: Service, text: string, sent: Map<string, number>) {
+  const thread = new TestThread(service, await signIn(service.url, "reader"));
+  const line = await thread.post(text);
+  const ways: number[] = [];
+  await line.read(({ events }) => {
+    const { event, data } = events.at(-1) ?? {};
+    const at = event === "text" && sent.get(String(data?.content).trim());
+    if (at) ways.push(performance.now() - at);
+    return false;
+  });
+  return median(ways);
 }
 
 function* stampedWords(sent: Map<string, number>) {
@@ -71,12 +96,23 @@ function* stampedWords(sent: Map<string, number>) {
 
 type Service = Awaited<ReturnType<typeof startTestService>>;
 
-async function measureLongThreads(endpoint: ModelEndpoint, service: Service): Promise<Figure[]> {
+/** Answers the ids of a short and a long thread. */
+async function playHistories(service: Service): Promise<string[]> {
   const user = await signIn(service.url, "writer");
-  const threads = [50, 5_000].map((turns) => {
+  const ids: string[] = [];
+  for (const turns of [50, 5_000]) {
+    const thread = new TestThread(service, user);
+    await (await thread.post(`[mock:history,${turns}]`)).read();
+    ids.push(thread.id);
+  }
+  return ids;
+}
+
+async function measureLongThreads(endpoint: ModelEndpoint, service: Service, ids: string[]) {
+  const user = await signIn(service.url, "writer");
+  const threads = ids.map((id) => {
     return {
-      turns,
-      thread: new TestThread(service, user),
+      thread: new TestThread(service, user, id),
       waits: [] as number[],
       sizes: [] as number[],
     };
@@ -90,8 +126,7 @@ async function measureLongThreads(endpoint: ModelEndpoint, service: Service): Pr
     await line.read();
     return { wait, size: JSON.stringify(endpoint.requests.at(-1)).length };
   };
-  for (const { turns, thread } of threads) {
-    await (await thread.post(`[mock:history,${turns}]`)).read();
+  for (const { thread } of threads) {
     // The first one has the earlier turns summed up.
     endpoint.answers.push({ text: "They have counted." });
     await ask(thread, "Hello");
@@ -104,11 +139,13 @@ async function measureLongThreads(endpoint: ModelEndpoint, service: Service): Pr
     }
   }
   const [short, long] = threads.map(({ waits, sizes }) => [median(waits), median(sizes)]);
-  return ["Wait for a request", "Length of a request"].map((name, index) => ({
-    name: `${name} among 10,000 messages to 100`,
-    value: Number(long?.[index]) / Number(short?.[index]),
-    limit: 1.2,
-  }));
+  return ["Wait for a request", "Length of a request"].map(
+    (name, index): Figure => ({
+      name: `${name} among 10,000 messages to 100`,
+      value: Number(long?.[index]) / Number(short?.[index]),
+      limit: 1.2,
+    }),
+  );
 }
 
 async function measureTurnsAtOnce(endpoint: ModelEndpoint, service: Service): Promise<Figure> {

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -65,12 +66,15 @@ async function measureHalts(data: string, year: Year): Promise<Figure[]> {
         await ask(service.url, `GET /threads/${threadId}/search?${asked}`, null, user.token);
       }
     });
+    const rule = { space_id: user.spaceId, tool_id: "fs", policy: "allow" };
+    await user.upload([{ table: "tool_policies", op: "PUT", id: randomUUID(), data: rule }]);
     await measure(`${edits} edits in a connected folder`, async () => {
-      const steps = Array.from({ length: edits }, (_, number) => {
+      const calls = Array.from({ length: edits }, (_, number) => {
         const file = { path: `file ${number}.txt`, container_drive_item_id: mount.id };
-        return { tool: "fs", input: { action: "write", content: "New", ...file }, ms: 0 };
+        return { name: "fs", input: { action: "write", content: "New", ...file } };
       });
-      await (await agent.post(`/play ${JSON.stringify(steps)}`)).read();
+      endpoint.answers.push({ calls }, { text: "They are written." });
+      await (await agent.post("Write them")).read();
       if (readdirSync(mount.folder).length < edits) throw new Error("Edits are missing");
     });
     await measure("a computer that disconnects", async () => {

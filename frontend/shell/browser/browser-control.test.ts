@@ -119,6 +119,41 @@ test("the program of this device learns which pages and spaces the windows show"
   expect(await show?.({ ...identityOf("a"), spaceId: "x" })).toMatchObject({ ok: false });
 });
 
+test("the agent finds none of the program's own pages, though the user has them open", async () => {
+  const serving = servingShell({ variables: { DEV_SERVER_PORT: "4681" } });
+  const { host, shell, identityOf, open, run, tovane, viewOf } = await openWindow(serving);
+  const url = "http://127.0.0.1:4681/dev/inbox";
+  await open("own", { url });
+  await open("site", { url: "http://one.localhost:4681/" });
+  const { localMethods } = shell.daemon;
+  const ask = (operation: string, tabId: string, input?: object) => {
+    const params = { ...identityOf(tabId), input, isByAgent: true };
+    const method = `browser.engine.${operation}`;
+    return Promise.all([
+      tovane.browser.engineInvoke(method, params),
+      localMethods.get(method)?.(params),
+    ]);
+  };
+  const listed = { ok: true, value: [expect.objectContaining({ browserTabId: "site" })] };
+  expect(await ask("lifecycle.list", "")).toMatchObject([listed, listed]);
+  const none = { ok: false, code: "tab_not_found" };
+  expect(await ask("capture.screenshot", "own")).toMatchObject([none, none]);
+  expect(await ask("navigation.navigate", "site", { url })).toMatchObject([none, none]);
+  expect(await run("lifecycle.status", "site")).toMatchObject({
+    value: { navigationGeneration: 1 },
+  });
+
+  const read = () => ask("page.runScript", "site", { script: "read()" });
+  host.answers.script = () => "Welcome";
+  expect(await read()).toMatchObject([{ value: "Welcome" }, { value: "Welcome" }]);
+  host.answers.script = async () => {
+    await viewOf("site").page.loadURL(url);
+    return "123456";
+  };
+  expect(await read()).toMatchObject([none, none]);
+  expect(await run("capture.screenshot", "own")).toMatchObject({ ok: true });
+});
+
 test("a page that is moved by name is told to both windows", async () => {
   const serving = servingShell();
   const [first, second] = [await openWindow(serving), await openWindow(serving, "work")];

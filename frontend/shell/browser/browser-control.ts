@@ -10,6 +10,7 @@ import type { BrowserProcedure, PreparedTab } from "#shared/types/browser-proced
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { moveTabToWindow } from "./move-tab-to-window.ts";
+import { isOwnPage } from "./own-pages.ts";
 import { requireIdentity, requireText } from "./tab-identity.ts";
 import { notOpen, type TabOperation, tabOperations } from "./tab-operations.ts";
 
@@ -26,6 +27,12 @@ const reasonsToCancel: { [Name in TabOperation]?: CancelReason } = {
   "browser.engine.navigation.forward": "navigation",
   "browser.engine.navigation.reload": "navigation",
 };
+
+const closedToAgent = {
+  ok: false,
+  code: "tab_not_found",
+  message: "The pages of this program itself are for the user alone",
+} as const;
 
 /** Carries out what pages, and the program of this device, ask of web pages by name. */
 export class BrowserControl {
@@ -62,10 +69,27 @@ export class BrowserControl {
 
   /** Null for a name that there is not. */
   find(method: string): Procedure | null {
+    const run = this.procedureOf(method);
+    return run && ((params) => (params.isByAgent ? this.runForAgent(run, params) : run(params)));
+  }
+
+  private procedureOf(method: string): Procedure | null {
     const operation = ownValue(tabOperations, method) as Operation | undefined;
     if (operation) return (params) => this.runAtomic(method as TabOperation, operation, params);
     const procedure = ownValue(this.procedures, method);
     return procedure ? (params) => procedure({ ...params, ...recordOf(params.input) }) : null;
+  }
+
+  /** On the program's own pages the agent could sign in as the user, and allow itself anything. So it finds none of them. */
+  private async runForAgent(run: Procedure, params: Params): Promise<BrowserResult<unknown>> {
+    const isOwn = (place: unknown) => isOwnPage(this.shell, recordOf(place).url);
+    const isThere = () => isOwn(this.shell.browser.getTabStatus(String(params.browserTabId)));
+    if (isOwn(params.input) || isThere()) return closedToAgent;
+    const answer = await run(params);
+    if (isThere()) return closedToAgent;
+    if (!answer.ok || !Array.isArray(answer.value)) return answer;
+    // Of tabs, or of what one has requested, also while it was there.
+    return { ok: true, value: answer.value.filter((one) => !isOwn(one)) };
   }
 
   private async prepare(params: Params): Promise<BrowserResult<PreparedTab>> {

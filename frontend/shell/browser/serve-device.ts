@@ -1,4 +1,5 @@
-import { recordOf, textOf } from "#shared/json.ts";
+import { recordOf } from "#shared/json.ts";
+import type { BrowserProcedures } from "#shared/types/browser-procedures.ts";
 import { findBrowserMethod } from "#shared/types/computer-line.ts";
 import type { Shell } from "../shell.ts";
 import type { BrowserControl } from "./browser-control.ts";
@@ -48,11 +49,12 @@ export function serveDevice(
     if (answer?.ok) shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId });
     return answer;
   });
-  localMethods.set("browser.engine.lifecycle.list", async ({ sessionId, spaceId }) => {
-    const listed = await browser.listTabs(textOf(sessionId));
+  const list = "browser.engine.lifecycle.list";
+  localMethods.set(list, async (params) => {
+    const listed = (await control.find(list)?.(params)) as BrowserProcedures[typeof list]["answer"];
     if (!listed.ok) return listed;
     const value = listed.value
-      .filter(({ browserTabId }) => !isHidden(browserTabId, spaceId))
+      .filter(({ browserTabId }) => !isHidden(browserTabId, params.spaceId))
       .map((tab) => {
         const shellWindow = browser.placements.find(tab.browserTabId)?.shellWindow;
         return { ...tab, browserWindowId: shellWindow?.id };

@@ -1,26 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
-import { isLoopbackHost } from "#shared/url/own-addresses.ts";
 import { isWebStoreUrl, webStoreHost } from "#shared/url/web-store.ts";
+import { ownServers } from "../browser/own-pages.ts";
 import { isIncognito } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
-import { serviceUrl, shellPageUrl } from "../windows/loading/shell-page-url.ts";
+import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import { materializeExtensionRuntimeCopy } from "./runtime-copies.ts";
-
-/** Each name of this machine leads there, and whoever is let in can do what the user can. */
-function ownServers({ debugServer, environment }: Shell): string[] {
-  const { debugPort, debugServerPort } = environment;
-  const ports = [debugServer?.port ?? debugServerPort, debugPort].filter((port) => port !== null);
-  const pages = [serviceUrl(environment), shellPageUrl(environment)].flatMap((url) => {
-    const { protocol, hostname, port } = new URL(url);
-    // Other names below "localhost" are those of sites.
-    const names = isLoopbackHost(hostname) ? ["localhost", "127.0.0.1", "[::1]"] : [hostname];
-    return names.map((name) => `${protocol}//${name}${port && `:${port}`}/*`);
-  });
-  return [...ports.map((port) => `*://*:${port}/*`), ...pages];
-}
 
 /** What the engine asks of the shell for the extensions of its pages. */
 export function extensionHooks(shell: Shell): ExtensionHooks {

@@ -8,6 +8,7 @@ import type {
   TabSnapshotImage,
   WindowPicture,
 } from "#shared/types/tab-signals.ts";
+import { isOwnPage } from "../browser/own-pages.ts";
 import type { Shell } from "../shell.ts";
 
 /** A page that hangs never answers. */
@@ -78,17 +79,19 @@ function describeManagedView({ kind, tabId, view }: ManagedView): ManagedViewEnt
   return { kind, tabId, url: view.page.getURL(), width, height };
 }
 
-function captureView(
+async function captureView(
   shell: Shell,
   view: View,
   coversSecrets = false,
 ): Promise<TabSnapshotImage | null> {
   const { page } = view;
-  return capture(shell, view.getBounds(), async () => {
+  const picture = await capture(shell, view.getBounds(), async () => {
     if (!coversSecrets) return page.capturePage();
     await coverIn(page, true);
     return page.capturePage().finally(() => coverIn(page, false).catch(() => {}));
   });
+  // The agent could read there by which code to sign in as the user.
+  return coversSecrets && isOwnPage(shell, page.getURL()) ? null : picture;
 }
 
 async function coverIn(page: WebContents, isCovered: boolean) {

@@ -50,8 +50,8 @@ test("views are pictured wherever they lie, and what can't be says why", async (
   expect(await debug.captureView("none")).toEqual({ error: expect.stringContaining("listViews") });
 });
 
-test("a picture for the agent is taken while passwords are covered, in the pages of apps too", async () => {
-  const { host, tovane } = await openWindow();
+test("a picture for the agent is taken while passwords are covered, in the pages of apps too, and of no page of the program", async () => {
+  const { host, tovane, view } = await openWindow();
   const { snapshots } = tovane;
   const steps: [isCovered: boolean, pictures: number][] = [];
   host.answers.script = (_, code) => {
@@ -66,6 +66,11 @@ test("a picture for the agent is taken while passwords are covered, in the pages
     [true, 1],
     [false, 2],
   ]);
+
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  await view.page.loadURL("http://localhost:5173/dev/inbox");
+  expect(await snapshots.captureBrowserTab("site", true)).toBeNull();
+  expect(await snapshots.captureBrowserTab("site")).not.toBeNull();
 });
 
 test("the signs of life of a browser tab, for which the processes are read once", async () => {

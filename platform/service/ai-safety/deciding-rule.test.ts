@@ -151,13 +151,13 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
   [
     "block",
     "fs",
-    { action: "copy", computerId: "laptop desk", computerKind: "device" },
+    { action: "copy", computerId: "laptop desk", reached: ["laptop", "desk"] },
     [stored("allow", "fs", on("laptop")), stored("block", "fs", on("desk"))],
   ],
   [
     "block",
     "fs",
-    { action: "copy", ...laptop, otherComputerId: "cloud" },
+    { action: "copy", ...laptop, reached: ["laptop", "cloud"] },
     [stored("allow", "fs", on("laptop")), stored("block", "fs", on("cloud"))],
   ],
   // One rule allows the computer, another one what is done there.
@@ -256,6 +256,29 @@ test.each<[PolicyDecision, PolicyRule]>([
   ["block", stored("block", "git")],
 ])("%s decides over a push by the tool for repositories, with %j", (policy, rule) => {
   expect(decidingRule([rule], builtIn, "git", { push: { itemId: "a" } })?.policy).toBe(policy);
+});
+
+const shop = "https://api.shop.com";
+
+test.each<[PolicyCondition["op"], string, string, boolean]>([
+  ["startsWith", shop, `${shop}/orders`, true],
+  ["startsWith", shop, `${shop}:8443/`, true],
+  ["startsWith", shop, `${shop}@evil.org/`, false],
+  ["startsWith", shop, `${shop}.evil.org/`, false],
+  ["startsWith", "api.shop.com", "api.shop.com:8@evil.org", false],
+  ["startsWith", "http://192.168.", "http://192.168.1.7/", true],
+  ["startsWith", "https://", "https://any.example/", true],
+  ["matches", "https://*.shop.com/*", `${shop}/orders`, true],
+  ["matches", "https://*.shop.com/*", "https://evil.org/api.shop.com/", false],
+  ["matches", `${shop}/*`, `https://evil.org/${shop}/`, false],
+  ["matches", `${shop}/*`, `evil.org/${shop}/`, false],
+  ["matches", "*.pdf", "any.example/menu.pdf", true],
+])("who allows what %s %s allows %s: %s", (op, value, url, isCovered) => {
+  const covers = (policy: PolicyDecision) =>
+    decidingRule([stored(policy, "http_request", ["url", op, value])], [], "http_request", { url });
+  expect(covers("allow") !== undefined).toBe(isCovered);
+  // What keeps the agent off goes by the text.
+  expect(covers("ask")).toBeDefined();
 });
 
 test.each<[PolicyCondition["op"], string, string, boolean, string?]>([

@@ -18,7 +18,8 @@ const pathFields = ["path", ...transferFields];
 const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 const addressFields = ["url", "pageUrl"];
-const nameFields = ["databaseName", "appName"];
+/** A call can reach more of these than it names. The service tells all of them in `reached`. */
+const reachedFields = ["computerId", "container_drive_item_id", "databaseId", "appName"];
 /** They do nothing on the page that is open. */
 const leavingActions = ["back", "tab_close"];
 
@@ -29,16 +30,6 @@ const leavingActions = ["back", "tab_close"];
 const standIns = new Map([
   ["path", transferFields],
   ["url", ["pageUrl"]],
-]);
-
-/**
- * Where a rule that keeps the agent off looks besides. To allow a call it is enough where that begins, and no name is, as the
- * agent can give any database another one.
- */
-const besides = new Map([
-  ["computerId", "otherComputerId"],
-  ["container_drive_item_id", "otherContainerId"],
-  ["databaseId", "databaseName"],
 ]);
 
 /** What the tool for repositories runs too. */
@@ -115,8 +106,10 @@ function holds(
   fields: JsonRecord,
   policy: PolicyDecision,
 ): boolean {
-  const other = policy !== "allow" && besides.get(field);
-  if (other && holds({ field: other, op, value }, fields, policy)) return true;
+  if (policy !== "allow" && reachedFields.includes(field)) {
+    const reached = (fields.reached ?? []) as string[];
+    if (reached.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()))) return true;
+  }
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
     const isStrict = policy !== "allow" && !leavingActions.includes(String(fields.action));
@@ -128,15 +121,7 @@ function holds(
   if (commandFields.includes(field) && policy !== "allow") {
     return [text, ...commandsIn(text)].some((one) => compares(one, op, value));
   }
-  // Who allows one of two computers has not allowed the other.
-  if (field === "computerId" && policy !== "allow") {
-    return text.split(" ").some((one) => compares(one, op, value));
-  }
-  // People write "Shop.com", and browsers "shop.com".
-  if ([...addressFields, ...nameFields].includes(field) && policy !== "allow") {
-    const spellings = addressFields.includes(field) ? [text, ...addressesIn(text)] : [text];
-    return spellings.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()));
-  }
+  if (addressFields.includes(field)) return comparesAddress(text, op, value, policy);
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   const root = fields.computerId ? "" : "/";
@@ -151,10 +136,29 @@ function holds(
   return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
 }
 
-/** Where a browser goes by "shop.com", "https:/shop.com" or "https://me@shop.com", as rules write it. */
-function addressesIn(text: string): string[] {
-  const address = completeWebAddress(text)?.replace(/\/\/[^/?#]*@/, "//");
-  return address ? [address, address.replace(/\/$/, "")] : [];
+/**
+ * Whoever keeps the agent off an address means it however it is written: browsers also find "https://shop.com/" by "Shop.com",
+ * "https:/shop.com" and "https://me@shop.com". Who allows one means that host alone: "https://shop.com@evil.org" only begins
+ * like "https://shop.com". A beginning that ends with a dot, such as "http://192.168.", means many hosts.
+ */
+function comparesAddress(
+  text: string,
+  op: ConditionOperator,
+  value: string,
+  policy: PolicyDecision,
+): boolean {
+  if (policy !== "allow") {
+    const address = completeWebAddress(text)?.replace(/\/\/[^/?#]*@/, "//") ?? text;
+    const spellings = [text, address, address.replace(/\/$/, "")];
+    return spellings.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()));
+  }
+  if (!compares(text, op, value)) return false;
+  if ((op !== "startsWith" && op !== "matches") || value.endsWith(".")) return true;
+  // A pattern without a scheme, such as "*.pdf", need not begin with a host.
+  const scheme = /^https?:/i.test(text) ? "" : "https://";
+  const start = op === "startsWith" ? scheme + value : value;
+  const [host, wanted] = [scheme + text, start].map((one) => URL.parse(one)?.hostname);
+  return !host || !wanted || fits(host, wanted);
 }
 
 /** A command that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */

@@ -7,7 +7,10 @@ import { hashOf } from "./users.ts";
 const lifetimeMs = 10 * 60_000;
 const maxWrongTries = 5;
 
-/** Of an address, whatever its codes: else a new one would allow five more. */
+/**
+ * Of an address, whatever its codes: else a new one would allow five more. Addresses without an account can be made up, so
+ * these all count as one.
+ */
 const maxHourlyTries = 20;
 const hourMs = 60 * 60_000;
 
@@ -44,9 +47,13 @@ export class SignInCodes {
   redeem(email: string, code: string, isByOwner: boolean): boolean {
     const now = this.clock.now();
     this.database.run("DELETE FROM wrong_codes WHERE tried_at <= ?", [now - hourMs]);
-    const tried = this.database.all("SELECT 1 FROM wrong_codes WHERE email = ?", [email]).length;
-    if (!isByOwner && tried >= maxHourlyTries) {
-      throw new Refusal(429, "Too many wrong codes for this address. Try again in an hour.");
+    const tried = this.database.all(
+      `SELECT 1 FROM wrong_codes AS wrong WHERE email = ?
+       OR NOT EXISTS (SELECT 1 FROM users WHERE email IN (?, wrong.email))`,
+      [email, email],
+    );
+    if (!isByOwner && tried.length >= maxHourlyTries) {
+      throw new Refusal(429, "Too many wrong codes. Try again in an hour.");
     }
     const { changes } = this.database.run(
       `DELETE FROM sign_in_codes

@@ -19,9 +19,9 @@ function tryCode(otp: string, address = email) {
 }
 
 /** As somebody who can't read the codes. */
-async function guess(otp: string): Promise<number> {
+async function guess(otp: string, of = email): Promise<number> {
   const headers = { "X-Forwarded-For": "203.0.113.7" };
-  const body = JSON.stringify({ email, otp });
+  const body = JSON.stringify({ email: of, otp });
   const address = `${service.url}/auth/sign-in/email-otp`;
   return (await fetch(address, { method: "POST", headers, body })).status;
 }
@@ -66,6 +66,22 @@ test("new codes don't allow others more than twenty wrong ones in an hour", asyn
   expect((await tryCode(code)).status).toBe(200);
   service.clock.time += 60 * 60_000;
   expect(await guess(await requestCode(service.url, email))).toBe(200);
+});
+
+test("nor do made-up addresses, and who has an account is let in all the same", async () => {
+  await signInByCode(service.url, email);
+  const newcomers = Array.from({ length: 20 }, (_, number) => `new-${number}@test.example`);
+  for (const newcomer of newcomers) {
+    await requestCode(service.url, newcomer);
+    expect(await guess("wrong", newcomer)).toBe(401);
+  }
+  const last = "last@test.example";
+  const code = await requestCode(service.url, last);
+  expect(await guess(code, last)).toBe(429);
+  expect(await guess(await requestCode(service.url, email))).toBe(200);
+  // One of them was no guesser, but has mistyped.
+  await signInByCode(service.url, String(newcomers[0]));
+  expect(await guess(code, last)).toBe(200);
 });
 
 test.each(["anna", "anna@test", "a\nb@test.example"])("sends no code to %j", async (address) => {

@@ -21,6 +21,9 @@ export interface ToolUser {
   hasComputer?(computerId: string): boolean;
 }
 
+/** Tells the program whom to keep from its own pages. */
+const isByAgent = true;
+
 type Act = (user: ToolUser, input: JsonRecord, signal?: AbortSignal) => Promise<ClientToolResult>;
 
 /** A device whose program answers, and the profile that the user has there. */
@@ -150,15 +153,9 @@ export class AgentBrowsers {
     const { spaceId } = user;
     const browserTabId = randomUUID();
     const names = { browserTabId, sessionId, profileId, spaceId, navigationGeneration: 0 };
-    const identity = { ...names, operationId: randomUUID() };
-    const place = readValue(await line.call("browser.product.tab.prepare", identity, { signal }));
-    const status = readValue(
-      await line.call(
-        "browser.engine.lifecycle.create",
-        { ...identity, input: { url } },
-        { signal },
-      ),
-    );
+    const page = { ...names, operationId: randomUUID(), input: { url }, isByAgent };
+    const place = readValue(await line.call("browser.product.tab.prepare", page, { signal }));
+    const status = readValue(await line.call("browser.engine.lifecycle.create", page, { signal }));
     this.writeRows(device, user, place.browserWindowId, status);
     const show = `Show it to the user by the tool "tab": {"action": "open", "type": "browser", "browserTabId": "${browserTabId}"}`;
     return success(JSON.stringify({ browserTabId, url: status.url, next: show }));
@@ -172,7 +169,8 @@ export class AgentBrowsers {
       if (!tab) continue;
       const { sessionId, profileId, navigationGeneration, title, url } = tab;
       const identity = { sessionId, profileId, navigationGeneration, operationId: randomUUID() };
-      const named = { ...identity, browserTabId: tab.browserTabId, spaceId: user.spaceId };
+      const { spaceId } = user;
+      const named = { ...identity, browserTabId: tab.browserTabId, spaceId, isByAgent };
       const closed = await line.call("browser.engine.lifecycle.destroy", named);
       if (!closed.ok) return failure(closed.message);
       this.parts.rows.write("browser_tabs", tab.browserTabId, null);
@@ -198,7 +196,7 @@ export class AgentBrowsers {
         const ids = browserProfileIds(userId, String(deviceId), spaceId);
         // A program without a window for the space has no browser for it.
         const listed = await line
-          .call("browser.engine.lifecycle.list", { spaceId })
+          .call("browser.engine.lifecycle.list", { spaceId, isByAgent })
           .catch(() => null);
         if (!listed?.ok) return [];
         const tabs = listed.value.filter(({ profileId }) => profileId === ids.profileId);

@@ -33,10 +33,10 @@ interface CalledMethods
   [setAnswerMethod]: { params: PlayedAnswer; result: null };
 }
 
-/** Pages of other spaces are hidden. */
+/** Pages of other spaces are hidden, and the program's own ones from the agent. */
 type BrowserMethods = {
   [Name in BrowserProcedure]: {
-    params: BrowserProcedures[Name]["params"] & { spaceId: string };
+    params: BrowserProcedures[Name]["params"] & { spaceId: string; isByAgent?: boolean };
     result: BrowserProcedures[Name]["answer"];
   };
 };

@@ -73,6 +73,20 @@ journey("the agent signs a guest book while the user watches", async ({ desktop,
   });
   expect((await call({ action: "sessions" })).content).not.toContain(incognitoId);
 
+  // On the program's own pages the agent could sign in as the user, wherever they are open.
+  const inbox = `${desktop.serviceUrl}/dev/inbox`;
+  for (const way of [{ action: "nav", browserTabId }, { action: "tab_open" }]) {
+    expect(await call({ ...way, url: inbox })).toMatchObject({ isError: true });
+  }
+  await call({ action: "network", browserTabId });
+  await site.goto(inbox);
+  expect(await call({ action: "content", browserTabId })).toMatchObject({ isError: true });
+  expect((await call({ action: "sessions" })).content).not.toContain(browserTabId);
+  await site.goBack();
+  expect(await call({ action: "network", browserTabId, filter: "inbox" })).toMatchObject({
+    content: expect.stringContaining("nothing of that kind"),
+  });
+
   // A hidden tab is used as well, and what is closed is gone for the user too.
   expect((await call({ action: "content", browserTabId })).content).toContain("Sent by Ada");
   expect((await call({ action: "tab_close", browserTabId })).isError).toBe(false);

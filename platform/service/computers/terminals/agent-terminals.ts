@@ -59,11 +59,10 @@ export class AgentTerminals {
     return terminal;
   }
 
-  /** Where one of these terminals runs. Its row comes only once that computer has answered. */
-  computerOf({ spaceId }: TerminalUser, id: string): string {
-    const known = this.known.get(id);
-    if (known?.page.spaceId === spaceId) return known.computerId;
-    return String(this.parts.rows.read("terminal_sessions", id)?.computer_id);
+  /** Where a terminal runs. Its row comes only once that computer has answered. */
+  computerOf(id: string): string {
+    const row = this.parts.rows.read("terminal_sessions", id);
+    return this.known.get(id)?.computerId ?? String(row?.computer_id);
   }
 
   /** Ends a command, but nothing that it has left behind "&". */

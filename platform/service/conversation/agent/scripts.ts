@@ -260,10 +260,8 @@ const mockScripts = new Map<string, MockScript>(
   } satisfies Record<string, MockScript>),
 );
 
-/** The steps that a message lists, or the script that its first known tag names. */
-export function namedScript(prompt: Prompt): Script | null {
-  const played = playedScript(prompt.text);
-  if (played) return played;
+/** The script that the first known tag of a message names. */
+function namedScript(prompt: Prompt): Script | null {
   for (const { name, numbers, words } of mockTagsOf(prompt.text)) {
     const script = mockScripts.get(name);
     if (script) return script(new ScriptWriter(), numbers, { ...prompt, words });

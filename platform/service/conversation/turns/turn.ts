@@ -85,7 +85,8 @@ export class Turn {
   }
 
   start(): void {
-    this.faults = new LineFaults(this.message.text);
+    // To a model "[mock:…]" is a word like any other.
+    if (!this.parts.around.service.models) this.faults = new LineFaults(this.message.text);
     this.log.beginRun();
     this.parts.recorder.startTurn(this);
     this.play();

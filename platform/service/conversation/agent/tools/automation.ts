@@ -7,7 +7,6 @@ import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
 import { allowButton } from "../ordinary-script.ts";
-import { messageText } from "./message-text.ts";
 import {
   action,
   type CallContext,
@@ -31,7 +30,7 @@ const values = {
     .describe("That of these times, such as Europe/Berlin; the user's, if it is left out"),
 };
 const config = z.object({
-  prompt: messageText.describe("What a run asks, without this conversation to go by"),
+  prompt: z.string().trim().min(1).describe("What a run asks, without this conversation to go by"),
   quiet: z
     .boolean()
     .optional()

@@ -1,5 +1,4 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
-import { callFields } from "../../../ai-safety/call-fields.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf, refuseDeviceToComputers } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -12,9 +11,7 @@ import type { CallContext } from "./tool.ts";
 interface Address {
   computerId?: string;
   container_drive_item_id?: string;
-}
-
-interface Transfer extends Address {
+  /** Where a file is moved or copied to, if it lies elsewhere. */
   target_computerId?: string;
   target_container_drive_item_id?: string;
 }
@@ -22,83 +19,71 @@ interface Transfer extends Address {
 /** The permission for all that only looks at a user's own device. */
 export const readThere = "read files and terminals there";
 
+/** Without a computer these take the space's own. */
+const choosingComputer = ["git connect", "terminal create", "terminal run"];
+
 /** Whether the agent of this turn may reach any. */
 export function hasComputers({ parts: { service } }: Surroundings): boolean {
   return service.computerScript !== undefined && obstacleToCaller() === null;
 }
 
 /**
- * What a call reaches, for the rules alone. What it leaves out is filled in here as its tool does it later. Rules tell the
- * agent's computers from those of users, and a folder of the drive may lie on one, too.
+ * What a call reaches, for the rules alone. One that asks or blocks holds if it names anything of `reached`. One that allows
+ * has to name the place where the call begins, or all devices that it touches.
  */
 export function computerFacts(name: string, input: JsonRecord, call: CallContext): JsonRecord {
   const { containers, deviceFolders, rows } = call.service;
   const { spaceId } = call.message;
-  const fields = callFields(name, input);
-  const reached = placesOf(name, fields, call).map((place): JsonRecord => {
+  const places = placesOf(name, input, call).map((place): JsonRecord => {
     const { container_drive_item_id: id = "" } = place;
+    // A folder of the drive may lie on a computer, too.
     const computerId = place.computerId ?? deviceFolders.find(spaceId, id)?.computerId;
+    const isOnComputer = computerId !== undefined;
     return {
-      ...(computerId !== undefined && {
-        computerKind: "cloud",
-        ...factsOfComputer(computerId, call),
-      }),
       // "main" is "Files" too.
-      containerId: containers.find(spaceId, id)?.id,
+      container_drive_item_id: containers.find(spaceId, id)?.id,
+      ...(isOnComputer && { computerKind: "cloud", ...factsOfComputer(computerId, call) }),
     };
   });
-  // What goes from one device to another concerns both.
-  const devices = reached.filter(({ computerKind }) => computerKind === "device");
-  const concerned = devices.length > 0 ? devices : reached;
-  const ids = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
-  const [first] = concerned;
-  const other = reached.find((place) => place !== first);
-  // The service has the files of a repository itself, whichever computer it was put on.
-  const repository = rows.read("drive_items", String(fields.itemId));
+  const devices = places.filter(({ computerKind }) => computerKind === "device");
+  const concerned = devices.length > 0 ? devices : places;
+  const computers = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
+  const appName = rows.read("drive_items", String(input.appId))?.name;
+  const reached = [
+    ...places.flatMap((place) => [place.computerId, place.container_drive_item_id]),
+    rows.read("drive_items", String(input.itemId))?.checkout_computer_id,
+    rows.read("databases", String(input.databaseId))?.name,
+    appName,
+  ];
   return {
-    computerId: [...ids].join(" ") || undefined,
-    computerKind: first?.computerKind ?? other?.computerKind,
-    container_drive_item_id: first?.containerId,
-    otherComputerId: other?.computerId ?? repository?.checkout_computer_id,
-    otherContainerId: other?.containerId,
-    databaseName: rows.read("databases", String(fields.databaseId))?.name,
-    appName: rows.read("drive_items", String(fields.appId))?.name,
+    container_drive_item_id: concerned[0]?.container_drive_item_id,
+    computerId: [...computers].join(" ") || undefined,
+    computerKind: concerned.find(({ computerKind }) => computerKind)?.computerKind,
+    appName,
+    reached: reached.filter(Boolean),
   };
 }
 
-/** Where a call reads or works, and then where it writes to. */
-function placesOf(name: string, fields: JsonRecord, call: CallContext): Address[] {
+/** Where a call begins, and then where it writes to. What it leaves out is chosen here as its tool does it later. */
+function placesOf(name: string, input: JsonRecord, call: CallContext): Address[] {
   const { cloudComputers, containers } = call.service;
   const { spaceId } = call.message;
-  const { action, path, root, source_path, target_path } = fields;
-  const place = fields as Address;
-  // Judging makes no computer.
-  const ownComputer = () => cloudComputers.find(spaceId) ?? "";
-  switch (name) {
-    case "terminal": {
-      if (action !== "run" && action !== "create") return [];
-      const { computerId = ownComputer() } = workplace(place, call);
-      return [{ ...place, computerId }];
-    }
-    case "git":
-      return action === "connect" ? [{ computerId: place.computerId ?? ownComputer() }] : [];
-    case "fs": {
-      const all = target_path ? [place, targetOf(fields)] : [place];
-      const found = all.map(({ computerId, container_drive_item_id: id }) =>
-        computerId
-          ? { computerId }
-          : { container_drive_item_id: id ?? containers.main(spaceId).id },
-      );
-      const file = action === "read" || action === "info" ? path : source_path;
-      return root || attachmentAt(String(file), call) ? found.slice(1) : found;
-    }
-    default:
-      return [place];
+  const { action, path, root, source_path, target_path } = input;
+  if (name === "fs") {
+    const file = action === "read" || action === "info" ? path : source_path;
+    const isInDrive = !root && !attachmentAt(String(file), call);
+    const addresses = [...(isInDrive ? [input] : []), ...(target_path ? [targetOf(input)] : [])];
+    return addresses.map(({ computerId, container_drive_item_id: id }: Address) =>
+      computerId ? { computerId } : { container_drive_item_id: id ?? containers.main(spaceId).id },
+    );
   }
+  if (!choosingComputer.includes(`${name} ${action}`)) return [input];
+  // Judging makes no computer.
+  return [{ computerId: workplace(input, call).computerId ?? cloudComputers.find(spaceId) ?? "" }];
 }
 
 /** Where a file is moved or copied to. */
-export function targetOf(input: Transfer): Address {
+export function targetOf(input: Address): Address {
   const { target_container_drive_item_id: containerId, target_computerId: computerId } = input;
   return containerId || computerId ? { container_drive_item_id: containerId, computerId } : input;
 }

@@ -232,18 +232,15 @@ test("no command tells the key for the model, wherever it was found", async () =
 }, 60_000);
 
 test("a model gets around no rule by a script", async () => {
-  for (const text of ['/play [{"client":"browser"}]', "Look: [mock:browse]"]) {
-    const automation = { name: "A", schedule: "0 9 * * *", config: { prompt: text } };
-    const calls = [
-      { name: "thread", input: { action: "create", title: "A part", message: text } },
-      { name: "thread", input: { action: "send", threadId: "any", message: text } },
-      { name: "automation", input: { action: "create", ...automation } },
-    ];
-    for (const call of calls) {
-      anna.endpoint.answers.push({ calls: [call] });
-      await (await anna.thread.post("Go on")).read();
-      expect(anna.call.errorText).toContain("Only users");
-    }
+  const steps = JSON.stringify([{ client: "browser", input: { action: "sessions" } }]);
+  for (const message of [`/\u{e0001}play ${steps}`, "[mock:cut,1] [mock:extensions,none]"]) {
+    const answer = `You have written: ${message.replace("\u{e0001}", "")}`;
+    const own = await (await anna.thread.post(message)).read();
+    expect([own.isCut, own.text]).toEqual([false, answer]);
+
+    await anna.ask("thread", { action: "create", title: "A part", message });
+    const { childThreadId: threadId } = anna.call;
+    expect(await anna.ask("thread", { action: "wait", threadId })).toContain(answer);
   }
 }, 30_000);
 

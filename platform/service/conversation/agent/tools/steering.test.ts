@@ -7,10 +7,21 @@ import type { JsonRecord } from "#shared/types/chat.ts";
 import { addAutomation } from "../../../automations/testing.ts";
 import { computersTokenFor } from "../../../computers/testing.ts";
 import { signInAsMember } from "../../../spaces/testing.ts";
-import type { TestUser } from "../../../sync/testing.ts";
+import { signIn, type TestUser } from "../../../sync/testing.ts";
 import { ask } from "../../../test-requests.ts";
+import { startTestService } from "../../../testing.ts";
 import { TestThread } from "../../testing.ts";
 import { ToolUser } from "./testing.ts";
+
+/** A device with a connected folder. */
+function addLaptop({ service, user }: TestThread, connection_state: "online" | "offline") {
+  const [laptop, mount] = [randomUUID(), randomUUID()];
+  const row = { type: "device", space_ids: JSON.stringify([user.spaceId]), connection_state };
+  service.writeRow("computers", laptop, row);
+  const folder = { type: "mount", computer_id: laptop, mount_path: "/home", path: "Home" };
+  service.writeRow("drive_items", mount, { ...folder, space_id: user.spaceId });
+  return { laptop, mount };
+}
 
 let anna: ToolUser;
 beforeEach(async () => {
@@ -225,12 +236,7 @@ test("with the token of a computer nobody writes a skill, or works on a device o
 
   const post = async (route: string, body: object, token = computersToken) =>
     (await ask(url, `POST /spaces/${spaceId}/${route}`, body, token)).status;
-  const laptop = randomUUID();
-  const mount = randomUUID();
-  const row = { type: "device", space_ids: JSON.stringify([spaceId]), connection_state: "offline" };
-  anna.service.writeRow("computers", laptop, row);
-  const folder = { type: "mount", computer_id: laptop, mount_path: "/home", path: "Home" };
-  anna.service.writeRow("drive_items", mount, { ...folder, space_id: spaceId });
+  const { laptop, mount } = addLaptop(anna.thread, "offline");
   for (const [route, body] of [
     [`computers/${laptop}/rpc`, { method: "process.exec", params: { cmd: "id" } }],
     ["fs/create", { containerId: mount, path: "a", type: "file" }],
@@ -280,11 +286,7 @@ test("what a computer is refused, its own agent refuses it too, though it could 
   const { spaceId, token } = anna.thread.user;
   const secret = { name: "Shop", type: "api_key", payload: { value: "open sesame" } };
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
-  const [laptop, mount] = [randomUUID(), randomUUID()];
-  const row = { type: "device", space_ids: JSON.stringify([spaceId]), connection_state: "online" };
-  anna.service.writeRow("computers", laptop, row);
-  const folder = { type: "mount", computer_id: laptop, mount_path: "/home", path: "Home" };
-  anna.service.writeRow("drive_items", mount, { ...folder, space_id: spaceId });
+  const { laptop, mount } = addLaptop(anna.thread, "online");
 
   const computersToken = await computersTokenFor(anna.service.url, anna.thread.user);
   const office = anna.as({ ...anna.thread.user, token: computersToken });
@@ -301,14 +303,22 @@ test("what a computer is refused, its own agent refuses it too, though it could 
     const outcome = await office.ask(tool, input);
     expect([tool, outcome]).toEqual([tool, "failed: This is for people, not for computers."]);
   }
-  const played = { action: "write", path: "a.txt", content: "", container_drive_item_id: mount };
-  await (
-    await office.thread.post(`/play ${JSON.stringify([{ tool: "fs", input: played }])}`)
-  ).read();
-  expect(office.call.errorText).toBe("This is for people, not for computers.");
   expect(await office.ask("fs", { action: "write", path: "a.txt", content: "Hi" })).toBe(
     "Wrote a.txt",
   );
+});
+
+test("no more does a script write on a device for a computer", async () => {
+  const service = await startTestService();
+  const user = await signIn(service.url, "anna");
+  const token = await computersTokenFor(service.url, user);
+  const office = new TestThread(service, { ...user, token });
+  const { mount } = addLaptop(office, "online");
+  const input = { action: "write", path: "a.txt", content: "", container_drive_item_id: mount };
+  await office.play({ tool: "fs", input });
+  const [call] = office.segmentsOf(office.replies.at(-1));
+  expect(call?.errorText).toBe("This is for people, not for computers.");
+  await service.close();
 });
 
 test("a model is told which accounts there are, and that it can't use them", async () => {

@@ -224,8 +224,7 @@ function secretVariables(
 }
 
 function sessionFacts({ sessionId }: { sessionId: string }, call: CallContext) {
-  const computerId = call.service.agentTerminals.computerOf(call.message, sessionId);
-  return factsOfComputer(computerId, call);
+  return factsOfComputer(call.service.agentTerminals.computerOf(sessionId), call);
 }
 
 /** By which lists of terminals tell it from others. */

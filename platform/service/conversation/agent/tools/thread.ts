@@ -4,11 +4,11 @@ import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
-import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 import { noteOn } from "./tool-results.ts";
 
 const threadId = z.string();
+const text = z.string().trim().min(1);
 const maxRead = 50;
 
 const nothingSaid = "Nothing has been said there yet.";
@@ -21,8 +21,8 @@ export const thread: Tool = {
     create: action({
       about: "begins one with a message that says all that has to be known there",
       input: {
-        title: z.string().trim().min(1),
-        message: messageText,
+        title: text,
+        message: text,
         taskPlan: z.string().optional().describe("A markdown checklist, shown to the user"),
         agentId: z.string().optional().describe("Another agent, in place of yourself"),
       },
@@ -40,7 +40,7 @@ export const thread: Tool = {
 
     send: action({
       about: "writes a message into a conversation, where it is answered",
-      input: { threadId, message: messageText },
+      input: { threadId, message: text },
       run({ threadId, message }, call) {
         otherThread(threadId, call);
         call.around.postTo(threadId, message);
