@@ -126,6 +126,14 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
     { action: "nav", url: "https://Shop.test" },
     [stored("block", "browser", inShop)],
   ],
+  ...["shop.test/?q=a", "https:/shop.test", "https://me@shop.test"].map(
+    (url): [PolicyDecision, string, JsonRecord, PolicyRule[]] => [
+      "block",
+      "browser",
+      { action: "tab_open", url },
+      [stored("block", "browser", ["url", "startsWith", "https://shop.test"])],
+    ],
+  ),
   [
     "allow",
     "browser",
@@ -143,8 +151,14 @@ test.each<[PolicyDecision, string, JsonRecord, PolicyRule[]]>([
   [
     "block",
     "fs",
-    { action: "copy", computerId: "laptop desk", computerKind: "device" },
+    { action: "copy", computerId: "laptop desk", reached: ["laptop", "desk"] },
     [stored("allow", "fs", on("laptop")), stored("block", "fs", on("desk"))],
+  ],
+  [
+    "block",
+    "fs",
+    { action: "copy", ...laptop, reached: ["laptop", "cloud"] },
+    [stored("allow", "fs", on("laptop")), stored("block", "fs", on("cloud"))],
   ],
   // One rule allows the computer, another one what is done there.
   [

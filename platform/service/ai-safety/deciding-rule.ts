@@ -9,6 +9,7 @@ import {
   ruleKey,
   strictness,
 } from "#shared/types/tool-policy.ts";
+import { completeWebAddress } from "#shared/url/web-address.ts";
 import { alike } from "../files/alike-names.ts";
 import { callFields } from "./call-fields.ts";
 
@@ -17,6 +18,8 @@ const pathFields = ["path", ...transferFields];
 const takingActions = ["copy", "delete", "move"];
 const commandFields = ["command", "input"];
 const addressFields = ["url", "pageUrl"];
+/** A call can reach more of these than it names. The service tells all of them in `reached`. */
+const reachedFields = ["computerId", "container_drive_item_id", "databaseId", "appName"];
 /** They do nothing on the page that is open. */
 const leavingActions = ["back", "tab_close"];
 
@@ -103,6 +106,10 @@ function holds(
   fields: JsonRecord,
   policy: PolicyDecision,
 ): boolean {
+  if (policy !== "allow" && reachedFields.includes(field)) {
+    const reached = (fields.reached ?? []) as string[];
+    if (reached.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()))) return true;
+  }
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) {
     const isStrict = policy !== "allow" && !leavingActions.includes(String(fields.action));
@@ -114,15 +121,7 @@ function holds(
   if (commandFields.includes(field) && policy !== "allow") {
     return [text, ...commandsIn(text)].some((one) => compares(one, op, value));
   }
-  // Who allows one of two computers has not allowed the other.
-  if (field === "computerId" && policy !== "allow") {
-    return text.split(" ").some((one) => compares(one, op, value));
-  }
-  // People write "Shop.com", and browsers "shop.com".
-  if (addressFields.includes(field) && policy !== "allow") {
-    return compares(text.toLowerCase(), op, value.toLowerCase());
-  }
-  if (addressFields.includes(field) && !isOnHost(text, op, value)) return false;
+  if (addressFields.includes(field)) return comparesAddress(text, op, value, policy);
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   const root = fields.computerId ? "" : "/";
@@ -138,15 +137,27 @@ function holds(
 }
 
 /**
- * Whether an address lies on the host that a rule names: "https://shop.com@evil.org" only begins like "https://shop.com". A
- * beginning that ends with a dot, such as "http://192.168.", means many hosts.
+ * Whoever keeps the agent off an address means it however it is written: browsers also find "https://shop.com/" by "Shop.com",
+ * "https:/shop.com" and "https://me@shop.com". Who allows one means that host alone: "https://shop.com@evil.org" only begins
+ * like "https://shop.com". A beginning that ends with a dot, such as "http://192.168.", means many hosts.
  */
-function isOnHost(address: string, op: ConditionOperator, value: string): boolean {
+function comparesAddress(
+  text: string,
+  op: ConditionOperator,
+  value: string,
+  policy: PolicyDecision,
+): boolean {
+  if (policy !== "allow") {
+    const address = completeWebAddress(text)?.replace(/\/\/[^/?#]*@/, "//") ?? text;
+    const spellings = [text, address, address.replace(/\/$/, "")];
+    return spellings.some((one) => compares(one.toLowerCase(), op, value.toLowerCase()));
+  }
+  if (!compares(text, op, value)) return false;
   if ((op !== "startsWith" && op !== "matches") || value.endsWith(".")) return true;
-  // Browsers complete an address that has no scheme. A pattern without one, such as "*.pdf", need not begin with a host.
-  const scheme = /^https?:/i.test(address) ? "" : "https://";
+  // A pattern without a scheme, such as "*.pdf", need not begin with a host.
+  const scheme = /^https?:/i.test(text) ? "" : "https://";
   const start = op === "startsWith" ? scheme + value : value;
-  const [host, wanted] = [scheme + address, start].map((text) => URL.parse(text)?.hostname);
+  const [host, wanted] = [scheme + text, start].map((one) => URL.parse(one)?.hostname);
   return !host || !wanted || fits(host, wanted);
 }
 

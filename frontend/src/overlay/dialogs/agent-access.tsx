@@ -16,6 +16,7 @@ import {
 import { IconTile } from "../../components/catalog/icon-tile.tsx";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { AccessIcon } from "../../components/icon/access-icon.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
@@ -25,6 +26,11 @@ import { DialogFooter } from "./dialog-buttons.ts";
 const longestWithoutSearch = 6;
 
 const iconSize = 40;
+
+const Note = styled(DialogText)`
+  flex: none;
+  padding: ${spacing.lg}px ${spacing.xl}px 0;
+`;
 
 const SearchRow = styled.div`
   flex: none;
@@ -91,6 +97,7 @@ export function AgentAccess(props: AgentAccessProps) {
   return (
     <>
       <ModalHeader title={texts.title} onClose={() => onAction({ type: "close" })} />
+      {texts.note && <Note>{texts.note}</Note>}
       {count > longestWithoutSearch && (
         <SearchRow>
           <SearchField value={search} placeholder={texts.search} onChange={setSearch} />
@@ -138,13 +145,22 @@ function OptionIcon({ kind, option }: { kind: AgentAccessKind; option: AccessOpt
   );
 }
 
-function textsOf(kind: AgentAccessKind, agent: string) {
+interface Texts {
+  title: string;
+  search: string;
+  empty: string;
+  /** What the list doesn't decide. */
+  note?: string;
+}
+
+function textsOf(kind: AgentAccessKind, agent: string): Texts {
   switch (kind) {
     case "apps":
       return {
         title: t`Apps ${agent} can use`,
         search: t`Search apps`,
         empty: t`No apps are connected in this space yet.`,
+        note: t`This list changes nothing: no agent can use connected accounts, and each can change all apps of the space.`,
       };
     case "skills":
       return {
@@ -157,12 +173,14 @@ function textsOf(kind: AgentAccessKind, agent: string) {
         title: t`Computers ${agent} can use`,
         search: t`Search computers`,
         empty: t`This space has no computers yet.`,
+        note: t`The space's own computer, its first in the cloud, is always there.`,
       };
     case "browsers":
       return {
         title: t`Browsers ${agent} can use`,
         search: t`Search browsers`,
         empty: t`This space has no browsers yet.`,
+        note: t`This list changes nothing: ${agent} uses the browser of whoever asks, on the computers ${agent} can use.`,
       };
   }
 }

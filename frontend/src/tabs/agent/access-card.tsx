@@ -97,11 +97,7 @@ const AccessRow = observer(function AccessRow({ page, kind, label }: AccessRowPr
   return (
     <InfoRow label={label} onClick={() => page.setAccessDialog(kind)}>
       {options.length === 0 ? (
-        page.hasAll(kind) ? (
-          t({ message: "All", context: "skills or computers" })
-        ) : (
-          t`None yet`
-        )
+        t`None yet`
       ) : (
         <Line>
           {options.map((option, index) => (
@@ -134,8 +130,7 @@ const AccessDialog = observer(function AccessDialog({ page }: PageProps) {
       contentProps={{
         kind,
         agentName: agent.name,
-        added: page.enabledAccess(kind),
-        available: page.availableAccess(kind),
+        ...page.accessChoices(kind),
       }}
       maxWidth={600}
       onAction={onAction}

@@ -59,6 +59,12 @@ export class AgentTerminals {
     return terminal;
   }
 
+  /** Where a terminal runs. Its row comes only once that computer has answered. */
+  computerOf(id: string): string {
+    const row = this.parts.rows.read("terminal_sessions", id);
+    return this.known.get(id)?.computerId ?? String(row?.computer_id);
+  }
+
   /** Ends a command, but nothing that it has left behind "&". */
   async endCommand(user: TerminalUser, id: string): Promise<void> {
     const terminal = this.findOwn(user, id);

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { noneOfThem } from "#shared/types/agent-access.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { OwnedThread } from "../rows/thread-rows.ts";
@@ -8,7 +9,8 @@ export function accessOf(parts: ServiceParts, { spaceId, threadId }: OwnedThread
   const { cloudComputers, rows } = parts;
   const agent = rows.read("agents", String(rows.read("threads", threadId)?.agent_id));
   // A list of computers is a lock, which holds also when they are gone. Skills are chosen to help.
-  const isThere = (id: unknown) => rows.read("skills", String(id))?.deleted_at === null;
+  const isThere = (id: unknown) =>
+    id === noneOfThem || rows.read("skills", String(id))?.deleted_at === null;
   const skills = idsIn(agent?.skill_ids).filter(isThere);
   const computers = idsIn(agent?.computer_ids);
   return {

@@ -103,7 +103,12 @@ export class ConditionDraft {
   /** None where the value is typed. */
   valueOptions({ field: name, op, value }: PolicyCondition): readonly ConditionOption[] {
     const { enumValues = [], valueSource } = this.fieldOf(name) ?? {};
-    if (valueSource) return this.readNames()[valueSource];
+    if (valueSource) {
+      const names = this.readNames()[valueSource];
+      // One that was typed before there was a list still counts.
+      const isTyped = value && names.length > 0 && !names.some((name) => name.value === value);
+      return isTyped ? [...names, { value, label: value }] : names;
+    }
     if (enumValues.length === 0) return [];
     // What was typed for several may be none of them, and can be taken out.
     const values = new Set([...enumValues, ...(op === "oneOf" ? listedValues(value) : [])]);

@@ -7,7 +7,7 @@ import type { ToolNamespace } from "../../../types/tool-vocabulary.ts";
 export type PolicyFieldType = "string" | "number" | "enum";
 
 /** Whose names a field offers; its values are their ids. */
-export type PolicyValueSource = "computers" | "containers" | "automations";
+export type PolicyValueSource = "computers" | "containers" | "automations" | "databases";
 
 /** A part of a tool's input that conditions can look at. */
 export interface PolicyField {
@@ -71,8 +71,6 @@ const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
         "console click type fill_form select check uncheck key scroll dialog download upload eval " +
         "tab_open tab_close tab_focus tab_move window_open window_close window_focus window_place live",
     ),
-    computer,
-    session,
     browserTab,
     url,
     typed,
@@ -131,13 +129,13 @@ const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
       "create rename connect rotate_credentials delete list enable_realtime " +
         "disable_realtime exec",
     ),
-    text("databaseId", msg`Database`),
+    idOf("databases", "databaseId", msg`Database`),
     name,
     text("sql", msg`SQL`),
     oneOf("sqlRisk", msg`SQL risk`, "low", "unknown"),
   ],
   space_search: [action("messages threads message"), ...page],
-  skill: [action("create load unload list delete"), name, text("skillId", msg`Skill ID`)],
+  skill: [action("create load unload list delete"), name],
   secret: [
     action("create list delete move coll_create coll_list env_create env_list"),
     name,

@@ -176,6 +176,10 @@ test("a draft offers a named thing once, and counts when a condition is whole", 
   expect([fieldsOf(0).includes(container), fieldsOf(1).includes(container)]).toEqual([true, false]);
   const [files] = draft.valueOptions(on(container, ""));
   expect(files?.label).toBe("Files");
+  expect(draft.valueOptions(on(container, "Typed"))).toContainEqual({
+    value: "Typed",
+    label: "Typed",
+  });
   draft.change(0, { value: files?.value });
   expect([draft.canApply, draft.conditions]).toEqual([true, [on(container, files?.value ?? "")]]);
 });

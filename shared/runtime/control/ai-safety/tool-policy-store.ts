@@ -75,7 +75,7 @@ export class ToolPolicyStore {
 
   /** What conditions can name. */
   @computed({ equals: compareStructural }) get namedValues(): NamedValues {
-    const { automations, computerSettings, drive } = this.runtime;
+    const { automations, computerSettings, databases, drive } = this.runtime;
     const containers = drive.data.activeRawRows.filter(({ type }) => containerTypes.includes(type));
     return {
       computers: computerSettings.displayComputers.map(({ id, label, platform }) =>
@@ -83,6 +83,9 @@ export class ToolPolicyStore {
       ),
       containers: containers.map(({ id, name, type }) => option(id, name || type)),
       automations: automations.rows.map(({ id, name }) => option(id, name)),
+      databases: databases.rows.rows
+        .filter(({ deleted_at }) => deleted_at === null)
+        .map(({ id, name }) => option(id, name)),
     };
   }
 

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startPages } from "../../../../tests/helpers/thread-device.ts";
+import { noneOfThem } from "../../../types/agent-access.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { agentFormToProfile, defaultAgentForm } from "./agent-form.ts";
 import { AgentPage } from "./agent-page.ts";
@@ -31,20 +32,43 @@ test("what is chosen at once is saved without the typed name, and quick clicks u
     page.setAccess("computers", "c", false),
   ]);
   await until(() => stored()?.skillIds.join() === "b,a");
-  expect(stored()).toMatchObject({ name: "Ada", modelId: "m", computerIds: [], enabled: false });
+  expect(stored()).toMatchObject({
+    name: "Ada",
+    modelId: "m",
+    computerIds: [noneOfThem],
+    enabled: false,
+  });
   expect([page.values?.name, page.isDirty]).toEqual(["Ada Byron", true]);
 });
 
-test("an agent whose only chosen skill is deleted has all of them", async () => {
+test("an agent has all skills until one is chosen, none once that is taken away, and all when it is deleted", async () => {
   const runtime = await (await startPages()).openPage();
-  const { page, stored } = await openAda(runtime);
+  const { page } = await openAda(runtime);
   const { db, space } = runtime;
-  const tea = crypto.randomUUID();
-  await db.insert("skills", { id: tea, space_id: space.currentSpaceId, name: "Tea", enabled: 1 });
-  await page.setAccess("skills", tea, true);
-  await until(() => stored()?.skillIds.join() === tea && !page.hasAll("skills"));
+  const given = () => page.enabledAccess("skills").map(({ label }) => label);
+  const choices = () => page.accessChoices("skills");
+  const choose = async (label: string, ...expected: string[]) => {
+    const { added, available } = choices();
+    const option = [...added, ...available].find((option) => option.label === label);
+    await page.setAccess("skills", option?.id ?? "", !given().includes(label));
+    await until(() => given().join() === expected.join());
+  };
+  expect([given(), choices()]).toEqual([["All"], { added: [], available: [] }]);
+  const [tea, cake] = [crypto.randomUUID(), crypto.randomUUID()];
+  const row = { space_id: space.currentSpaceId, enabled: 1 };
+  await db.insert("skills", { ...row, id: tea, name: "Tea" });
+  await db.insert("skills", { ...row, id: cake, name: "Cake" });
+  await until(() => choices().available.length === 2);
+  await choose("Tea", "Tea");
+  await choose("Tea");
+  await choose("Cake", "Cake");
+  await choose("All", "All");
+  await choose("Tea", "Tea");
   await db.softDelete("skills", "id = ?", [tea]);
-  await until(() => page.hasAll("skills"));
+  await until(() => given().join() === "All");
+  await choose("Cake", "Cake");
+  // The deleted one is still in the list.
+  await choose("Cake");
 });
 
 test("a refused form keeps its texts, also for the next page", async () => {

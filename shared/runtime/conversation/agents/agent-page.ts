@@ -1,4 +1,6 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
+import { noneOfThem } from "../../../types/agent-access.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { awaitDialog } from "../../ground/page/await-dialog.ts";
@@ -21,6 +23,9 @@ const accessFields = {
   computers: "computerIds",
   browsers: "browserProfileIds",
 } as const;
+
+/** What the agent has of these while its list is empty. */
+const all = "all";
 
 /** Changes that outlast the page, with what was stored when each of them began. */
 type KeptEdits = Partial<AgentForm> & { before?: Partial<AgentForm> };
@@ -93,21 +98,20 @@ export class AgentPage {
 
   /** In the order in which the agent was given them, without those that are gone. */
   enabledAccess(kind: AgentAccessKind): AccessOption[] {
+    if (this.hasAll(kind)) return [optionOfAll()];
     const options = new Map(this.options[kind].map((option) => [option.id, option]));
     return this.idsOf(kind).flatMap((id) => options.get(id) ?? []);
   }
 
-  /** The service takes an empty list of these for all that the space has. Of skills those that are deleted don't count. */
-  hasAll(kind: AgentAccessKind): boolean {
-    const ids = this.idsOf(kind);
-    if (kind === "computers") return ids.length === 0;
-    const { skillRows } = this.runtime.agents;
-    return kind === "skills" && !skillRows.some(({ id }) => ids.includes(String(id)));
-  }
-
-  availableAccess(kind: AgentAccessKind): AccessOption[] {
+  /** For its dialog. Where there is nothing else to choose, "All" is no choice. */
+  accessChoices(kind: AgentAccessKind) {
+    const options = this.options[kind];
+    if (options.length === 0) return { added: [], available: [] };
     const enabled = new Set(this.idsOf(kind));
-    return this.options[kind].filter(({ id }) => !enabled.has(id));
+    const others = options.filter(({ id }) => !enabled.has(id));
+    const isAllMissing = hasOptionOfAll(kind) && !this.hasAll(kind);
+    const available = isAllMissing ? [optionOfAll(), ...others] : others;
+    return { added: this.enabledAccess(kind), available };
   }
 
   @action startEditing() {
@@ -157,8 +161,11 @@ export class AgentPage {
   async setAccess(kind: AgentAccessKind, id: string, isEnabled: boolean): Promise<void> {
     const field = accessFields[kind];
     await this.write((stored) => {
-      const others = stored[field].filter((other) => other !== id);
-      return { [field]: isEnabled ? [...others, id] : others };
+      const others = stored[field].filter((other) => other !== id && other !== noneOfThem);
+      if (isEnabled) return { [field]: id === all ? [] : [...others, id] };
+      const isEmptied =
+        hasOptionOfAll(kind) && !this.options[kind].some((option) => others.includes(option.id));
+      return { [field]: isEmptied ? [...others, noneOfThem] : others };
     });
   }
 
@@ -200,6 +207,14 @@ export class AgentPage {
     return this.runtime.unsent.entriesOf(`${this.runtime.session.user?.id}`, "profiles");
   }
 
+  /** Of skills those that are deleted don't count. */
+  private hasAll(kind: AgentAccessKind): boolean {
+    const ids = this.idsOf(kind);
+    if (kind === "computers") return ids.length === 0;
+    const known = [noneOfThem, ...this.runtime.agents.skillRows.map(({ id }) => String(id))];
+    return kind === "skills" && !known.some((id) => ids.includes(id));
+  }
+
   private idsOf(kind: AgentAccessKind): readonly string[] {
     return this.agent?.[accessFields[kind]] ?? [];
   }
@@ -233,4 +248,13 @@ export class AgentPage {
     });
     return failure === null;
   }
+}
+
+function optionOfAll(): AccessOption {
+  return { id: all, label: t({ message: "All", context: "skills or computers" }) };
+}
+
+/** The service asks these lists, and takes an empty one for all that the space has. */
+function hasOptionOfAll(kind: AgentAccessKind): boolean {
+  return kind === "skills" || kind === "computers";
 }

@@ -88,6 +88,18 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   );
 });
 
+test("a web page is photographed by the tool that rules for web pages are made for", async () => {
+  const { runtime, run } = device();
+  const takeScreenshot = vi.fn();
+  Object.assign(runtime.tabs, { takeScreenshot });
+  const { id: tabId, browserTabId } = runtime.panes.work.tabs.openBrowserTab({
+    url: "https://a.test",
+  });
+  const { content, files } = await run({ screenshot: { tabId } });
+  expect(JSON.parse(content)).toMatchObject({ browserTabId });
+  expect([files, takeScreenshot.mock.calls]).toEqual([undefined, []]);
+});
+
 test("asking twice closes no tab with unsaved edits", async () => {
   const { runtime, run } = device();
   const config = { type: "file", spaceId: "s", containerId: "c", filePath: "a.md" } as const;

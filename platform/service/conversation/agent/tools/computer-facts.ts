@@ -1,8 +1,9 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
-import { callFields } from "../../../ai-safety/call-fields.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf, refuseDeviceToComputers } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
+import type { StoredFile } from "../../../stored-file.ts";
+import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { accessOf } from "../agent-access.ts";
 import type { Surroundings } from "../surroundings.ts";
 import type { CallContext } from "./tool.ts";
@@ -10,32 +11,87 @@ import type { CallContext } from "./tool.ts";
 interface Address {
   computerId?: string;
   container_drive_item_id?: string;
+  /** Where a file is moved or copied to, if it lies elsewhere. */
+  target_computerId?: string;
+  target_container_drive_item_id?: string;
 }
 
 /** The permission for all that only looks at a user's own device. */
 export const readThere = "read files and terminals there";
+
+/** Without a computer these take the space's own. */
+const choosingComputer = ["git connect", "terminal create", "terminal run"];
 
 /** Whether the agent of this turn may reach any. */
 export function hasComputers({ parts: { service } }: Surroundings): boolean {
   return service.computerScript !== undefined && obstacleToCaller() === null;
 }
 
-/** Rules tell the agent's computers from those of users. A folder of the drive may lie on one, too. */
+/**
+ * What a call reaches, for the rules alone. One that asks or blocks holds if it names anything of `reached`. One that allows
+ * has to name the place where the call begins, or all devices that it touches.
+ */
 export function computerFacts(name: string, input: JsonRecord, call: CallContext): JsonRecord {
-  const { deviceFolders } = call.service;
-  const fields = callFields(name, input);
-  const containerIds = [fields.container_drive_item_id, fields.target_container_drive_item_id];
-  const mounted = containerIds.flatMap((id) => {
-    return deviceFolders.find(call.message.spaceId, String(id))?.computerId ?? [];
+  const { containers, deviceFolders, rows } = call.service;
+  const { spaceId } = call.message;
+  const places = placesOf(name, input, call).map((place): JsonRecord => {
+    const { container_drive_item_id: id = "" } = place;
+    // A folder of the drive may lie on a computer, too.
+    const computerId = place.computerId ?? deviceFolders.find(spaceId, id)?.computerId;
+    const isOnComputer = computerId !== undefined;
+    return {
+      // "main" is "Files" too.
+      container_drive_item_id: containers.find(spaceId, id)?.id,
+      ...(isOnComputer && { computerKind: "cloud", ...factsOfComputer(computerId, call) }),
+    };
   });
-  const named = [fields.computerId, fields.target_computerId, ...mounted];
-  const facts = named.map((id) => factsOfComputer(String(id), call));
-  const devices = facts.filter(({ computerKind }) => computerKind === "device");
-  // What goes from one to another concerns both.
-  const concerned = devices.length > 0 ? devices : facts;
-  const ids = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
-  if (ids.size === 0) return {};
-  return { computerId: [...ids].join(" "), computerKind: devices.length > 0 ? "device" : "cloud" };
+  const devices = places.filter(({ computerKind }) => computerKind === "device");
+  const concerned = devices.length > 0 ? devices : places;
+  const computers = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
+  const appName = rows.read("drive_items", String(input.appId))?.name;
+  const reached = [
+    ...places.flatMap((place) => [place.computerId, place.container_drive_item_id]),
+    rows.read("drive_items", String(input.itemId))?.checkout_computer_id,
+    rows.read("databases", String(input.databaseId))?.name,
+    appName,
+  ];
+  return {
+    container_drive_item_id: concerned[0]?.container_drive_item_id,
+    computerId: [...computers].join(" ") || undefined,
+    computerKind: concerned.find(({ computerKind }) => computerKind)?.computerKind,
+    appName,
+    reached: reached.filter(Boolean),
+  };
+}
+
+/** Where a call begins, and then where it writes to. What it leaves out is chosen here as its tool does it later. */
+function placesOf(name: string, input: JsonRecord, call: CallContext): Address[] {
+  const { cloudComputers, containers } = call.service;
+  const { spaceId } = call.message;
+  const { action, path, root, source_path, target_path } = input;
+  if (name === "fs") {
+    const file = action === "read" || action === "info" ? path : source_path;
+    const isInDrive = !root && !attachmentAt(String(file), call);
+    const addresses = [...(isInDrive ? [input] : []), ...(target_path ? [targetOf(input)] : [])];
+    return addresses.map(({ computerId, container_drive_item_id: id }: Address) =>
+      computerId ? { computerId } : { container_drive_item_id: id ?? containers.main(spaceId).id },
+    );
+  }
+  if (!choosingComputer.includes(`${name} ${action}`)) return [input];
+  // Judging makes no computer.
+  return [{ computerId: workplace(input, call).computerId ?? cloudComputers.find(spaceId) ?? "" }];
+}
+
+/** Where a file is moved or copied to. */
+export function targetOf(input: Address): Address {
+  const { target_container_drive_item_id: containerId, target_computerId: computerId } = input;
+  return containerId || computerId ? { container_drive_item_id: containerId, computerId } : input;
+}
+
+/** An attached file lies in no container. */
+export function attachmentAt(path: string, { message, service }: CallContext): StoredFile | null {
+  if (!isUpload(path)) return null;
+  return new ThreadFiles(service.database, service.clock).find(message.spaceId, path);
 }
 
 /** Refuses one that the agent is not given. */

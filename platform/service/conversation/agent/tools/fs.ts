@@ -11,7 +11,7 @@ import type { StoredFile } from "../../../stored-file.ts";
 import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { isPictureName } from "../model/pictures.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { readThere } from "./computer-facts.ts";
+import { attachmentAt, readThere, targetOf } from "./computer-facts.ts";
 import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
 import { globFiles, grepFiles } from "./file-search.ts";
 import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
@@ -225,11 +225,6 @@ function wayOf(input: Transfer, call: CallContext, done: string): string {
   return `${source} would be ${done} to "${target_path}"${to}.`;
 }
 
-function targetOf(input: Transfer): FileAddress {
-  const { target_container_drive_item_id: containerId, target_computerId: computerId } = input;
-  return containerId || computerId ? { container_drive_item_id: containerId, computerId } : input;
-}
-
 /** Where each container is to be found by its id. */
 function driveOf({ service, message }: CallContext) {
   const found = service.database.all(
@@ -243,11 +238,6 @@ function driveOf({ service, message }: CallContext) {
 
 async function bytesAt(path: string, place: FileAddress, call: CallContext) {
   return attachmentAt(path, call)?.content ?? fileHome(place, call).read(path);
-}
-
-function attachmentAt(path: string, { message, service }: CallContext): StoredFile | null {
-  if (!isUpload(path)) return null;
-  return new ThreadFiles(service.database, service.clock).find(message.spaceId, path);
 }
 
 /** One in UTF-8 has its byte order mark, which an edit leaves. */

@@ -38,7 +38,7 @@ export const tab: Tool = {
     activate: action({ about: "brings one to the front", isOnDevice: true, input: { tabId } }),
     close: action({ about: "closes one", isOnDevice: true, input: { tabId } }),
     screenshot: action({
-      about: "a picture of one",
+      about: "a picture of one. Web pages are photographed by the tool `browser`, and listed there",
       permission: "take pictures of your open tabs",
       isOnDevice: true,
       input: { tabId },

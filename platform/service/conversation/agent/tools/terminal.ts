@@ -55,7 +55,6 @@ export const terminal: Tool = {
             "Environment variables whose values are in the vault. The user is asked first. In an automation the answer holds for later runs while the command stays the same, word for word: what changes from day to day goes into a file",
           ),
       },
-      facts: placeFacts,
       async run({ command, timeout, secrets, ...place }, call) {
         // Nobody would see the editor. So git takes the text that it proposes.
         const env = {
@@ -78,7 +77,6 @@ export const terminal: Tool = {
       about:
         "opens a shell that stays, for programs that ask something and commands that build on each other",
       input: { description, ...where },
-      facts: placeFacts,
       async run(place, call) {
         const terminal = open(place, call, { toolCallId: call.toolCallId });
         await terminal.rest(5_000, call.signal);
@@ -228,14 +226,8 @@ function secretVariables(
   );
 }
 
-function placeFacts(place: Omit<Place, "cwd">, call: CallContext) {
-  const { computerId } = workplace(place, call);
-  return computerId ? factsOfComputer(computerId, call) : { computerKind: "cloud" };
-}
-
 function sessionFacts({ sessionId }: { sessionId: string }, call: CallContext) {
-  const row = call.service.rows.read("terminal_sessions", sessionId);
-  return factsOfComputer(String(row?.computer_id), call);
+  return factsOfComputer(call.service.agentTerminals.computerOf(sessionId), call);
 }
 
 /** By which lists of terminals tell it from others. */

@@ -3,9 +3,8 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Pane } from "../../../workspace/panes/pane.ts";
 import type { PaneStore } from "../../../workspace/panes/pane-store.ts";
 import type { TabSnapshot } from "../../../workspace/tabs/switcher/tab-snapshot-cache.ts";
-import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
 import { isKeptFromAgent } from "../../thread/context/tab-context.ts";
-import { toolError } from "../client-tool.ts";
+import { jsonToolResult, toolError } from "../client-tool.ts";
 import { refuseWhereWritten, showForAgent } from "./show-for-agent.ts";
 
 export async function captureTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {
@@ -13,12 +12,20 @@ export async function captureTab(id: string, runtime: AppRuntime): Promise<Clien
   const pane = panes.getPaneForTabId(id);
   const tab = pane?.tabs.getTab(id);
   if (!pane || !tab || isKeptFromAgent(tab)) return toolError(`Tab ${id} not found`);
+  // Only the calls of that tool are held against what the space says of web pages.
+  if (tab.type === "browser") {
+    const { browserTabId } = tab;
+    return jsonToolResult({
+      browserTabId,
+      next: 'Take it by the action "screenshot" of "browser"',
+    });
+  }
   if (!tabs.takeScreenshot) return toolError("Tab screenshot is not available on this client.");
 
   const take = async () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab), true);
   const isShown = pane.visible && pane.tabs.activeTabId === id;
   // A native view can be captured while it is hidden; all else is cut out of the window.
-  let capture = isShown || isWebContentTabType(tab.type) ? await take() : null;
+  let capture = isShown || tab.type === "app" ? await take() : null;
   if (!capture && !isShown) {
     const refusal = await refuseWhereWritten(runtime, pane.id, tab);
     if (refusal) return refusal;
