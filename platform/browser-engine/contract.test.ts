@@ -124,6 +124,7 @@ describe.each([
       requestTabCreate: vi.fn(),
       openElsewhere: vi.fn(),
       offerTab: vi.fn(),
+      asksToLeave: vi.fn(async () => false),
       asksToPostAgain: vi.fn(async () => false),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
@@ -633,6 +634,41 @@ describe.each([
       void engine.page.runScript(contextOf(id), { script: "for (;;);", world: "page" });
       expect(await asks()).toBeNull();
       expect(await valueIn(engine.lifecycle.discardTab(contextOf(id)))).toBeUndefined();
+      await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
+
+  testOfContent(
+    "whoever leads a page away that holds typed text asks the user first, and no embedded page where nobody has worked",
+    async () => {
+      const [url, form] = [stage.addressOf("/around"), stage.addressOf("/form")];
+      const id = await openTab(url);
+      const usedFrames = async () => (await pageOf(id).usedFrames()).length;
+      await eventually(async () => expect(await pageOf(id).frames()).toHaveLength(3));
+      // That without an address belongs to the page itself.
+      expect(await usedFrames()).toBe(2);
+      const embedded = (await pageOf(id).frames()).at(-1);
+      await embedded?.executeJavaScript("0", true);
+      expect(await usedFrames()).toBe(3);
+
+      await valueIn(engine.navigation.navigate(contextOf(id), { url: form, waitUntil: "commit" }));
+      const { back, forward, reload } = engine.navigation;
+      await valueIn(reload(contextOf(id)));
+      await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
+      await valueIn(engine.page.typeText(contextOf(id), { text: "Text" }));
+      expect(hooks.asksToLeave).not.toHaveBeenCalled();
+      for (const move of [back, reload])
+        expect(await valueIn(move(contextOf(id)))).toMatchObject({ url: form });
+      const script = "document.querySelector('input').value";
+      expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text");
+      expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
+      expect(await valueIn(back(contextOf(id), { discard: true }))).toMatchObject({ url });
+      await valueIn(forward(contextOf(id)));
+      await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
+      await valueIn(engine.page.typeText(contextOf(id), { text: "Text" }));
+      vi.mocked(hooks.asksToLeave).mockResolvedValueOnce(true);
+      expect(await valueIn(back(contextOf(id)))).toMatchObject({ url });
+      expect(hooks.asksToLeave).toHaveBeenCalledTimes(3);
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
     },
   );

@@ -412,6 +412,8 @@ export interface WebContents extends Emitter<PageEvents> {
   insertCSS(css: string): Promise<void>;
   /** The page's own document, and then those that are embedded in it. */
   frames(): Promise<PageFrame[]>;
+  /** Without embedded ones in which nobody has worked: what computes there, as in an advertisement, holds up nobody. */
+  usedFrames(): Promise<PageFrame[]>;
   /**
    * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
    * loaded there, each of its documents gets it, and so does one that its opener fills.

@@ -5,6 +5,8 @@ const pressLastsMs = 5_000;
 export class FramePresses {
   /** Null stands for the page's own document. */
   private readonly pressedAt = new Map<string | null, number>();
+  /** Those that have had a press or the keyboard, for as long as the page's own document shows. */
+  private readonly used = new Set<string | null>();
   /** The press that has led to the address of the page. */
   private ledAt: number | undefined;
   /** Which frame has asked for which window. That is told apart from the question itself. */
@@ -15,6 +17,15 @@ export class FramePresses {
 
   note(frame: string | null) {
     this.pressedAt.set(frame, performance.now());
+    this.noteUse(frame);
+  }
+
+  noteUse(frame: string | null) {
+    this.used.add(frame);
+  }
+
+  isUsed(frame: string | null): boolean {
+    return frame === null || this.used.has(frame);
   }
 
   isPressed(frame: string | null): boolean {
@@ -43,6 +54,7 @@ export class FramePresses {
   /** Nothing has been pressed yet in a new document. */
   forget() {
     this.pressedAt.clear();
+    this.used.clear();
   }
 
   /** Whether the user has led the page to its new address. Many change theirs while they are scrolled. */

@@ -251,6 +251,11 @@ export class ChromiumPage implements WebContents {
     return this.beside.frames();
   }
 
+  async usedFrames(): Promise<PageFrame[]> {
+    await this.target.session;
+    return this.beside.frames((frameId) => this.presses.isUsed(frameId));
+  }
+
   send(channel: string, ...values: unknown[]) {
     if (!this.isGone) this.calls.send(["event", channel, values]);
   }

@@ -175,6 +175,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return [frame];
   }
 
+  usedFrames() {
+    return this.frames();
+  }
+
   send(channel: string, ...values: unknown[]) {
     if (!this.isGone && !this.hasCrashed) this.transport.receive(channel, values);
   }

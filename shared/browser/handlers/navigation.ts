@@ -35,7 +35,9 @@ function move(way: Way, done: string) {
         "failed",
         'The page is what the site answered to a form. To load it again would send that form again, and may repeat an order or a payment. Open its address with "nav", or go back and send the form once more if that is wanted.',
       );
-    return lead(hand, input, done, (navigation) => navigation[way](hand.context));
+    return lead(hand, input, done, (navigation) =>
+      navigation[way](hand.context, { discard: true }),
+    );
   });
 }
 

@@ -239,7 +239,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
     if (!view.page.isLive) return view.open();
     view.page.beginLoading();
-    view.act("navigation.reload");
+    view.act("navigation.reload", { discard: true });
   }
 
   override async asksBeforeLeaving(
