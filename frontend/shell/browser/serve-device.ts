@@ -45,7 +45,8 @@ export function serveDevice(
     const shellWindow = browser.placements.find(tabId)?.shellWindow;
     const answer = await control.find(destroy)?.(params);
     // Its client would go on showing a tab without a page.
-    if (answer?.ok) shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId });
+    if (answer?.ok)
+      shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId, isClosed: true });
     return answer;
   });
   localMethods.set("browser.engine.lifecycle.list", async ({ sessionId, spaceId }) => {

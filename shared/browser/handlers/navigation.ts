@@ -1,4 +1,5 @@
 import { textOf } from "../../json.ts";
+import { holdsTypedText } from "../../types/browser-engine.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import { completeWebAddress } from "../../url/web-address.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
@@ -59,10 +60,7 @@ async function lead(
   const asks =
     input.discard !== true && (await hand.ask(() => page.asksBeforeLeaving(hand.context)));
   if (asks) {
-    return failed(
-      "failed",
-      'The page holds typed text that would be lost. Send it first, or repeat this with {"discard": true} if nobody needs it.',
-    );
+    return failed("failed", holdsTypedText);
   }
   await hand.ask(() => begin(hand.facet("navigation")), 60_000);
   return said(`${done} ${placeOf(await hand.untilLoaded())}`);
