@@ -321,11 +321,12 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       run([keepListeners]),
       this.keys.follow(session),
-      this.page.beside.follow(session, frameId, this.isFilled),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
       run([runPlaceAgent], true),
       run([muteBrowserKeys, muteZoomWheel, runPageAgent]),
+      // Scripts run in this order: a page has arrived before what these tell of it.
+      this.page.beside.follow(session, frameId, this.isFilled),
     ]);
   }
 }

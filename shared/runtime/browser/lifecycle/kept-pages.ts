@@ -140,12 +140,13 @@ export class KeptPages {
     if (place === null) return;
     const found = await findKeptPages(runtime, browserTabId);
     const typed = found.find((each) => placeOf(each) === place);
+    if (typed) {
+      const left = { ...typed, isLeft: true };
+      await storePage(runtime, browserTabId, left);
+      runInAction(() => waiting.set(placeOf(left), left));
+      this.follow(false);
+    }
     await this.forget();
-    if (!typed) return;
-    const left = { ...typed, isLeft: true };
-    await storePage(runtime, browserTabId, left);
-    runInAction(() => waiting.set(placeOf(left), left));
-    this.follow(false);
   }
 
   /** From now on, each arrival at an address puts in what waits there. Resolves with the first one, or when none comes. */
