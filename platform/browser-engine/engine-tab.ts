@@ -127,6 +127,7 @@ export class EngineTab {
       prevent();
       if (isPressed && !isOfExtension(url)) hooks.openElsewhere(browserTabId, url, frame.url);
     });
+    page.onObjection = () => this.isAgreed(hooks.asksToLeave);
     page.on("will-redirect", (url, prevent) => {
       if (isOfExtension(url)) prevent();
     });

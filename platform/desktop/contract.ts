@@ -378,6 +378,11 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly debugger: PageDebugger;
   /** Told of each embedded page that gets a process of its own, which waits until it has answered. */
   onForeignFrame: ((frame: PageDebugger) => Promise<unknown>) | null;
+  /**
+   * A press of the user leads the page elsewhere, which objects. Whether it may go; it stays until the answer. Nobody is asked
+   * about what the program does, or somebody in the user's place.
+   */
+  onObjection: (() => Promise<boolean>) | null;
   isDestroyed(): boolean;
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */

@@ -7,6 +7,8 @@ export class FramePresses {
   private readonly pressedAt = new Map<string | null, number>();
   /** Those that have had a press or the keyboard, for as long as the page's own document shows. */
   private readonly used = new Set<string | null>();
+  /** The last press was not made in the user's place. */
+  private isByUser = false;
   /** The press that has led to the address of the page. */
   private ledAt: number | undefined;
   /** Which frame has asked for which window. That is told apart from the question itself. */
@@ -15,8 +17,9 @@ export class FramePresses {
   /** The program's own documents do nothing without the user. */
   constructor(private readonly isTrusted: boolean) {}
 
-  note(frame: string | null) {
+  note(frame: string | null, isByUser = true) {
     this.pressedAt.set(frame, performance.now());
+    this.isByUser = isByUser;
     this.noteUse(frame);
   }
 
@@ -32,6 +35,11 @@ export class FramePresses {
     if (frame === null && this.isTrusted) return true;
     const pressedAt = this.pressedAt.get(frame);
     return pressedAt !== undefined && performance.now() - pressedAt < pressLastsMs;
+  }
+
+  /** In whichever frame. */
+  get isUserPressing(): boolean {
+    return this.isByUser && [...this.pressedAt.keys()].some((frame) => this.isPressed(frame));
   }
 
   /** A press that has opened nothing, for which it is too late by now. */

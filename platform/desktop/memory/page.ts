@@ -40,6 +40,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   readonly session: Session;
   readonly debugger: PageDebugger;
   onForeignFrame: WebContents["onForeignFrame"] = null;
+  onObjection: WebContents["onObjection"] = null;
   readonly transport: MemoryTransport;
   private readonly loads: PageLoads;
   private title = "";
