@@ -100,10 +100,15 @@ export interface Navigation {
     context: OperationContext,
     input: { url: string; waitUntil: "commit" },
   ): Answer<EngineTabStatus>;
-  back(context: OperationContext): Answer<EngineTabStatus>;
-  forward(context: OperationContext): Answer<EngineTabStatus>;
-  reload(context: OperationContext): Answer<EngineTabStatus>;
+  back(context: OperationContext, leaving?: Leaving): Answer<EngineTabStatus>;
+  forward(context: OperationContext, leaving?: Leaving): Answer<EngineTabStatus>;
+  reload(context: OperationContext, leaving?: Leaving): Answer<EngineTabStatus>;
   stop(context: OperationContext): Answer<EngineTabStatus>;
+}
+
+export interface Leaving {
+  /** Typed text may be lost: its caller has asked for it, or has nobody to ask. Otherwise the user decides. */
+  discard?: boolean;
 }
 
 export interface PageOperations {
@@ -348,6 +353,8 @@ export interface BrowserEngineHooks {
   offerTab(browserTabId: string, url: string, askerUrl: string): void;
   /** A press of the user in what `askerUrl` shows leads to an address that no tab can show, such as one for mail. */
   openElsewhere(browserTabId: string, url: string, askerUrl: string): void;
+  /** The user leads a tab on from a page that would lose what was typed there. */
+  asksToLeave(browserTabId: string): Promise<boolean>;
   /** The user wants to load a page again, which would send a form again: to pay, say. */
   asksToPostAgain(browserTabId: string, url: string): Promise<boolean>;
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;

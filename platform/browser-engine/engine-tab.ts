@@ -9,11 +9,12 @@ import type { EngineTabStatus, TabHistory } from "#shared/types/browser-engine.t
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
+import { asksAtOnce } from "./asks-in-time.ts";
 import { findWork } from "./beside/find-work.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
-import type { BrowserEngineHooks, NewTab } from "./contract.ts";
+import type { BrowserEngineHooks, Leaving, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
 import { NetworkLog } from "./network-log.ts";
 import { ConsoleLog } from "./observe.ts";
@@ -48,7 +49,7 @@ export class EngineTab {
   private isMuted = false;
   /** The document that shows has wanted one when its press was long ago. A site may want many. */
   private hasOfferedTab = false;
-  /** Whether a form may be sent again. */
+  /** The user: whether typed text may go, or a form may be sent again. */
   private isAsking = false;
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
@@ -125,6 +126,7 @@ export class EngineTab {
       prevent();
       if (isPressed && !isOfExtension(url)) hooks.openElsewhere(browserTabId, url, frame.url);
     });
+    page.onObjection = () => this.isAgreed(hooks.asksToLeave);
     page.on("will-redirect", (url, prevent) => {
       if (isOfExtension(url)) prevent();
     });
@@ -175,8 +177,8 @@ export class EngineTab {
     });
   }
 
-  /** Loads the page again, or the one before or behind it. */
-  async move(steps: -1 | 0 | 1): Promise<EngineTabStatus> {
+  /** Loads the page again, or the one before or behind it. Each way there passes here, whoever has chosen it. */
+  async move(steps: -1 | 0 | 1, { discard = false }: Leaving = {}): Promise<EngineTabStatus> {
     const position = this.history.position + steps;
     const address = this.history.addresses[position];
     if (address === undefined) return { ...this.status };
@@ -184,9 +186,11 @@ export class EngineTab {
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
     if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
-    if (steps === 0 && this.status.isPosted && !(await this.mayPostAgain())) {
-      return { ...this.status };
-    }
+    const { asksToLeave, asksToPostAgain } = this.hooks;
+    const wouldLose = !discard && (await asksAtOnce(this.page));
+    if (wouldLose && !(await this.isAgreed(asksToLeave))) return { ...this.status };
+    const isSentAgain = steps === 0 && this.status.isPosted;
+    if (isSentAgain && !(await this.isAgreed(asksToPostAgain))) return { ...this.status };
     return this.lead((page) => {
       if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();
@@ -287,11 +291,11 @@ export class EngineTab {
   }
 
   /** The second of two presses asks nothing more. */
-  private async mayPostAgain(): Promise<boolean> {
+  private async isAgreed(ask: BrowserEngineHooks["asksToPostAgain"]): Promise<boolean> {
     const { browserTabId, url, navigationGeneration } = this.status;
     if (this.isAsking) return false;
     this.isAsking = true;
-    const isAgreed = await this.hooks.asksToPostAgain(browserTabId, url).finally(() => {
+    const isAgreed = await ask(browserTabId, url).finally(() => {
       this.isAsking = false;
     });
     const isStillShown = this.hasPage && this.status.navigationGeneration === navigationGeneration;

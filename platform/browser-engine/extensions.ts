@@ -188,7 +188,7 @@ export class EngineExtensions implements Extensions {
       const isOwn = url.startsWith(`chrome-extension://${extensionId}/`);
       if (!tab.view || !isOwn || this.profiles.partitionOf(profileId) !== partition) continue;
       // A tab that is closed meanwhile needs nothing.
-      tab.move(0).catch(() => {});
+      tab.move(0, { discard: true }).catch(() => {});
     }
   }
 

@@ -1,18 +1,12 @@
 import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
+import { asksInTime } from "./asks-in-time.ts";
 import { atMost } from "./at-most.ts";
-import { insertStyle, leaveFullscreen, wouldLoseText } from "./beside/page-scripts.ts";
+import { insertStyle, leaveFullscreen } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
-import { isConnected } from "./connections.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { createInput, frameOf } from "./input.ts";
 import { whileSilent } from "./while-silent.ts";
-
-/** A page that stands still for so long can't say whether it would lose something. */
-const questionMs = 3000;
-
-/** An advertisement may be busy for as long as it shows. */
-const embeddedQuestionMs = 1000;
 
 const embeddedMs = 3000;
 
@@ -71,29 +65,4 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
 async function runInPage(page: WebContents, script: string): Promise<unknown> {
   const [frame] = await page.frames();
   return frame?.executeJavaScript(script);
-}
-
-/** The first document that would lose something settles it. Null when the page's own one does not answer. */
-async function asksInTime(
-  page: WebContents,
-  { comesBack, ignoresCalls }: { comesBack: boolean; ignoresCalls: boolean },
-): Promise<boolean | null> {
-  const script = scriptOf(wouldLoseText, comesBack);
-  const ask = async () => {
-    const [own, ...embedded] = await page.frames();
-    const answers = embedded.map((frame) =>
-      atMost(embeddedQuestionMs, frame.executeJavaScript(script)),
-    );
-    if (own) answers.push(own.executeJavaScript(script));
-    if (!ignoresCalls) answers.push(isConnected(page));
-    const agreed = answers.map(async (answer) => {
-      if (!(await answer)) throw new Error("Nothing would be lost");
-      return true;
-    });
-    return Promise.any(agreed);
-  };
-  return atMost(
-    questionMs,
-    ask().catch(() => false),
-  );
 }

@@ -378,6 +378,11 @@ export interface WebContents extends Emitter<PageEvents> {
   readonly debugger: PageDebugger;
   /** Told of each embedded page that gets a process of its own, which waits until it has answered. */
   onForeignFrame: ((frame: PageDebugger) => Promise<unknown>) | null;
+  /**
+   * A press of the user leads the page elsewhere, which objects. Whether it may go; it stays until the answer. Nobody is asked
+   * about what the program does, or somebody in the user's place.
+   */
+  onObjection: (() => Promise<boolean>) | null;
   isDestroyed(): boolean;
   isCrashed(): boolean;
   /** The last load has failed: an error stands in the place of what `getURL` names. */
@@ -412,6 +417,8 @@ export interface WebContents extends Emitter<PageEvents> {
   insertCSS(css: string): Promise<void>;
   /** The page's own document, and then those that are embedded in it. */
   frames(): Promise<PageFrame[]>;
+  /** Without embedded ones in which nobody has worked: what computes there, as in an advertisement, holds up nobody. */
+  usedFrames(): Promise<PageFrame[]>;
   /**
    * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
    * loaded there, each of its documents gets it, and so does one that its opener fills.

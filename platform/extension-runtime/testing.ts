@@ -48,6 +48,7 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     requestTabCreate: nothing,
     openElsewhere: nothing,
     offerTab: nothing,
+    asksToLeave: async () => false,
     asksToPostAgain: async () => false,
     onContextMenu: nothing,
     onEvent: nothing,

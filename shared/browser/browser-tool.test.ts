@@ -123,6 +123,7 @@ beforeAll(async () => {
     requestTabCreate() {},
     openElsewhere() {},
     offerTab() {},
+    asksToLeave: async () => false,
     asksToPostAgain: async () => mayPostAgain,
     onContextMenu() {},
     onEvent() {},

@@ -76,8 +76,8 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   onTabOffered?(listener: (offer: OfferedTab) => void): () => void;
   /** By the page itself, or by the one that has opened it. */
   onCloseRequested(listener: (event: OfTab) => void): () => void;
-  /** It has gone to another window, which opens a tab for it. */
-  onTabDetached(listener: (event: OfTab) => void): () => void;
+  /** It has gone to another window, which opens a tab for it, or was closed from elsewhere, as by the agent. */
+  onTabDetached(listener: (event: OfTab<{ isClosed?: boolean }>) => void): () => void;
   onTabAttached(listener: (tab: AttachedBrowserTab) => void): () => void;
 }
 

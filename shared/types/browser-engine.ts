@@ -37,6 +37,10 @@ export interface TabHistory {
 export type BrowserResult<Value = undefined> =
   { ok: true; value: Value } | { ok: false; code: BrowserErrorCode; message: string };
 
+/** What the agent hears where the user would be asked. */
+export const holdsTypedText =
+  'The page holds typed text that would be lost. Send it first, or repeat this with {"discard": true} if nobody needs it.';
+
 export type BrowserErrorCode =
   | "tab_not_found"
   | "profile_not_found"

@@ -35,9 +35,9 @@ export interface BrowserProcedures {
   "browser.engine.lifecycle.destroy": OnTab;
 
   "browser.engine.navigation.navigate": OnTab<{ url: string }, EngineTabStatus>;
-  "browser.engine.navigation.back": OnTab<undefined, EngineTabStatus>;
-  "browser.engine.navigation.forward": OnTab<undefined, EngineTabStatus>;
-  "browser.engine.navigation.reload": OnTab<undefined, EngineTabStatus>;
+  "browser.engine.navigation.back": OnTab<{ discard?: boolean }, EngineTabStatus>;
+  "browser.engine.navigation.forward": OnTab<{ discard?: boolean }, EngineTabStatus>;
+  "browser.engine.navigation.reload": OnTab<{ discard?: boolean }, EngineTabStatus>;
   "browser.engine.navigation.stop": OnTab<undefined, EngineTabStatus>;
 
   "browser.engine.page.runScript": OnTab<

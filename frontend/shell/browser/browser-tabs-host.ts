@@ -203,8 +203,17 @@ export class BrowserTabsHost extends ViewManager {
 
   /** A key for the list that the client shows at a field. */
   tellListKey(page: WebContents, key: string) {
-    const [browserTabId] = [...this.views].find(([, view]) => view.page === page) ?? [];
+    const browserTabId = this.tabIdOf(page);
     if (browserTabId) this.tell(browserTabId, "onListKey", { key });
+  }
+
+  lead(page: WebContents, way: "back" | "forward") {
+    const browserTabId = this.tabIdOf(page);
+    if (browserTabId) void this.shell.browser.engine.navigation[way](this.contextFor(browserTabId));
+  }
+
+  tabIdOf(page: WebContents): string | undefined {
+    return [...this.views].find(([, view]) => view.page === page)?.[0];
   }
 
   private tell(tabId: string, event: string, fields?: object) {

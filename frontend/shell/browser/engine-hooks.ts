@@ -37,6 +37,13 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const page = shellWindow.browserTabs.views.get(browserTabId)?.page;
       shellWindow._openUrl(url, page, askerUrl);
     },
+    asksToLeave: async (browserTabId) => {
+      const { menuLabels } = shell;
+      const { title, url } = engineHost.getTabStatus(browserTabId) ?? {};
+      const question = `${menuLabels.of("leavePage")} ${menuLabels.of("typedMayBeLost")}`;
+      const { page } = windowOf(browserTabId).window;
+      return page.ask(`${question}\n${title || url}`, menuLabels.of("leave"));
+    },
     asksToPostAgain: async (browserTabId, url) => {
       const { menuLabels } = shell;
       const question = menuLabels.postAgainLabel(new URL(url).host);

@@ -46,7 +46,8 @@ export function serveDevice(
     const shellWindow = browser.placements.find(tabId)?.shellWindow;
     const answer = await control.find(destroy)?.(params);
     // Its client would go on showing a tab without a page.
-    if (answer?.ok) shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId });
+    if (answer?.ok)
+      shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId, isClosed: true });
     return answer;
   });
   const list = "browser.engine.lifecycle.list";

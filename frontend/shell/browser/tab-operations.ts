@@ -35,9 +35,12 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
 
   "browser.engine.navigation.navigate": ({ navigation }, context, { url }) =>
     navigation.navigate(context, { url, waitUntil: "commit" }),
-  "browser.engine.navigation.back": ({ navigation }, context) => navigation.back(context),
-  "browser.engine.navigation.forward": ({ navigation }, context) => navigation.forward(context),
-  "browser.engine.navigation.reload": ({ navigation }, context) => navigation.reload(context),
+  "browser.engine.navigation.back": ({ navigation }, context, input) =>
+    navigation.back(context, input),
+  "browser.engine.navigation.forward": ({ navigation }, context, input) =>
+    navigation.forward(context, input),
+  "browser.engine.navigation.reload": ({ navigation }, context, input) =>
+    navigation.reload(context, input),
   "browser.engine.navigation.stop": ({ navigation }, context) => navigation.stop(context),
 
   "browser.engine.page.runScript": ({ page }, context, input) => page.runScript(context, input),

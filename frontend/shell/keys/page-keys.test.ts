@@ -7,6 +7,7 @@ import type {
   HeldShortcutRelease,
   HeldShortcutTrigger,
 } from "#shared/types/shell-shortcuts.ts";
+import { pagesOf } from "../browser/testing.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 import type { KeySurface } from "./key-rule.ts";
 
@@ -33,10 +34,15 @@ async function openWindow(surface: KeySurface, serving = servingShell()) {
   const { host } = serving;
   const opened = await serving.openWindow();
   const { shellWindow, window } = opened;
-  const view = host.windows.createView(window, { role: "guest" });
-  const manager = surface === "browser" ? shellWindow.browserTabs : shellWindow.appTabs;
-  manager.views.set("tab", view);
-  shellWindow.keys.follow(view.page, surface);
+  const pages = pagesOf(opened);
+  const openApp = () => {
+    const view = host.windows.createView(window, { role: "guest" });
+    shellWindow.appTabs.views.set("tab", view);
+    shellWindow.keys.follow(view.page, surface);
+    return view;
+  };
+  if (surface === "browser") await pages.open("tab");
+  const view = surface === "browser" ? pages.viewOf("tab") : openApp();
   shellWindow.focusReconciler.registerOwner("appPreview:tab", { page: view.page });
   window.show();
   view.page.focus();

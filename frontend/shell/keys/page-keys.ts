@@ -84,8 +84,8 @@ export function registerPageKeys(shell: Shell) {
 
 /** What a browser does for its pages. */
 const pageActions: Record<string, (page: WebContents, shellWindow: ShellWindow) => void> = {
-  "navigate-back": (page) => page.canGoBack() && page.goBack(),
-  "navigate-forward": (page) => page.canGoForward() && page.goForward(),
+  "navigate-back": (page, { browserTabs }) => browserTabs.lead(page, "back"),
+  "navigate-forward": (page, { browserTabs }) => browserTabs.lead(page, "forward"),
   "exit-html-fullscreen": (page) =>
     void page.executeJavaScript("document.exitFullscreen()").catch(() => {}),
   "toggle-devtools": togglePageTools,
@@ -123,12 +123,11 @@ function describe(
   { isMainFrame, isEditable, ...pressed }: KeyPress,
 ): ForwardedShortcut {
   const surface = keys.surfaceOf(page) ?? "client";
-  const tabs = [...browserTabs.views].filter(([, view]) => view.page === page);
   const isFrame = surface === "client" && !isMainFrame;
   return {
     ...pressed,
     isEditable: isEditable && surface === "browser",
     sourceSurface: isFrame ? "shell-iframe" : sources[surface],
-    browserTabId: tabs[0]?.[0] ?? null,
+    browserTabId: browserTabs.tabIdOf(page) ?? null,
   };
 }

@@ -52,6 +52,9 @@ const defaults = {
   reloadPostsAgain:
     "To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.",
   sendAgain: "Send again",
+  leavePage: "Leave this page?",
+  typedMayBeLost: "What you have typed there may be lost.",
+  leave: "Leave",
   selectFolder: "Select folder to mount",
   selectFile: "Select file",
   couldNotSaveToSpace: "Could not save to space",

@@ -14,8 +14,8 @@ const embeddedMs = 1000;
 
 /** Where the program's scripts run in a page of strangers. */
 export class BesideWorld {
-  /** The session of the page, and those of embedded frames with a process of their own. */
-  private readonly sessions = new Set<DevToolsSession>();
+  /** The session of the page, and those of embedded frames with a process of their own, by the frame; null for the page. */
+  private readonly sessions = new Map<DevToolsSession, string | null>();
   private openingScript: string | null = null;
   /** Where Chromium has it, with its name there. */
   private readonly opening = new Map<DevToolsSession, Promise<{ identifier: string }>>();
@@ -45,8 +45,8 @@ export class BesideWorld {
   }
 
   /** The document that is there already gets the opening script too, if no other may come. */
-  async follow(session: DevToolsSession, runImmediately: boolean) {
-    this.sessions.add(session);
+  async follow(session: DevToolsSession, frameId: string | null, runImmediately: boolean) {
+    this.sessions.set(session, frameId);
     session.ended.then(() => {
       this.sessions.delete(session);
       this.opening.delete(session);
@@ -73,12 +73,13 @@ export class BesideWorld {
     ]);
   }
 
-  async frames(): Promise<PageFrame[]> {
+  async frames(isWanted = (_frameId: string | null) => true): Promise<PageFrame[]> {
+    const wanted = [...this.sessions].filter(([, frameId]) => isWanted(frameId));
     const found = await Promise.all(
-      Array.from(this.sessions, async (session, position) => {
+      wanted.map(async ([session, frameId]) => {
         // A frame may go meanwhile.
         const asked = session.send("Page.getFrameTree").catch(() => null);
-        const answer = await (position === 0 ? asked : Promise.race([asked, wait(embeddedMs)]));
+        const answer = await (frameId === null ? asked : Promise.race([asked, wait(embeddedMs)]));
         return answer ? placesOf(answer.frameTree, session) : [];
       }),
     );

@@ -5,6 +5,10 @@ const pressLastsMs = 5_000;
 export class FramePresses {
   /** Null stands for the page's own document. */
   private readonly pressedAt = new Map<string | null, number>();
+  /** Those that have had a press or the keyboard, for as long as the page's own document shows. */
+  private readonly used = new Set<string | null>();
+  /** The last press was not made in the user's place. */
+  private isByUser = false;
   /** The press that has led to the address of the page. */
   private ledAt: number | undefined;
   /** Which frame has asked for which window. That is told apart from the question itself. */
@@ -13,14 +17,29 @@ export class FramePresses {
   /** The program's own documents do nothing without the user. */
   constructor(private readonly isTrusted: boolean) {}
 
-  note(frame: string | null) {
+  note(frame: string | null, isByUser = true) {
     this.pressedAt.set(frame, performance.now());
+    this.isByUser = isByUser;
+    this.noteUse(frame);
+  }
+
+  noteUse(frame: string | null) {
+    this.used.add(frame);
+  }
+
+  isUsed(frame: string | null): boolean {
+    return frame === null || this.used.has(frame);
   }
 
   isPressed(frame: string | null): boolean {
     if (frame === null && this.isTrusted) return true;
     const pressedAt = this.pressedAt.get(frame);
     return pressedAt !== undefined && performance.now() - pressedAt < pressLastsMs;
+  }
+
+  /** In whichever frame. */
+  get isUserPressing(): boolean {
+    return this.isByUser && [...this.pressedAt.keys()].some((frame) => this.isPressed(frame));
   }
 
   /** A press that has opened nothing, for which it is too late by now. */
@@ -43,6 +62,7 @@ export class FramePresses {
   /** Nothing has been pressed yet in a new document. */
   forget() {
     this.pressedAt.clear();
+    this.used.clear();
   }
 
   /** Whether the user has led the page to its new address. Many change theirs while they are scrolled. */

@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
-import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
+import type { PageHistory as History, LoadError, PageEvents, WebContents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";
@@ -14,6 +14,7 @@ interface LoadingPage {
   fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]): void;
   readonly target: { session: Promise<DevToolsSession> };
   readonly presses: FramePresses;
+  readonly onObjection: WebContents["onObjection"];
 }
 
 /** A call of `loadURL` that has not been answered. */
@@ -62,6 +63,10 @@ export class PageLoads {
   private readonly postedLoaders = new Set<string>();
   private heldStart: NavigationStart | null = null;
   private refusedUrl: string | null = null;
+  /** The frame that has just objected to the load which begins next. Chromium goes on with that all the same. */
+  private objector: string | null = null;
+  /** What was begun by the page itself, though it objects. */
+  private unwantedLoader: string | null = null;
   /** Set while another document is on its way, and has not yet taken the place of this one. */
   private departure: symbol | null = null;
   private arrivalTasks: (() => void)[] = [];
@@ -113,6 +118,9 @@ export class PageLoads {
     this.currentLoader = "";
     this.history = new PageHistory();
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
+    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
+      if (type === "beforeunload") this.objector = frameId;
+    });
     session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -237,6 +245,23 @@ export class PageLoads {
     this.isMoving = true;
   }
 
+  /** Asks the user about a page that they lead elsewhere though it objects. */
+  async mayLeave(pageUrl: string, loader = ""): Promise<boolean> {
+    const { onObjection, presses } = this.page;
+    if (loader !== this.unwantedLoader || !presses.isUserPressing || !onObjection) return true;
+    // Where a server leads on is no new question.
+    this.unwantedLoader = null;
+    const isAgreed = await onObjection();
+    // Another load has come first.
+    if (loader !== this.startedLoader) return false;
+    if (isAgreed) presses.note(null);
+    else {
+      this.refusedUrl = pageUrl;
+      this.heldStart = null;
+    }
+    return isAgreed;
+  }
+
   /** Asks whether a document may be opened, unless the program itself wants it. */
   isPrevented(pageUrl: string, frame: string | null, frameUrl: string): boolean {
     const isMainFrame = frame === null;
@@ -326,12 +351,17 @@ export class PageLoads {
 
   /** What the page itself begins may still be refused, and then it has never been a load. */
   private start(event: NavigationStart) {
-    if (event.frameId === this.mainFrame) this.startedLoader = event.loaderId;
     const mayBeRefused =
       event.frameId === this.mainFrame &&
       event.navigationType === "differentDocument" &&
       /^https?:/.test(event.url) &&
       !this.isExpected(event.url);
+    if (event.frameId === this.mainFrame) {
+      this.startedLoader = event.loaderId;
+      this.unwantedLoader = mayBeRefused && this.objector ? event.loaderId : null;
+      this.objector = null;
+    }
+    if (event.frameId === this.objector) this.objector = null;
     if (mayBeRefused) this.heldStart = event;
     else this.tellStart(event);
   }

@@ -116,6 +116,7 @@ export class PageReports {
         break;
       case "focus":
         this.focus = { frame };
+        page.presses.noteUse(frame);
         if (performance.now() > this.givenUntil && !this.hasJustLostKeyboard) this.takeKeyboard();
         break;
       case "key":

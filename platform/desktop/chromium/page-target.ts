@@ -289,7 +289,7 @@ export class PageTarget {
         });
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
-        await Promise.all([this.page.meetForeignFrame(id), this.watchDocuments(frame)]);
+        await Promise.all([this.page.meetForeignFrame(id), this.watchDocuments(frame, id)]);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),
       ...scripts.map(([source, worldName]) =>
@@ -304,7 +304,7 @@ export class PageTarget {
   }
 
   /** What all documents have, those of embedded pages too. */
-  private async watchDocuments(session: DevToolsSession) {
+  private async watchDocuments(session: DevToolsSession, frameId: string | null = null) {
     // The opener may have written into its document, and no other comes.
     const run = (scripts: (() => void)[], runImmediately = this.isFilled) =>
       session.send("Page.addScriptToEvaluateOnNewDocument", {
@@ -319,11 +319,12 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       run([keepListeners]),
       this.keys.follow(session),
-      this.page.beside.follow(session, this.isFilled),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
       run([runPlaceAgent], true),
       run([muteBrowserKeys, muteZoomWheel, runPageAgent]),
+      // Scripts run in this order: a page has arrived before what these tell of it.
+      this.page.beside.follow(session, frameId, this.isFilled),
     ]);
   }
 }

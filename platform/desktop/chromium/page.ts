@@ -66,6 +66,7 @@ export class ChromiumPage implements WebContents {
   readonly session: ChromiumSession;
   readonly debugger: ChromiumDebugger;
   onForeignFrame: WebContents["onForeignFrame"] = null;
+  onObjection: WebContents["onObjection"] = null;
   readonly loads: PageLoads;
   readonly calls: PageCalls;
   readonly reports: PageReports;
@@ -106,7 +107,7 @@ export class ChromiumPage implements WebContents {
     this.beside = new BesideWorld(
       options.besideScripts,
       (text) => this.fire("told", text),
-      (frameId) => this.presses.note(frameId === this.target.id ? null : frameId),
+      (frameId) => this.presses.note(frameId === this.target.id ? null : frameId, false),
     );
     this.on("did-stop-loading", () => this.isErrorPage() || this.beside.endOpening());
     this.documents = new PageDocuments(this, this.session.worlds);
@@ -249,6 +250,11 @@ export class ChromiumPage implements WebContents {
   async frames(): Promise<PageFrame[]> {
     await this.target.session;
     return this.beside.frames();
+  }
+
+  async usedFrames(): Promise<PageFrame[]> {
+    await this.target.session;
+    return this.beside.frames((frameId) => this.presses.isUsed(frameId));
   }
 
   send(channel: string, ...values: unknown[]) {

@@ -157,6 +157,13 @@ export class Requests {
         throw error;
       }
     }
+    const mayLeave =
+      !isPageDocument(paused, owner) ||
+      (await owner.page.loads.mayLeave(
+        request.url + (request.urlFragment ?? ""),
+        paused.networkId,
+      ));
+    if (!mayLeave) return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     if (paused.resourceType === "Document" && owner && this.isPrevented(paused, owner)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }

@@ -40,6 +40,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   readonly session: Session;
   readonly debugger: PageDebugger;
   onForeignFrame: WebContents["onForeignFrame"] = null;
+  onObjection: WebContents["onObjection"] = null;
   readonly transport: MemoryTransport;
   private readonly loads: PageLoads;
   private title = "";
@@ -173,6 +174,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
       chooseFiles: async () => {},
     };
     return [frame];
+  }
+
+  usedFrames() {
+    return this.frames();
   }
 
   send(channel: string, ...values: unknown[]) {

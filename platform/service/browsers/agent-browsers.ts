@@ -1,7 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { browserProfileIds } from "#shared/sync/browser-profile-id.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { BrowserResult, EngineTabStatus } from "#shared/types/browser-engine.ts";
+import {
+  type BrowserResult,
+  type EngineTabStatus,
+  holdsTypedText,
+} from "#shared/types/browser-engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import type { ClientToolInvocation, ClientToolResult } from "#shared/types/realtime.ts";
 import { completeWebAddress } from "#shared/url/web-address.ts";
@@ -161,7 +165,10 @@ export class AgentBrowsers {
     return success(JSON.stringify({ browserTabId, url: status.url, next: show }));
   }
 
-  private async closeTab(user: ToolUser, { browserTabId }: JsonRecord): Promise<ClientToolResult> {
+  private async closeTab(
+    user: ToolUser,
+    { browserTabId, discard }: JsonRecord,
+  ): Promise<ClientToolResult> {
     const devices = await this.devicesOf(user);
     if (devices.length === 0) return this.noBrowserFor(user);
     for (const { line, tabs } of devices) {
@@ -171,6 +178,10 @@ export class AgentBrowsers {
       const identity = { sessionId, profileId, navigationGeneration, operationId: randomUUID() };
       const { spaceId } = user;
       const named = { ...identity, browserTabId: tab.browserTabId, spaceId, isByAgent };
+      // The user may have written there.
+      const asked =
+        discard === true ? null : await line.call("browser.engine.page.asksBeforeLeaving", named);
+      if (asked?.ok && asked.value) return failure(holdsTypedText);
       const closed = await line.call("browser.engine.lifecycle.destroy", named);
       if (!closed.ok) return failure(closed.message);
       this.parts.rows.write("browser_tabs", tab.browserTabId, null);

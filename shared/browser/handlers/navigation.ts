@@ -1,4 +1,5 @@
 import { textOf } from "../../json.ts";
+import { holdsTypedText } from "../../types/browser-engine.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import { completeWebAddress } from "../../url/web-address.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
@@ -35,7 +36,9 @@ function move(way: Way, done: string) {
         "failed",
         'The page is what the site answered to a form. To load it again would send that form again, and may repeat an order or a payment. Open its address with "nav", or go back and send the form once more if that is wanted.',
       );
-    return lead(hand, input, done, (navigation) => navigation[way](hand.context));
+    return lead(hand, input, done, (navigation) =>
+      navigation[way](hand.context, { discard: true }),
+    );
   });
 }
 
@@ -57,10 +60,7 @@ async function lead(
   const asks =
     input.discard !== true && (await hand.ask(() => page.asksBeforeLeaving(hand.context)));
   if (asks) {
-    return failed(
-      "failed",
-      'The page holds typed text that would be lost. Send it first, or repeat this with {"discard": true} if nobody needs it.',
-    );
+    return failed("failed", holdsTypedText);
   }
   await hand.ask(() => begin(hand.facet("navigation")), 60_000);
   return said(`${done} ${placeOf(await hand.untilLoaded())}`);

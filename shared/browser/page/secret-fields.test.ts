@@ -25,6 +25,11 @@ test.each([
   expect(secretOf(document.querySelector("input") as Element)).toBe(secret);
 });
 
+test("a long text is no password, whatever its name", () => {
+  document.body.innerHTML = '<textarea name="resenha" autocomplete="new-password"></textarea>';
+  expect(secretOf(document.querySelector("textarea") as Element)).toBeNull();
+});
+
 test("the label of a field can say that it is for a code", () => {
   document.body.innerHTML = '<input type="password" name="f7">';
   const field = document.querySelector("input") as Element;

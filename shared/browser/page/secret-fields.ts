@@ -32,7 +32,9 @@ export function secretOf(field: Element, label = ""): "password" | "otp" | "cc-c
   const isOfBank = isHidden && says(/\b(sms|chip|push|photo|[eim])?tan\b/);
   if (/one-time-code/.test(purpose) || isCode || isOfBank) return "otp";
 
-  const isShown = isNamed && /^(text|tel|number|textarea)$/.test(type);
-  if (isHidden || isShown || /password/.test(purpose)) world.secretFields.add(field);
+  const isShown = isNamed && /^(text|tel|number)$/.test(type);
+  // A long text is none, whatever its name: "resenha" is a review.
+  const isDeclared = type !== "textarea" && /password/.test(purpose);
+  if (isHidden || isShown || isDeclared) world.secretFields.add(field);
   return world.secretFields.has(field) ? "password" : null;
 }

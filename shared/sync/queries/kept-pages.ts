@@ -4,7 +4,7 @@ const schemaVersion = 1;
 
 /** What has to be given back to a web page that is opened anew. */
 export interface KeptPageRow {
-  /** With who had signed in there, behind a line break. */
+  /** With who had signed in there, behind a line break, and behind another one whether the page has gone by itself. */
   url: string;
   scroll_y: number | null;
   /** JSON. */

@@ -87,14 +87,26 @@ journey("the agent signs a guest book while the user watches", async ({ desktop,
     content: expect.stringContaining("nothing of that kind"),
   });
 
-  // A hidden tab is used as well, and what is closed is gone for the user too.
+  // A hidden tab is used as well, and what is closed is gone for the user too, unless they open it again.
   expect((await call({ action: "content", browserTabId })).content).toContain("Sent by Ada");
-  expect((await call({ action: "tab_close", browserTabId })).isError).toBe(false);
-  await expect
-    .poll(() =>
-      page.evaluate((id) => window.__TOVANE_RUNTIME__?.browser.viewTabs.has(id), browserTabId),
-    )
-    .toBe(false);
+  const url = new URL("/asks", site.url()).href;
+  await call({ action: "nav", browserTabId, url });
+  await site.getByRole("textbox").evaluate((text: HTMLTextAreaElement) => {
+    text.value = "Dear";
+  });
+  expect(await call({ action: "tab_close", browserTabId })).toMatchObject({
+    isError: true,
+    content: expect.stringContaining("typed text"),
+  });
+  expect((await call({ action: "tab_close", browserTabId, discard: true })).isError).toBe(false);
+  const closedPage = () =>
+    page.evaluate((id) => {
+      const { browser, recentlyClosed } = window.__TOVANE_RUNTIME__ ?? {};
+      const [entry] = recentlyClosed?.entries ?? [];
+      const config = entry?.kind === "tab" && entry.tabConfig;
+      return !browser?.viewTabs.has(id) && config && "url" in config && config.url;
+    }, browserTabId);
+  await expect.poll(closedPage).toBe(url);
 });
 
 journey(

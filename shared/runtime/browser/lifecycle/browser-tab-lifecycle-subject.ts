@@ -42,6 +42,9 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private lastAudibleAt = 0;
   /** What is kept of the page is of no use once it has no input any more. */
   private isTypingKept = false;
+  /** When the page's own document began, and that in which it was typed. */
+  private beganAt = 0;
+  private typedSince = 0;
   /** Until it is looked at again, or moves on. */
   private hasObjected = false;
   /** Since when it has answered no question. One that is looked at meanwhile may be busy anew. */
@@ -183,10 +186,15 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   private async forgetSentInput() {
     // What was given back is kept before the page tells of it.
-    if (this.hasInput) this.isTypingKept = this.isKept;
+    if (this.hasInput) {
+      this.isTypingKept = this.isKept;
+      this.typedSince = this.beganAt;
+    }
     if (this.hasInput || !this.isTypingKept) return;
     this.isTypingKept = false;
-    await this.kept.forget();
+    const hasGone = this.beganAt !== this.typedSince;
+    const isByItself = hasGone && this.browser.viewTabs.get(this.id)?.isByItself;
+    await (isByItself ? this.kept.leave() : this.kept.forget());
   }
 
   private get isAudible(): boolean {
@@ -211,6 +219,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private noteDocument(type: string, name: DocumentName, told: object) {
     if (type === "gone") return void this.documents.delete(name.id);
     if (name.isTop) {
+      this.beganAt = name.beganAt;
       for (const { id, beganAt } of this.documents.values())
         if (beganAt < name.beganAt) {
           this.documents.delete(id);

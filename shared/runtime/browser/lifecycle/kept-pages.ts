@@ -9,7 +9,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import type { KeptPage } from "../page-scripts/page-forms.ts";
+import type { KeptField, KeptPage } from "../page-scripts/page-forms.ts";
 import {
   giveBackScript,
   isPastSignInScript,
@@ -32,7 +32,10 @@ export const arrivalMs = 30_000;
 const offerMs = 20_000;
 
 /** Many forms have the same address for all who sign in there. */
-const placeOf = ({ url, user }: KeptPage) => (user ? `${url}\n${user}` : url);
+const placeOf = ({ isLeft, url, user = "" }: KeptPage) => {
+  if (isLeft) return `${url}\n${user}\nleft`;
+  return user ? `${url}\n${user}` : url;
+};
 
 /** What the user would miss if the page were opened anew. Null for one that hangs. */
 async function readPage(
@@ -95,7 +98,7 @@ export class KeptPages {
   /** Where the text is kept that is being typed. */
   private place: string | null = null;
   private entering = Promise.resolve();
-  private stopFollowing: Disposer = () => {};
+  private stopFollowing: Disposer | null = null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -103,7 +106,8 @@ export class KeptPages {
   ) {}
 
   close() {
-    this.stopFollowing();
+    this.stopFollowing?.();
+    this.stopFollowing = null;
   }
 
   /** Notes what the page holds now. A sign-in may stand at the address of what waits there. */
@@ -130,6 +134,21 @@ export class KeptPages {
     else await writeAll(runtime.db, deleteKeptPage(browserTabId, place));
   }
 
+  /** Nobody has led the page away: a site signs people out, for one. What was typed there waits for them. */
+  async leave(): Promise<void> {
+    const { browserTabId, place, runtime, waiting } = this;
+    if (place === null) return;
+    const found = await findKeptPages(runtime, browserTabId);
+    const typed = found.find((each) => placeOf(each) === place);
+    if (typed) {
+      const left = { ...typed, isLeft: true };
+      await storePage(runtime, browserTabId, left);
+      runInAction(() => waiting.set(placeOf(left), left));
+      this.follow(false);
+    }
+    await this.forget();
+  }
+
   /** From now on, each arrival at an address puts in what waits there. Resolves with the first one, or when none comes. */
   async giveBack(kept?: KeptPage[]): Promise<void> {
     const { browserTabId, runtime, waiting } = this;
@@ -140,26 +159,35 @@ export class KeptPages {
     const found = kept ?? (await findKeptPages(runtime, browserTabId));
     runInAction(() => waiting.replace(found.map((each) => [placeOf(each), each])));
     if (found.length === 0) return;
-    this.stopFollowing = reaction(
-      () => page.isLive && !page.failure && page.navigationGeneration,
-      (hasCome) => {
-        if (hasCome !== false) this.entering = this.entering.then(() => this.enter());
-      },
-      { fireImmediately: true },
-    );
+    this.follow(true);
     // What shows at first may be an empty document, or the way there.
     const isSettled = () => waiting.size < found.length || page.failure !== null;
     await when(isSettled, { timeout: arrivalMs }).catch(() => {});
     await this.entering;
   }
 
-  private async enter(): Promise<void> {
+  private follow(isThere: boolean) {
+    const page = this.runtime.browser.viewTabs.get(this.browserTabId);
+    if (!page) return;
+    this.stopFollowing ??= reaction(
+      () => page.isLive && !page.failure && page.navigationGeneration,
+      (hasCome) => {
+        const { isByItself } = page;
+        if (hasCome !== false) this.entering = this.entering.then(() => this.enter(isByItself));
+      },
+      { fireImmediately: isThere },
+    );
+  }
+
+  private async enter(isByItself: boolean): Promise<void> {
     for (const kept of [...this.waiting.values()]) {
       const user = userAt(this.runtime, kept.url);
       const isOfOther = kept.user && user && areTwo(kept.user, user);
-      if (!isOfOther && (await this.putIn(kept))) return;
-      if (isOfOther && kept.url === this.shownUrl && (await this.run(isPastSignInScript)) === true)
-        this.offer(kept);
+      if (!isOfOther && !kept.isLeft && (await this.putIn(kept))) return;
+      // Some pages load themselves again and again.
+      const isOffered = isOfOther || (kept.isLeft && !isByItself);
+      if (isOffered && kept.url === this.shownUrl && (await this.run(isPastSignInScript)) === true)
+        this.offer(kept, isOfOther ? kept.user : undefined);
     }
   }
 
@@ -181,16 +209,17 @@ export class KeptPages {
     return true;
   }
 
-  /** Somebody else has signed in there since, or the same person by another name. */
-  private offer(kept: KeptPage) {
-    const { user = "" } = kept;
+  /** `user` is named where somebody else has signed in there since, or the same person by another name. */
+  private offer(kept: KeptPage, user?: string) {
     const putIn = () => {
       this.entering = this.entering
         .then(() => this.putIn({ ...kept, isAsked: true }))
         .then(() => {});
     };
     this.runtime.toast.custom({
-      message: t`What ${user} had typed into this page is still there`,
+      message: user
+        ? t`What ${user} had typed into this page is still there`
+        : t`What you had typed into this page is still there`,
       duration: offerMs,
       actions: [{ id: "put-in", label: t`Put it in`, onClick: putIn }],
     });
@@ -223,21 +252,36 @@ async function findKeptPages(
 ): Promise<KeptPage[]> {
   const rows = await db.getAll(...selectKeptPages(browserTabId));
   return rows.map((row) => {
-    const [url = "", user] = String(row.url).split("\n");
+    const [url = "", user, left] = String(row.url).split("\n");
     const fields = JSON.parse(String(row.form_values));
     const focused = row.active_element_selector as string | null;
-    return { url, user, scrollY: Number(row.scroll_y), fields, focused };
+    return {
+      url,
+      user,
+      isLeft: left !== undefined,
+      scrollY: Number(row.scroll_y),
+      fields,
+      focused,
+    };
   });
 }
 
-/** What is largest is left out first, so that as many fields as possible stay. */
+/** What is largest is left out first, so that as many fields as possible stay: of each its pictures, and then all of it. */
 export function capKeptPage(page: KeptPage): KeptPage {
   const sizeOf = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length;
-  const largestFirst = page.fields.toSorted((a, b) => sizeOf(b.value) - sizeOf(a.value));
   let kept = page;
-  for (const largest of largestFirst) {
-    if (sizeOf(kept) <= keptPageCapKB * 1024) break;
-    kept = { ...kept, fields: kept.fields.filter((field) => field !== largest) };
+  for (const reduce of [withoutPictures, () => []]) {
+    for (const largest of kept.fields.toSorted((a, b) => sizeOf(b.value) - sizeOf(a.value))) {
+      if (sizeOf(kept) <= keptPageCapKB * 1024) return kept;
+      const fields = kept.fields.flatMap((field) => (field === largest ? reduce(field) : field));
+      kept = { ...kept, fields };
+    }
   }
   return kept;
+}
+
+/** Editors hold what is pasted there in the text itself. */
+function withoutPictures({ selector, value }: KeptField): KeptField[] {
+  const isText = typeof value === "string";
+  return [{ selector, value: isText ? value.replace(/<img\b[^>]*"data:[^>]*>/g, "") : value }];
 }

@@ -113,3 +113,11 @@ test("of too much the largest texts are left out", () => {
   const page = { url: "", scrollY: 5, fields: kept, focused: null };
   expect(capKeptPage(page)).toEqual({ ...page, fields: kept.slice(1) });
 });
+
+test("a pasted picture that is too much goes alone, and the words around it stay", () => {
+  const picture = `<img alt="Map" src="data:image/png;base64,${"x".repeat(200_000)}">`;
+  const fields = [{ selector: "#letter", value: `<p>Dear Anna</p>${picture}<p>Yours, Ben</p>` }];
+  const page = { url: "", scrollY: 0, fields, focused: null };
+  const value = "<p>Dear Anna</p><p>Yours, Ben</p>";
+  expect(capKeptPage(page).fields).toEqual([{ selector: "#letter", value }]);
+});

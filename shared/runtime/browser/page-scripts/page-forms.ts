@@ -15,6 +15,8 @@ export interface KeptPage {
   fields: KeptField[];
   /** Leads to the field with the caret. */
   focused: string | null;
+  /** The page has gone by itself. Its script may have sent all this, so it is put in only where the user says so. */
+  isLeft?: boolean;
   /** The user has asked for it, and may have begun to write meanwhile. */
   isAsked?: boolean;
 }
@@ -55,6 +57,10 @@ export function createPageForms(readSecret: typeof secretOf) {
     element.matches("input, textarea, select");
   const isSwitch = (element: Element): element is HTMLInputElement =>
     element.matches("[type=checkbox], [type=radio]");
+
+  /** As by a press on the controls of a film. Nothing was typed there. */
+  const isChosen = (element: Element) =>
+    isSwitch(element) || element.matches("select, [type=range], [type=color]");
 
   /** Of an event in a field, or somewhere in a text that can be edited. */
   const noteTyping = (target: EventTarget | null) => {
@@ -142,10 +148,12 @@ export function createPageForms(readSecret: typeof secretOf) {
   };
   const holdsUnkeptText = (): boolean =>
     lettersElsewhere.areThere ||
-    // The field was there for as long as it was written in, as in the cell of a table.
     [...typedInto].some(([field, place]) => {
       const text = textIn(field);
-      return !field.isConnected && place?.isConnected && text && place.textContent.includes(text);
+      // Only the page's own document is kept.
+      if (field.isConnected) return window.top !== window && text && !isChosen(field);
+      // The field was there for as long as it was written in, as in the cell of a table.
+      return place?.isConnected && text && place.textContent.includes(text);
     });
   world.holdsUnkeptText = holdsUnkeptText;
 

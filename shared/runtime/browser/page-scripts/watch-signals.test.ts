@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { buildSignalsScript, tellTypedScript } from "./signals-script.ts";
 
 const told: [string, { hasInput?: boolean }][] = [];
@@ -95,16 +95,40 @@ test("tells that a pasted message was sent, which the page had put in itself", (
 test.each([
   ["5", false],
   ["v", true],
-])("a PDF that was only read may go, and one with a filled field not: %s", (key, isCommand) => {
-  for (const name of ["typedInto", "lettersElsewhere"]) Reflect.deleteProperty(globalThis, name);
-  document.body.innerHTML = '<embed type="application/pdf">';
+])(
+  "of a PDF that was only read nothing is unkept, and of one with a filled field it is: %s",
+  (key, isCommand) => {
+    for (const name of ["typedInto", "lettersElsewhere"]) Reflect.deleteProperty(globalThis, name);
+    document.body.innerHTML = '<embed type="application/pdf">';
+    new Function(buildSignalsScript("web"))();
+    const pdf = document.querySelector("embed") as Element;
+    for (const other of [" ", "PageDown"]) press(pdf, other);
+    press(pdf, "c", true);
+    expect(page.holdsUnkeptText?.()).toBe(false);
+    press(pdf, key, isCommand);
+    expect(page.holdsUnkeptText?.()).toBe(true);
+  },
+);
+
+test("a PDF is not unloaded, since nothing tells of its boxes", () => {
+  const contentType = vi.spyOn(document, "contentType", "get").mockReturnValue("application/pdf");
+  onTestFinished(() => contentType.mockRestore());
   new Function(buildSignalsScript("web"))();
-  const pdf = document.querySelector("embed") as Element;
-  for (const other of [" ", "PageDown"]) press(pdf, other);
-  press(pdf, "c", true);
+  expect(told.at(-1)).toEqual(["formInput", expect.objectContaining({ hasInput: true })]);
+});
+
+test("what is typed in an embedded page is unkept, and what is only chosen there is not typed", () => {
+  for (const name of ["typedInto", "lettersElsewhere"]) Reflect.deleteProperty(globalThis, name);
+  document.body.innerHTML = "<input type=range><textarea></textarea>";
+  new Function(buildSignalsScript("web"))();
+  type("input", "7");
+  type("textarea", "Dear");
   expect(page.holdsUnkeptText?.()).toBe(false);
-  press(pdf, key, isCommand);
+  const top = vi.spyOn(window, "top", "get").mockReturnValue(null);
+  onTestFinished(() => top.mockRestore());
   expect(page.holdsUnkeptText?.()).toBe(true);
+  type("textarea", "");
+  expect(page.holdsUnkeptText?.()).toBe(false);
 });
 
 test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputElement) => void]>([

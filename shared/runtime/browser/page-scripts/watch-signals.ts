@@ -76,7 +76,8 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
 
   // ---- what was typed
   const readForms = () => {
-    const hasInput = forms.hasInput();
+    // Of boxes that are ticked in a PDF nothing tells.
+    const hasInput = forms.hasInput() || document.contentType === "application/pdf";
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
     return hasInput;
   };

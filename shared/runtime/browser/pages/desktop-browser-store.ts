@@ -119,7 +119,10 @@ export class DesktopBrowserStore extends WebPagesStore {
       bridge.onTabOffered?.((offer) => this.offerTab(offer)),
       bridge.onCloseRequested(({ tabId }) => this.tabs.close(tabId)),
       bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
-      bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
+      bridge.onTabDetached(({ tabId, isClosed }) => {
+        if (isClosed) this.tabs.noteClosed(tabId);
+        this.letGo(tabId);
+      }),
       bridge.onTabAttached((tab) => this.tabs.add(tab)),
       this.rows.follow(() => this.views.values()),
       this.visits.follow(bridge),
@@ -239,7 +242,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
     if (!view.page.isLive) return view.open();
     view.page.beginLoading();
-    view.act("navigation.reload");
+    view.act("navigation.reload", { discard: true });
   }
 
   override async asksBeforeLeaving(

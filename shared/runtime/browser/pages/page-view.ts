@@ -124,7 +124,7 @@ export class PageView {
     const status = await this.run<EngineTabStatus>("lifecycle.status").catch(() => null);
     if (!status?.failure || status.isPosted) return;
     this.page.beginLoading();
-    this.act("navigation.reload");
+    this.act("navigation.reload", { discard: true });
   }
 
   stop() {

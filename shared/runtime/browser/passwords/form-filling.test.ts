@@ -114,7 +114,11 @@ test("what was sent is kept once, and a new password changes nothing else of its
   await until(() => prompts.active !== null);
   expect(prompts.active).toMatchObject({ title: "Update Shop?", identifier: "ben" });
   await prompts.confirmSave();
-  expect(await payloadOf(id)).toEqual({ ...other, password: "new" });
+  expect(await payloadOf(id)).toEqual({
+    ...other,
+    password: "new",
+    earlier_password: "old",
+  });
 });
 
 test("an offer replaces a password by itself only where that one no longer signs in", async () => {
@@ -295,7 +299,10 @@ test("an offer that can't be kept says why, and waits in its own tab", async () 
   show("a");
   device.intercept.mockReset();
   await prompts.confirmSave();
-  expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
+  expect([prompts.active, await payloadOf(id)]).toEqual([
+    null,
+    { ...kept, password: "new", earlier_password: "old" },
+  ]);
 });
 
 test("an offer stays on the pages of its site, until the user goes on without it", async () => {
@@ -493,6 +500,9 @@ test("what was offered without the service changes the login that there was", as
   expect(prompts.active?.title).toBe("Save password for shop.test?");
   device.intercept.mockReset();
   await prompts.confirmSave();
-  expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
+  expect([prompts.active, await payloadOf(id)]).toEqual([
+    null,
+    { ...kept, password: "new", earlier_password: "old" },
+  ]);
   expect(vault.secrets).toHaveLength(1);
 });

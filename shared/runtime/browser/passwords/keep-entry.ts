@@ -2,9 +2,13 @@ import type { AutofillFieldType, SecretField, SecretValues } from "../../../type
 import type { AppRuntime } from "../../app-runtime.ts";
 import { newSecretField } from "../../control/vault/field-types.ts";
 import type { Outcome } from "../../control/vault/outcome.ts";
+import { valueText } from "../../control/vault/secret-record.ts";
 import { vaultOf } from "../../control/vault/vault-store.ts";
 import { readSecret } from "./read-secret.ts";
 import { nameOfEntry, type SentEntry } from "./sent-entry.ts";
+
+/** The password before. Its type is for no form, so forms get the new one. */
+const earlierPassword: SecretField = { key: "earlier_password", source: "payload", type: "secret" };
 
 /** What is written of a secret: its values lie in two places. */
 interface Written {
@@ -30,12 +34,26 @@ export async function changeEntry(
 ): Promise<Outcome> {
   const { secret, payload } = await readSecret(runtime, secretId);
   const fields = [...secret.shownFields(payload)];
-  const known = { fields, payload, metadata: secret.metadata ?? {} };
+  const known = withEarlier({ fields, payload, metadata: secret.metadata ?? {} }, values.password);
   const { metadata, ...written } = withValues(known, values);
   return vaultOf(runtime).updateSecret(secretId, {
     ...written,
     ...(secret.metadata && { metadata }),
   });
+}
+
+/** Which login a form is for is guessed, and the password that it replaces may still be the right one elsewhere. */
+function withEarlier(known: Written, password?: string): Written {
+  const field = known.fields.find(({ type }) => isFor(type, "password"));
+  const earlier = field ? valueText(known[field.source], field.key) : "";
+  if (!password || !earlier || earlier === password) return known;
+  const { key } = earlierPassword;
+  const others = known.fields.filter((each) => each.key !== key);
+  return {
+    ...known,
+    fields: [...others, earlierPassword],
+    payload: { ...known.payload, [key]: earlier },
+  };
 }
 
 /** Each value goes where the secret has one of its type, or into a new field. */

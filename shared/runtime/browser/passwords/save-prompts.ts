@@ -250,7 +250,7 @@ export class SavePrompts {
   }
 }
 
-/** The secret that an offer replaces unless the user chooses. The vault keeps no earlier value, so there is no doubt. */
+/** The secret that an offer replaces unless the user chooses: only without doubt, since forms get the new password then. */
 function candidateIn(
   known: readonly KnownSecret[],
   { identifier, isChange, kind, oldPassword, site }: SentEntry,

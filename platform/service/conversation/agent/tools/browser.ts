@@ -46,11 +46,11 @@ function onPage(permission: string, flaw?: ToolAction["flaw"]) {
 const look = onPage("open and read pages in your browser, as you are signed in there", flawOfPlace);
 const act = onPage("click, type and close pages in your browser, as you are signed in there");
 
-/** Leads the page elsewhere. What somebody has typed there goes only when the user says so. */
-function lead(about: string, input: z.ZodRawShape = {}): ToolAction {
+/** Leads the page elsewhere, or closes it. What somebody has typed there goes only when the user says so. */
+function lead(about: string, input: z.ZodRawShape = {}, right = look): ToolAction {
   const discard = z.boolean().optional().describe("Although typed text would be lost");
   return {
-    ...look(about, { ...tab, ...input, discard }),
+    ...right(about, { ...tab, ...input, discard }),
     question: ({ discard }) =>
       discard ? ask("Leave a web page?", "What is typed there would be lost.") : null,
   };
@@ -74,7 +74,7 @@ export const browser: Tool = {
   actions: {
     sessions: look("the pages that are open", {}),
     tab_open: look("opens a page", { url: z.string().min(1) }),
-    tab_close: act("closes one", tab),
+    tab_close: lead("closes one", {}, act),
     nav: lead("goes to an address", { url: z.string().min(1) }),
     back: lead("goes back"),
     reload: lead("loads the page anew"),

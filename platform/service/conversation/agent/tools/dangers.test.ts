@@ -501,6 +501,7 @@ test("a question names each file that leaves a device or comes there, with the s
     [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
     [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
     [{ action: "back", ...tab, discard: true }, "What is typed there would be lost."],
+    [{ action: "tab_close", ...tab, discard: true }, "What is typed there would be lost."],
   ];
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
