@@ -29,9 +29,32 @@ export class EntryMoves {
     });
   }
 
+  /**
+   * What is about to be deleted has stayed where it was. So its name leads to nothing that had it before, and neither do
+   * those of what goes with a folder. What has left that by itself can still be found.
+   */
+  end({ containerId, path }: Place, isThere: (path: string) => boolean): void {
+    // "0" is the character after the slash.
+    const known = this.database.all(
+      `SELECT path FROM moved_entries WHERE container_id = ?
+       AND (path IN (SELECT value FROM json_each(?)) OR (path > ? || '/' AND path < ? || '0'))`,
+      [containerId, JSON.stringify(withFoldersAbove(path)), path, path],
+    );
+    const moved = known.map((move) => String(move.path));
+    for (const one of new Set(moved.map((from) => (from.length > path.length ? from : path)))) {
+      const place = { containerId, path: one };
+      if (isThere(one)) this.note(place, place);
+    }
+  }
+
   /** Where something may lie by now that lay at this place. Several may have done so; the last one comes first. */
   *placesAfter(place: Place): Generator<Place> {
+    let lastLength = 0;
     for (const first of this.movesOf(place, 0).reverse()) {
+      // What had the name before that is another one, unless it has left a folder before that moved.
+      const { length } = String(first.path);
+      if (length <= lastLength) continue;
+      lastLength = length;
       let now = place;
       for (let move: SqlRow | undefined = first; move; ) {
         const below = now.path.slice(String(move.path).length);
@@ -44,12 +67,16 @@ export class EntryMoves {
 
   /** The moves of the file itself and of the folders above it. */
   private movesOf({ containerId, path }: Place, after: number): SqlRow[] {
-    const paths = [];
-    for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);
     return this.database.all(
       `SELECT * FROM moved_entries WHERE container_id = ? AND number > ?
        AND path IN (SELECT value FROM json_each(?)) ORDER BY number`,
-      [containerId, after, JSON.stringify(paths)],
+      [containerId, after, JSON.stringify(withFoldersAbove(path))],
     ) as SqlRow[];
   }
+}
+
+function withFoldersAbove(path: string): string[] {
+  const paths = [];
+  for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);
+  return paths;
 }
