@@ -1,4 +1,3 @@
-import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { FsMove } from "#shared/types/realtime.ts";
 import type { Clock } from "../contract.ts";
@@ -30,8 +29,8 @@ export class EntryMoves {
   }
 
   /**
-   * What is about to be deleted has stayed where it was. So its name leads to nothing that had it before, and neither do
-   * those of what goes with a folder. What has left that by itself can still be found.
+   * To be called before a file or folder is deleted: its name leads to no other one that had it before, and neither does
+   * the name of a file in the folder. Files that had left the folder by then can still be found.
    */
   end({ containerId, path }: Place, isThere: (path: string) => boolean): void {
     // "0" is the character after the slash.
@@ -43,6 +42,7 @@ export class EntryMoves {
     const moved = known.map((move) => String(move.path));
     for (const one of new Set(moved.map((from) => (from.length > path.length ? from : path)))) {
       const place = { containerId, path: one };
+      // It has stayed there to the end.
       if (isThere(one)) this.note(place, place);
     }
   }
@@ -51,7 +51,7 @@ export class EntryMoves {
   *placesAfter(place: Place): Generator<Place> {
     let lastLength = 0;
     for (const first of this.movesOf(place, 0).reverse()) {
-      // What had the name before that is another one, unless it has left a folder before that moved.
+      // Whatever had the name earlier is another file, but for one that had left the folder before the folder moved.
       const { length } = String(first.path);
       if (length <= lastLength) continue;
       lastLength = length;
@@ -76,7 +76,5 @@ export class EntryMoves {
 }
 
 function withFoldersAbove(path: string): string[] {
-  const paths = [];
-  for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);
-  return paths;
+  return path.split("/").map((_name, index, names) => names.slice(0, index + 1).join("/"));
 }

@@ -232,7 +232,7 @@ test("what has moved is found from each place where it lay", async () => {
   expect(await find("docs/a.txt")).toBe("d.txt");
   await remove("d.txt");
   expect(await find("c.txt")).toBe(null);
-  expect(await find("never")).toBe(null);
+  for (const path of ["never", "/never"]) expect(await find(path)).toBe(null);
 });
 
 test.each([
