@@ -255,6 +255,7 @@ test("no word is lost that somebody has written, or that nobody has deleted", ()
 
 test.each([
   ["has their own where both have changed a line", "a|b|c", "a|mine|c", "a|theirs|c!", "a|mine|c!"],
+  ["has the end of their own", "a|b|", "a|mine|", "theirs", "a|mine|"],
   ["loses what others have deleted elsewhere", "a|b|c", "a|b|mine", "b|theirs", "b|mine"],
   [
     "gets a text in its new order",
