@@ -258,11 +258,18 @@ test.each([
   ["has the end of their own", "a|b|", "a|mine|", "theirs", "a|mine|"],
   ["loses what others have deleted elsewhere", "a|b|c", "a|b|mine", "b|theirs", "b|mine"],
   [
-    "gets a text in its new order",
-    "z 3|y 2|a 1|c",
-    "z 3|y 2|a 1|mine",
-    "a 1|y 2|z 3|theirs",
-    "a 1|y 2|z 3|mine",
+    "keeps what they have changed elsewhere",
+    "Pay 5 of 15||One",
+    "Pay 5 of 15||Mine",
+    "Pay 7 of 15||Theirs",
+    "Pay 7 of 15||Mine",
+  ],
+  [
+    "has no line twice of a text that was sorted",
+    "z 3|y 2|a 1|end",
+    "z 3|y 2|a 1|end!",
+    "a 1|y 2|new 7|z 3|end",
+    "a 1|y 2|new 7|z 3|end!",
   ],
   [
     "loses nothing that others have moved there",
