@@ -199,6 +199,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const broadcasts = new Broadcasts(callers, faults, clock);
   const folderWatches = new FolderWatches(broadcasts, clock);
   const skills = new SkillRows(database, rows, containers, clock);
+  const moves = new EntryMoves(database, clock);
   const trash = new EntryTrash(database, staged, clock, dataFolder);
   const hostedComputers = new HostedComputers({
     ...basis,
@@ -245,7 +246,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     folderWatches,
     skills,
     new ChangedFiles(database, rows),
-    new EntryMoves(database, clock),
+    moves,
     clock,
   );
   const driveItems = new DriveItems(database, rows, containers, trash, clock);
@@ -294,7 +295,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     spaces,
     users,
   });
-  const files = new SpaceFiles(containers, staged, folderWatches, skills);
+  const files = new SpaceFiles(containers, staged, folderWatches, skills, trash, moves);
   findLooseSkills({ broadcasts, containers, files, folderWatches, skills });
   return {
     agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, rows, tools }),

@@ -256,7 +256,7 @@ export const schemaSteps: Record<string, string> = {
       is_used INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
 
-  // Where members have moved files and folders of containers.
+  // Where members have moved files and folders of containers. One that was deleted has moved to where it lay.
   moved_entries: `
     CREATE TABLE moved_entries (
       number INTEGER PRIMARY KEY AUTOINCREMENT,

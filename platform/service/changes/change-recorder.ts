@@ -90,7 +90,7 @@ export class ChangeRecorder {
     });
   }
 
-  /** A new turn ends what could be done again: nothing brings back what the thread's user has undone. */
+  /** A new turn ends what could be done again: no redo brings back what the thread's user has undone. */
   forgetUndone(threadId: string): void {
     const { database } = this.parts;
     database.transaction(() => {

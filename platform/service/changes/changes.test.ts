@@ -361,6 +361,37 @@ test("a text that was written by hand since goes only by force, whatever puts a 
   expect(await textsOf("a.txt")).toEqual([null]);
 });
 
+const trashed = async (): Promise<{ id: string; path: string }[]> =>
+  (await askSpace("GET fs/trash")).body.files;
+
+test("what an agent deletes, or an undo takes away, is in the trash as it was last, also without its chat", async () => {
+  await writeByHand("a.txt", "mine");
+  await thread.play(remove("a.txt"), write("docs/b.txt", "one"));
+  await thread.play(write("docs/b.txt", "two"));
+  await undo(0);
+  // The file is there again.
+  expect(await textsOf("a.txt", "docs/b.txt")).toEqual(["mine", null]);
+  await thread.play(remove("a.txt"));
+  await anna.upload([{ table: "threads", op: "DELETE", id: thread.id }]);
+
+  const files = await trashed();
+  expect(files.map(({ path }) => path).sort()).toEqual(["a.txt", "a.txt", "docs/b.txt"]);
+  const byPath = new Map(files.map(({ id, path }) => [path, id]));
+  await askSpace("POST fs/restore", { ids: [...byPath.values()] });
+  expect(await textsOf("a.txt", "docs/b.txt")).toEqual(["mine", "two"]);
+});
+
+test("the name of a file that an agent has deleted leads to none that had it before", async () => {
+  await writeByHand("letter.md", "Miller");
+  const paths = { oldPath: "letter.md", newPath: "miller.md" };
+  await askSpace("POST fs/rename", { containerId: filesId(), ...paths });
+  const placeNow = async () =>
+    (await askSpace(`GET fs/moved?containerId=${filesId()}&path=letter.md`)).body.place;
+  expect(await placeNow()).toMatchObject({ path: "miller.md" });
+  await thread.play(write("letter.md", "Smith"), remove("letter.md"));
+  expect(await placeNow()).toBeNull();
+});
+
 const writeByHand = (path: string, content: string) =>
   askSpace(`POST containers/${filesId()}/write`, { path, content });
 
@@ -452,6 +483,8 @@ test("an undo that a folder is in the way of changes nothing", async () => {
   expect(await undo(0)).toMatchObject({ status: 409, body: { error: '"e.txt" is a folder' } });
   expect(await textsOf("d.txt")).toEqual(["d"]);
   expect([statuses(), thread.row?.file_undo_message_id]).toEqual([["pending", "pending"], null]);
+  // The other one had to go for the folder.
+  expect(await trashed()).toMatchObject([{ path: "e.txt" }]);
 });
 
 test("files are for members, and a change for its user alone", async () => {

@@ -184,7 +184,7 @@ export class ContainerEntries {
     const hasChanged = await hasChangedSince(state, place);
     if (!entryAt(place)) return;
     if (hasChanged) throw new Refusal(409, changedMeanwhile);
-    const id = this.delete(address);
+    const id = this.deleteMoved(address);
     const copied = this.trash.find(id);
     if (copied && (await hasChangedSince(state, copied.place))) {
       this.restore(address, id);
@@ -195,6 +195,12 @@ export class ContainerEntries {
 
   /** Puts a file, or a folder with all below it, into the trash. Answers its id there. */
   delete(address: EntryAddress): string {
+    this.endMoves(this.find(address));
+    return this.deleteMoved(address);
+  }
+
+  /** The same where its copy has taken its place, and its name leads to that. */
+  private deleteMoved(address: EntryAddress): string {
     const entry = this.find(address);
     const ids = this.putIntoTrash(entry.container, [{ entry, stats: requireThere(entry) }]);
     const id = ids.get(entry.path);
@@ -214,6 +220,7 @@ export class ContainerEntries {
       const stats = entryAt(entry.place);
       if (stats) there.push({ entry, stats });
     });
+    for (const { entry } of there) this.endMoves(entry);
     const ids = this.putIntoTrash(container, there);
     const reasons = new Map(refused);
     for (const { entry } of there) {
@@ -266,6 +273,11 @@ export class ContainerEntries {
   removeForGood(spaceId: string, ids: readonly string[]): void {
     const known = new Set(this.trashedIn(spaceId).map(({ id }) => id));
     this.trash.removeForGood(ids.filter((id) => known.has(id)));
+  }
+
+  private endMoves({ container, path }: Entry) {
+    const place = { containerId: container.id, path };
+    this.moves.end(place, (one) => isThere(container, one));
   }
 
   private putIntoTrash(container: Container, found: readonly FoundEntry[]): Map<string, string> {

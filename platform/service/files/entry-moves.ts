@@ -1,4 +1,3 @@
-import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { FsMove } from "#shared/types/realtime.ts";
 import type { Clock } from "../contract.ts";
@@ -29,9 +28,33 @@ export class EntryMoves {
     });
   }
 
+  /**
+   * To be called before a file or folder is deleted: its name leads to no other one that had it before, and neither does
+   * the name of a file in the folder. Files that had left the folder by then can still be found.
+   */
+  end({ containerId, path }: Place, isThere: (path: string) => boolean): void {
+    // "0" is the character after the slash.
+    const known = this.database.all(
+      `SELECT path FROM moved_entries WHERE container_id = ?
+       AND (path IN (SELECT value FROM json_each(?)) OR (path > ? || '/' AND path < ? || '0'))`,
+      [containerId, JSON.stringify(withFoldersAbove(path)), path, path],
+    );
+    const moved = known.map((move) => String(move.path));
+    for (const one of new Set(moved.map((from) => (from.length > path.length ? from : path)))) {
+      const place = { containerId, path: one };
+      // It has stayed there to the end.
+      if (isThere(one)) this.note(place, place);
+    }
+  }
+
   /** Where something may lie by now that lay at this place. Several may have done so; the last one comes first. */
   *placesAfter(place: Place): Generator<Place> {
+    let lastLength = 0;
     for (const first of this.movesOf(place, 0).reverse()) {
+      // Whatever had the name earlier is another file, but for one that had left the folder before the folder moved.
+      const { length } = String(first.path);
+      if (length <= lastLength) continue;
+      lastLength = length;
       let now = place;
       for (let move: SqlRow | undefined = first; move; ) {
         const below = now.path.slice(String(move.path).length);
@@ -44,12 +67,14 @@ export class EntryMoves {
 
   /** The moves of the file itself and of the folders above it. */
   private movesOf({ containerId, path }: Place, after: number): SqlRow[] {
-    const paths = [];
-    for (let at = path; at !== "."; at = posix.dirname(at)) paths.push(at);
     return this.database.all(
       `SELECT * FROM moved_entries WHERE container_id = ? AND number > ?
        AND path IN (SELECT value FROM json_each(?)) ORDER BY number`,
-      [containerId, after, JSON.stringify(paths)],
+      [containerId, after, JSON.stringify(withFoldersAbove(path))],
     ) as SqlRow[];
   }
+}
+
+function withFoldersAbove(path: string): string[] {
+  return path.split("/").map((_name, index, names) => names.slice(0, index + 1).join("/"));
 }

@@ -211,13 +211,14 @@ test("of many that change at once, one that is refused keeps no other back", asy
   expect(Object.keys(found())).toEqual(["a/", "a/b.txt", "a/c.txt", "a/e.txt", "d.txt"]);
 });
 
+async function find(path: string): Promise<string | null> {
+  const query = new URLSearchParams({ containerId, path });
+  const route = `GET /spaces/${anna.spaceId}/fs/moved?${query}`;
+  return (await ask(service.url, route, undefined, anna.token)).body.place?.path ?? null;
+}
+
 test("what has moved is found from each place where it lay", async () => {
   put("docs/a.txt", "c.txt");
-  const find = async (path: string) => {
-    const query = new URLSearchParams({ containerId, path });
-    const route = `GET /spaces/${anna.spaceId}/fs/moved?${query}`;
-    return (await ask(service.url, route, undefined, anna.token)).body.place?.path ?? null;
-  };
   await rename("docs/a.txt", "docs/b.txt");
   await rename("docs", "notes");
   await rename("notes/b.txt", "b.txt");
@@ -231,7 +232,31 @@ test("what has moved is found from each place where it lay", async () => {
   expect(await find("docs/a.txt")).toBe("d.txt");
   await remove("d.txt");
   expect(await find("c.txt")).toBe(null);
-  expect(await find("never")).toBe(null);
+  for (const path of ["never", "/never"]) expect(await find(path)).toBe(null);
+});
+
+test.each([
+  ["a file", "letter.md", "miller.md", "letter.md"],
+  ["a file in a folder that had the name of another", "draft", "miller", "draft/letter.md"],
+  ["a folder with the file in it", "draft/letter.md", "miller.md", "draft"],
+])("the name of what was deleted leads to no other: %s", async (_, from, to, deleted) => {
+  const path = from === "letter.md" ? from : "draft/letter.md";
+  for (const remove of ["one", "many"]) {
+    put(path, "draft/moved.md");
+    await rename("draft/moved.md", `${remove}.md`);
+    await rename(from, `${remove} ${to}`);
+    put(path);
+    await (remove === "one"
+      ? change("delete", { path: deleted })
+      : change("delete", { paths: [deleted] }));
+    expect(await find(path)).toBe(null);
+  }
+  // It had left the folder before that.
+  if (deleted === "draft") expect(await find("draft/moved.md")).toBe("many.md");
+  // What comes back has its name again, and keeps it when it moves.
+  await restore(deleted);
+  await rename(path, "smith.md");
+  expect(await find(path)).toBe("smith.md");
 });
 
 test("a request that is repeated with its key changes nothing more, and gets the same answer", async () => {

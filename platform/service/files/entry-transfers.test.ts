@@ -163,6 +163,18 @@ test("what changes while it moves stays, and nothing is at the other end", async
   await vi.waitFor(() => expect(readdirSync(join(disk, "state/trash"))).toEqual([]));
 });
 
+test("a file that comes back from a device under another name is found by its old one", async () => {
+  await openDevice("laptop");
+  await write("main", "a.txt", "a");
+  await carry("move", "main", "laptop", "a.txt");
+  const back = { sourceContainerId: "laptop", sourcePath: "a.txt" };
+  const body = { ...back, targetContainerId: "main", targetPath: "b.txt" };
+  await ask(service.url, `POST /spaces/${anna.spaceId}/drive/ops/move`, body, anna.token);
+  const route = `GET /spaces/${anna.spaceId}/fs/moved?containerId=main&path=a.txt`;
+  const { place } = (await ask(service.url, route, null, anna.token)).body;
+  expect(place).toMatchObject({ path: "b.txt" });
+});
+
 test("what was copied stays while nobody can tell whether its source is still there", async () => {
   const { disk } = await openDevice("laptop", (methods) => ({
     "fs.keep": (...call) => {

@@ -22,7 +22,7 @@ export interface DeletedEntry {
 }
 
 /**
- * What members have deleted in containers. Its row comes first and goes last, so a service that is killed
+ * What members and agents have deleted in containers. Its row comes first and goes last, so a service that is killed
  * in between leaves a row without a file, which counts for nothing.
  */
 export class EntryTrash {
@@ -57,6 +57,20 @@ export class EntryTrash {
       }
     }
     return ids;
+  }
+
+  /** The copy of a file that goes with the running transaction. */
+  putCopy(containerId: string, path: string, content: Uint8Array, isRunnable: boolean): void {
+    const id = randomUUID();
+    this.database.transaction(() => {
+      this.database.run("INSERT INTO deleted_entries VALUES (?, ?, ?, ?)", [
+        id,
+        containerId,
+        path,
+        this.clock.now(),
+      ]);
+      this.staged.write(this.placeOf(id), content, () => {}, { isRunnable });
+    });
   }
 
   /** What was deleted last at a path. */

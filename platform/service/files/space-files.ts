@@ -21,6 +21,8 @@ import {
   nearestFolder,
   statsAt,
 } from "./disk-paths.ts";
+import type { EntryMoves } from "./entry-moves.ts";
+import type { EntryTrash } from "./entry-trash.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import { type FolderWatches, parentOf } from "./folder-watches.ts";
 import { containerNotFound, fileNotFound } from "./not-found.ts";
@@ -47,6 +49,8 @@ export class SpaceFiles {
     private readonly staged: StagedWrites,
     private readonly watches: FolderWatches,
     private readonly skills: SkillRows,
+    private readonly trash: EntryTrash,
+    private readonly moves: EntryMoves,
   ) {}
 
   /** One page of a directory. */
@@ -179,6 +183,7 @@ export class SpaceFiles {
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.containers.refuseChange(file);
+    if (!content) this.putIntoTrash(place, file);
     const before = posix.basename(place.path) === skillFile ? this.read(place) : null;
     const tell = () => {
       afterwards(file);
@@ -187,6 +192,20 @@ export class SpaceFiles {
     this.staged.write(file, content, tell, options);
     const { containerId } = place;
     if (containerId && content) this.skills.read({ ...place, containerId }, content, before);
+  }
+
+  /** As a copy: the transaction may fail, or have another file take this place. */
+  private putIntoTrash(place: FilePlace, file: string) {
+    const { containerId, path, spaceId } = place;
+    const container = containerId && this.containers.find(spaceId, containerId);
+    const stats = statsAt(file);
+    const isDeleted = this.staged.sourceOf(file) === null;
+    if (!container || !stats || isDeleted) return;
+    // The transaction may have put back an older text already, which is not the one that members know.
+    this.trash.putCopy(container.id, path, readFileSync(file), isRunnable(stats));
+    this.moves.end({ containerId: container.id, path }, (one) =>
+      this.exists({ ...place, path: one }),
+    );
   }
 
   private tell({ spaceId, containerId, path }: FilePlace) {

@@ -3,6 +3,7 @@ import type { TestServiceOptions } from "#platform/service/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { computerScript } from "../../../../tests/helpers/programs.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { addFilesBeside } from "./content/add-beside.ts";
 import { FileContent } from "./file-content.ts";
 
 async function startFiles(options?: TestServiceOptions) {
@@ -77,6 +78,30 @@ test("what others write while a file is being saved stays in it", async () => {
     await reader.load(runtime);
     expect(reader.text).toBe(file.text);
   }
+});
+
+test("a picture for a document on a computer replaces none that came there meanwhile", async () => {
+  const options = { computerScript: await computerScript() };
+  const { runtime, service, spaceId } = await startFiles(options);
+  const space_ids = JSON.stringify([spaceId]);
+  const office = { type: "device", space_ids, connection_state: "online" };
+  service.writeRow("computers", "office", office);
+  const { computer, toast } = runtime;
+  const told = vi.spyOn(toast, "error");
+  const ask = computer.deviceRpc.bind(computer);
+  const asking = vi.spyOn(computer, "deviceRpc").mockImplementation(async (...request) => {
+    if (request[1] === "fs.write") {
+      asking.mockRestore();
+      await ask("office", "fs.write", { filePath: "/home/photo.png", data: btoa("theirs") });
+    }
+    return ask(...request);
+  });
+  await ask("office", "fs.write", { filePath: "/home/a.md", data: "" });
+  const target = { spaceId, computerId: "office", filePath: "/home/a.md" };
+  const [added] = await addFilesBeside(runtime, target, [new File(["mine"], "photo.png")]);
+  expect(await added?.arrival).toBe(false);
+  expect(told).toHaveBeenCalledWith("Failed to upload photo.png");
+  expect(await (await computer.readFile("office", "/home/photo.png")).text()).toBe("theirs");
 });
 
 test("what can't be written tells why, and stays unsaved", async () => {

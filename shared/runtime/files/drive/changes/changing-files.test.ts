@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
+import type { FileContent } from "../../open-file/file-content.ts";
 import { unsavedEditsOf } from "../../open-file/unsaved-edits.ts";
 import { documentTyping } from "../../previews/document-typing.ts";
 import { NameField } from "./name-field.ts";
@@ -123,6 +124,33 @@ test("an unsaved text finds its file that was renamed while no page heard of it"
   await vi.waitFor(() => expect(content.filePath).toBe("docs/old.md"), 5000);
   expect(await content.save(runtime)).toBe(true);
   expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "old.md"]);
+});
+
+test("an old name opens the page that had it, but not for words that were begun under it, or once another one was deleted", async () => {
+  const { containerId, put, runtime } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const api = new DriveApi(runtime.api);
+  await api.driveRenameFsEntries(spaceId, containerId, new Map([["a.txt", "c.txt"]]));
+  const open = (path: string) => {
+    const { content } = runtime.panes.work.tabs.openFile(path, spaceId, undefined, containerId);
+    return content;
+  };
+  const shows = (content: FileContent, expected: Partial<FileContent>) =>
+    vi.waitFor(() => expect(content).toMatchObject(expected), 5000);
+  await shows(open("a.txt"), { filePath: "c.txt", text: "a.txt" });
+
+  const edit = { fingerprint: null, start: 0, removeCount: 0, insertText: "begun" };
+  const edits = unsavedEditsOf(runtime);
+  edits?.put(`container:${spaceId}:${containerId}:a.txt`, edit);
+  const begun = open("a.txt");
+  await shows(begun, { filePath: "a.txt", text: "begun" });
+  begun.discardChanges();
+
+  put("a.txt");
+  begun.refetch();
+  await shows(begun, { filePath: "a.txt", text: "a.txt" });
+  await api.driveDeleteFsEntries(spaceId, containerId, ["a.txt"]);
+  await shows(begun, { filePath: "a.txt", loadError: "File not found" });
 });
 
 test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {

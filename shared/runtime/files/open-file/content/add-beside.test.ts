@@ -24,7 +24,7 @@ test("files come to lie beside a file, under names that are free, and show while
 
   const pasted = await Promise.all([
     addFilesBeside(runtime, target, [file("photo.png"), file("LICENSE"), file("image.png")]),
-    addFilesBeside(runtime, target, [file("image.png"), file("large.mov")]),
+    addFilesBeside(runtime, target, [file("image.png"), file("large.mov"), file("PHOTO.png")]),
   ]);
   const added = pasted.flat();
   expect(added.map(({ name }) => name)).toEqual([
@@ -33,6 +33,8 @@ test("files come to lie beside a file, under names that are free, and show while
     "plan-2026-05-03-14-05-06.png",
     "plan-2026-05-03-14-05-06 2.png",
     "large.mov",
+    // To many disks it would be the same name.
+    "PHOTO 3.png",
   ]);
   expect(addedFileUrl(target, "docs/photo 2.png")).toMatch(/^blob:/);
   expect(await Promise.all(added.map(({ arrival }) => arrival))).toEqual([
@@ -41,6 +43,7 @@ test("files come to lie beside a file, under names that are free, and show while
     true,
     true,
     false,
+    true,
   ]);
   const told = { message: "Failed to upload large.mov", description: "Too large" };
   expect(toast.mock.calls).toMatchObject([[told]]);

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
 import { firstFreeName, splitName } from "../../../../sync/free-name.ts";
 import { selectDirectoryEntries } from "../../../../sync/queries/fs-cache.ts";
+import type { ComputerMethods } from "../../../../types/computer-line.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { readRows } from "../../../ground/db/read-rows.ts";
 import type { FsPlace } from "../../drive/node-keys.ts";
@@ -40,7 +41,8 @@ export async function addFilesBeside(
 ): Promise<AddedFile[]> {
   const folder = folderOf(target);
   const taken = await namesIn(runtime, target, folder);
-  const isTaken = (name: string) => taken.has(name) || urls.has(keyOf(target, folder + name));
+  const isTaken = (name: string) =>
+    taken.has(name.toLowerCase()) || urls.has(keyOf(target, folder + name));
   const [documentName] = splitName(lastPathSegment(target.filePath ?? ""));
   const pictureName = `${documentName}-${new Date().toLocaleString("sv").replace(/\D/g, "-")}`;
   return files.map((file) => {
@@ -63,29 +65,31 @@ export function addedFileUrl(target: FileTarget, path: string): string | undefin
   return urls.get(keyOf(target, path));
 }
 
+/** Many disks ignore letter case. */
 const keyOf = ({ containerId, computerId }: FileTarget, path: string) =>
-  `${containerId ?? computerId}:${path}`;
+  `${containerId ?? computerId}:${path.toLowerCase()}`;
 
 /** With a slash at its end; empty for the root of a container. */
 const folderOf = ({ filePath = "" }: FileTarget) =>
   filePath.slice(0, filePath.lastIndexOf("/") + 1);
 
+/** In lower case. */
 async function namesIn(
   { computer, db, fs }: AppRuntime,
   { containerId, computerId }: FileTarget,
   folder: string,
-): Promise<ReadonlySet<unknown>> {
+): Promise<ReadonlySet<string>> {
   if (containerId) {
     const path = folder.slice(0, -1);
     // What was listed last is better than nothing.
     await fs.loadDirectory(containerId, path).catch(() => {});
     const entries = await readRows(db, selectDirectoryEntries(containerId, path));
-    return new Set(entries.map(({ name }) => name));
+    return new Set(entries.map(({ name }) => String(name).toLowerCase()));
   }
   const answer = await computer.deviceRpc<{ name: string }[]>(computerId ?? "", "fs.list", {
     dirPath: folder,
   });
-  return new Set(answer.map(({ name }) => name));
+  return new Set(answer.map(({ name }) => name.toLowerCase()));
 }
 
 async function send(
@@ -103,7 +107,12 @@ async function send(
     }
     const data = base64OfBytes(new Uint8Array(await file.arrayBuffer()));
     const filePath = folder + file.name;
-    await computer.deviceRpc(computerId ?? "", "fs.write", { filePath, data });
+    const { success } = await computer.deviceRpc<ComputerMethods["fs.write"]["result"]>(
+      computerId ?? "",
+      "fs.write",
+      { filePath, data, replaces: null },
+    );
+    if (!success) throw new Error(`${filePath} is taken`);
     return true;
   } catch {
     const names = file.name;

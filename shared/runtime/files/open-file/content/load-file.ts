@@ -131,9 +131,8 @@ async function takeText(
 ): Promise<string | null> {
   const read = await readText(runtime, resolved, signal);
   if (signal.aborted) return null;
-  const isGone = read.kind === "missing" && content.fileText !== null;
   // Its new place is read next.
-  if (isGone && (await followUnheardMove(content, runtime))) return null;
+  if (read.kind === "missing" && (await followUnheardMove(content, runtime))) return null;
   if (signal.aborted) return null;
   const fileText = read.kind === "text" ? read.text : null;
   runInAction(() => {

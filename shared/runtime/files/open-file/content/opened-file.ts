@@ -63,9 +63,7 @@ export class OpenedFile {
   /** What the user has changed is not read again. */
   private async catchUp() {
     const { content, runtime } = this;
-    if (content.hasUnsavedText && content.fileText !== null) {
-      await followUnheardMove(content, runtime);
-    }
+    if (content.hasUnsavedText) await followUnheardMove(content, runtime);
     // Also when that was taken back, or it would save what is written later.
     if (content.isSaveDue) await content.save(runtime);
     else if (this.unsaved?.owesSave) await content.load(runtime);
