@@ -74,8 +74,13 @@ function searchRuns(older: string, newer: string): Run[] | undefined {
   const olderLines = linesOf(older);
   const newerLines = olderLines && linesOf(newer);
   if (!olderLines?.length || !newerLines?.length) return undefined;
-  const runs = diffArrays(olderLines, newerLines, searchLimits);
+  const runs = compareLines(olderLines, newerLines);
   return runs?.map((run) => ({ ...run, value: run.value.join("") }));
+}
+
+/** Undefined where that would take too long. */
+export function compareLines(older: string[], newer: string[]) {
+  return diffArrays(older, newer, searchLimits);
 }
 
 /** Each with its line feed; null for too many. */

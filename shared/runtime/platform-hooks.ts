@@ -19,7 +19,7 @@ export interface ConfirmOptions {
 }
 
 export interface ChoiceOptions extends ConfirmOptions {
-  /** A third answer. */
+  /** A third answer, which Enter gives. It may lose nothing. */
   secondaryLabel?: string;
 }
 

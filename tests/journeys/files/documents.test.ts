@@ -168,7 +168,7 @@ threadJourney(
     await page.keyboard.type(" Mine");
     writeFileSync(path, before.replace(/.*write down.*/, "Theirs."));
     await save(page);
-    await button(page, "Show both versions").click();
+    await button(page, "Show both versions").and(page.locator(":focus")).press("Enter");
     await paper(page).getByText("Theirs").waitFor();
     await page.keyboard.type("!");
     await save(page);

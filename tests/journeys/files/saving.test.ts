@@ -85,15 +85,16 @@ journey(
 journey(
   "who ticks tasks while others tick and add some is asked nothing",
   async ({ page, expect }) => {
-    const tasks = "1. [ ] Dig\n2. [ ] Plant\n3. [ ] Water\n";
+    const rules = "01. Close the gate\n02. Lock it\n\n## Tasks\n\n";
+    const tasks = `${rules}1. [ ] Dig\n2. [ ] Plant\n3. [ ] Water\n`;
     const paper = page.getByRole("textbox", { name: "garden.md" });
     const { path, read } = await openFile(page, "garden.md", tasks, undefined, paper);
     const tick = (name: string) => paper.getByRole("checkbox", { name }).click();
     await tick("Dig");
     await tick("Water");
-    writeFileSync(path, "1. [ ] Dig\n2. [x] Plant\n3. [ ] Buy a hose\n4. [ ] Water\n");
+    writeFileSync(path, `${rules}1. [ ] Dig\n2. [x] Plant\n3. [ ] Buy a hose\n4. [ ] Water\n`);
     await paper.press("ControlOrMeta+s");
-    const merged = "1. [x] Dig\n2. [x] Plant\n3. [ ] Buy a hose\n4. [x] Water\n";
+    const merged = `${rules}1. [x] Dig\n2. [x] Plant\n3. [ ] Buy a hose\n4. [x] Water\n`;
     await expect.poll(read).toBe(merged);
     await paper.getByText("Buy a hose").waitFor();
     await unsaved(page).waitFor({ state: "detached" });

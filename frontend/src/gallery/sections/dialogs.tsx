@@ -180,7 +180,7 @@ function ConfirmSample() {
       <label>
         autoFocus
         <select name="autoFocus">
-          {["cancel", "confirm", "input"].map((target) => (
+          {["cancel", "secondary", "confirm", "input"].map((target) => (
             <option key={target}>{target}</option>
           ))}
         </select>

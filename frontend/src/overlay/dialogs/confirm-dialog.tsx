@@ -34,7 +34,7 @@ export interface ConfirmDialogFields {
   /** How long the confirm button stays disabled. */
   holdSeconds?: number;
   hideCancel?: boolean;
-  autoFocus?: "cancel" | "confirm" | "input";
+  autoFocus?: "cancel" | "secondary" | "confirm" | "input";
 }
 
 const Match = styled.div`
@@ -94,9 +94,13 @@ export function ConfirmDialog({
   // A failed answer gives the keyboard back, which the disabled buttons have lost.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another title is another question
   useEffect(() => {
-    const wantsInput = confirmMatch || autoFocus === "input";
-    const button = autoFocus === "confirm" ? confirmButton : cancelButton;
-    return takeKeyboard(() => (wantsInput ? input : button).current?.focus());
+    const fields = {
+      cancel: cancelButton,
+      secondary: secondaryButton,
+      confirm: confirmButton,
+      input,
+    };
+    return takeKeyboard(() => fields[confirmMatch ? "input" : autoFocus].current?.focus());
   }, [autoFocus, confirmMatch, title, loading]);
 
   const answer = (type: "cancel" | "secondary" | "confirm") => {
@@ -165,7 +169,12 @@ export function ConfirmDialog({
             </CancelButton>
           )}
           {secondaryLabel && (
-            <Button ref={secondaryButton} disabled={loading} onClick={() => answer("secondary")}>
+            <Button
+              ref={secondaryButton}
+              disabled={loading}
+              subtitle={autoFocus === "secondary" ? "Enter" : undefined}
+              onClick={() => answer("secondary")}
+            >
               {secondaryLabel}
             </Button>
           )}

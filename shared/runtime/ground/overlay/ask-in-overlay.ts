@@ -30,12 +30,14 @@ export async function askInOverlay(options: ChoiceOptions): Promise<Choice> {
     });
 
     const labels = { confirmLabel, secondaryLabel, cancelLabel: t`Cancel` };
+    // Neither loses anything.
+    const autoFocus = secondaryLabel ? "secondary" : "cancel";
     client
       .openPanel({
         id,
         kind: "modal",
         contentKey: PanelContentKey.ConfirmDialog,
-        contentProps: { title, description, ...labels, danger, autoFocus: "cancel" },
+        contentProps: { title, description, ...labels, danger, autoFocus },
         maxWidth: 440,
       })
       .catch((error) => {

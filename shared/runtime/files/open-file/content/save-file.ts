@@ -78,24 +78,29 @@ async function settleWithFile(
     if (merged === null) {
       const isGone = found === null;
       const canShowBoth = expected !== null && !isGone && found !== noText;
+      const over = canShowBoth ? writeOver(content, fileText, expected, found) : fileText;
       const answer = await runtime.choose({
         title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
         description: isGone
           ? t`The file was deleted while you were editing it.`
-          : t`The file has changed since you began to edit it. Saving replaces what is there now.`,
+          : replaceText(over === fileText),
         confirmLabel: isGone ? t`Create` : t`Replace`,
         secondaryLabel: canShowBoth ? t`Show both versions` : undefined,
         danger: !isGone,
       });
       if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
       if (answer !== "confirm") return null;
-      // In code, what others have added may not fit.
-      const isCode = !/^(md|txt|csv|tsv)$/.test(content.fileExtension);
-      if (canShowBoth && !isCode) fileText = writeOver(content, fileText, expected, found);
+      fileText = over;
     }
     fileText = merged ?? fileText;
     expected = found;
   }
+}
+
+function replaceText(isWhole: boolean): string {
+  return isWhole
+    ? t`The file has changed since you began to edit it. Saving replaces what is there now.`
+    : t`The same part of the file has changed since you began to edit it. Saving replaces that part. What was changed or deleted elsewhere stays so.`;
 }
 
 /** Where both have written, the editor has the lines of both from now on, for the user to choose from. */
@@ -104,13 +109,14 @@ function showBoth(content: FileContent, before: string, found: string) {
   content.restoreEdit(found, merged);
 }
 
-/** The user's text, with what others have added in other places. */
+/** The user's text, with what others have changed in other places. In code that may not fit. */
 function writeOver(
   { fileExtension, isMarkdown }: FileContent,
   own: string,
   before: string | null,
   found: string | null,
 ): string {
+  if (!/^(md|txt|csv|tsv)$/.test(fileExtension)) return own;
   const texts = [before ?? "", own, found ?? ""].map(editorText) as [string, string, string];
   const merge = isMarkdown ? mergeMarkdownOver : mergeOver;
   const merged = merge(...texts);

@@ -127,12 +127,13 @@ test.for([
 );
 
 test.for([
-  ["is made up for when the file is opened again", "one two three", "1 two three", "1 two three"],
-  ["waits for the user where others have written since", "one two 3", "one two 3", "1 two 3"],
+  ["is made up for when the file is opened again", "one\ntwo", "1\ntwo", "1\ntwo"],
+  ["waits for the user where others have written since", "one\n2", "one\n2", "1\n2"],
 ])("a save that reached nobody %s", async ([, found = "", kept, shown], { browser }) => {
+  browser.file.text = "one\ntwo";
   const page = browser.openPage();
   const { content } = await page.open();
-  content.setText("1 two three");
+  content.setText("1\ntwo");
   browser.file.isOnline = false;
   expect(await content.save(page.runtime)).toBe(false);
   await page.leave();
@@ -167,7 +168,7 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
 });
 
 test.for(["a.md", "a.csv"])(
-  "who replaces what others wrote in one place of %s keeps the rest, and all of their own",
+  "who replaces what others wrote in one place of %s keeps what they have done elsewhere",
   async (name, { browser }) => {
     browser.file.text = "# Lena\r\n\r\n# Omer\r\n\r\nWhales\r\n\r\n- a\r\n";
     const { open, runtime } = browser.openPage();
@@ -176,7 +177,7 @@ test.for(["a.md", "a.csv"])(
     browser.file.text = "# Lena\r\n\r\nSharks\r\n\r\n# Omer\r\n\r\n- a\r\n- theirs\r\n";
     vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
     expect(await content.save(runtime)).toBe(true);
-    const saved = "# Lena\n\nSharks\n\n# Omer\n\nWhales\n\n- a\n- mine\n";
+    const saved = "# Lena\n\nSharks\n\n# Omer\n\n- a\n- mine\n";
     expect([content.text, browser.file.text]).toEqual([saved, saved.replaceAll("\n", "\r\n")]);
   },
 );
@@ -196,14 +197,14 @@ test.for([
 });
 
 test.for([
-  ["shows in what others have saved since", "new\r\none two 3\r\n", "new\n1 two 3\n", true],
-  ["stays in its own text where both have changed one word", "uno two\r\n", "1 two three\n", true],
-  ["is none any more when others have made it too", "1 two three\r\n", "1 two three\n", false],
-  ["waits where the file is gone", null, "1 two three\n", true],
+  ["shows in what others have saved since", "new\r\none\r\n2\r\n", "new\n1\n2\n", true],
+  ["stays in its own text where both have changed one line", "uno\r\ntwo\r\n", "1\ntwo\n", true],
+  ["is none any more when others have made it too", "1\r\ntwo\r\n", "1\ntwo\n", false],
+  ["waits where the file is gone", null, "1\ntwo\n", true],
 ] as const)("an edit of an earlier page %s", async ([, found, shown, isDirty], { browser }) => {
-  browser.file.text = "one two three\r\n";
+  browser.file.text = "one\r\ntwo\r\n";
   const page = browser.openPage();
-  (await page.open()).content.setText("1 two three\n");
+  (await page.open()).content.setText("1\ntwo\n");
   await page.leave();
   browser.file.text = found;
 
@@ -376,7 +377,7 @@ function replace(content: FileContent, [from, to]: readonly [string, string]) {
 
 test.for([
   ["apart", "one\ntwo\nthree", ["one", "1 one"], ["three", "three 3"], "1 one\ntwo\nthree 3"],
-  ["in one line", "one two three", ["one", "1"], ["three", "three 3"], "1 two three 3"],
+  ["in one line", "one two", ["one", "1"], ["two", "2"], "1 two\none 2"],
   ["in one place", "one\ntwo", ["two", "left"], ["two", "right"], "one\nleft\nright"],
   ["in a new file", null, ["", "left"], ["", "right"], "left\nright"],
 ] as const)(
@@ -454,20 +455,20 @@ test("what one window has written stays when another saves before it hears of th
 test("a window that is opened later shows the older ones what others have saved since", async ({
   browser,
 }) => {
-  browser.file.text = "one two three\n";
+  browser.file.text = "one\ntwo\n";
   const { windows, open, rest } = await openWindows(browser.openPage);
   const [one] = windows;
   replace(one, ["one", "1"]);
   await rest();
-  browser.file.text = "one two 3\n";
+  browser.file.text = "one\n2\n";
   const all = [...windows, await open()];
   await rest();
-  expect(all.map(({ text }) => text)).toEqual(all.map(() => "1 two 3\n"));
+  expect(all.map(({ text }) => text)).toEqual(all.map(() => "1\n2\n"));
   // So nobody is asked whose words count.
   expect(one.runtime && (await one.save(one.runtime))).toBe(true);
   await rest();
   expect([browser.file.text, ...all.map(({ isDirty }) => isDirty)]).toEqual([
-    "1 two 3\n",
+    "1\n2\n",
     ...all.map(() => false),
   ]);
 });
@@ -475,28 +476,30 @@ test("a window that is opened later shows the older ones what others have saved 
 test("what a window has written before it closes is in the text that another wrote over it", async ({
   browser,
 }) => {
+  browser.file.text = "one\ntwo";
   const { windows, pass, rest } = await openWindows(browser.openPage);
   const [one, other] = windows;
   replace(one, ["one", "1"]);
   await pass(100);
-  replace(other, ["three", "3"]);
+  replace(other, ["two", "2"]);
   await pass(250);
   one.dispose();
   await pass(100);
   await rest();
-  expect(other.text).toBe("1 two 3");
+  expect(other.text).toBe("1\n2");
 });
 
 test("a text that is stored just when another one comes does not pass for made from that", async ({
   browser,
 }) => {
+  browser.file.text = "one\ntwo";
   const { windows, pass, rest, tellAll } = await openWindows(browser.openPage);
   const [one, other] = windows;
   replace(one, ["one", "1"]);
   await pass(300);
-  replace(other, ["three", "3"]);
+  replace(other, ["two", "2"]);
   tellAll();
   void other.runtime?.unsent.flush();
   await rest();
-  expect([one.text, other.text]).toEqual(["1 two 3", "1 two 3"]);
+  expect([one.text, other.text]).toEqual(["1\n2", "1\n2"]);
 });
