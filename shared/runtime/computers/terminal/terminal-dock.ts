@@ -1,4 +1,4 @@
-import { action, observableRef } from "mobx";
+import { action, autorun, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
@@ -9,6 +9,7 @@ const storageKey = "docked_terminal";
 /** The shell of this device in the panel at the window's right edge. While that is hidden, the shell goes on. */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
+  private stopStoring = () => {};
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -21,13 +22,17 @@ export class TerminalDock {
     const { computer, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";
     const sessionId = storage.get(storageKey) ?? crypto.randomUUID();
-    storage.set(storageKey, sessionId);
     const place = { computerId, computerLabel: "", shell: this.store.shellOf(computerId) };
     const config = { type: "terminal", sessionId, isLocal: true, ...place } as const;
-    this.terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
+    const terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
+    this.hide();
+    this.terminal = terminal;
+    // After its end another shell begins in the same place.
+    this.stopStoring = autorun(() => storage.set(storageKey, terminal.sessionId));
   }
 
   @action hide() {
+    this.stopStoring();
     this.terminal?.dispose();
     this.terminal = null;
   }
