@@ -36,7 +36,7 @@ journey(
     await row(program, "first.txt").waitFor();
 
     await row(program, "Plans").click({ button: "right" });
-    await desktop.chooseFromMenu("Reveal in Finder");
+    await desktop.chooseFromMenu("Show in folder");
     await expect.poll(() => desktop.openedOutside).toEqual([folder]);
 
     await signIn(browser, { email });

@@ -217,12 +217,13 @@ export class DriveTree {
 
   /** What keeps the files of a container from being asked for. */
   obstacleTo(item: DriveItem): FsNodeState {
-    const { computer, computerSettings } = this.runtime;
+    const { computer, computerSettings, syncStatus } = this.runtime;
     const computerId = item.checkoutComputerId || item.computerId;
     // This device reads its own folders.
     if (computer.fs && item.mountPath && computerId === computer.deviceComputerId) return {};
     const row = computerSettings.displayComputers.find(({ id }) => id === computerId);
-    const state = row && computerSettings.displayState(row.id);
+    const isRemoved = !row && computerSettings.isRead && syncStatus.hasSynced;
+    const state = isRemoved ? "unlinked" : row && computerSettings.displayState(row.id);
     // It is also out of reach while it is being repaired or updated.
     const isOff = row?.connection_state === "offline" && state !== "unlinked" && state !== "waking";
     return obstacleOf(item, isOff ? "offline" : state);
