@@ -164,9 +164,14 @@ export class DriveTree {
     this.loader.retryFailed();
     const place = parseFsNodeKey(key);
     if (!place) return;
+    const { containerId, path } = place;
     // What the user looks into stays in the cache.
-    const { fs } = this.runtime.drive.cache;
-    fs.readCachedState(place.containerId, place.path).catch(() => {});
+    const { drive, fs } = this.runtime;
+    drive.cache.fs.readCachedState(containerId, path).catch(() => {});
+    // In a folder of this device, nobody tells what tools write into "build".
+    const container = this.items.items.find(({ id }) => id === containerId);
+    if (container && this.mounts.localPathOf(container))
+      fs.loadDirectory(containerId, path).catch(() => {});
   }
 
   /** What is open, selected or getting a name stays so under its new key. */
