@@ -40,9 +40,11 @@ export function forwardInput(
     true,
   );
 
-  document.addEventListener("dblclick", ({ clientX, clientY }) =>
-    post({ type: "tovane-preview-zoom-dblclick", clientX, clientY }),
-  );
+  document.addEventListener("dblclick", ({ clientX, clientY }) => {
+    // Elsewhere two quick clicks may be for the document's own buttons.
+    if (pages().count < 2) return;
+    post({ type: "tovane-preview-zoom-dblclick", clientX, clientY });
+  });
 
   // Followed in here, the way to another site would lead into a frame that most sites refuse.
   const leadsElsewhere = ({ protocol, origin }: URL | HTMLAnchorElement) =>

@@ -10,7 +10,7 @@ import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { storedIn } from "../components/preview-frame/stored-in.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
-import { FileFailure, FileLoading } from "./file-notices.tsx";
+import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
 import { takesKeys } from "./takes-keys.ts";
 
@@ -50,6 +50,9 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
   const area = useRef<HTMLDivElement>(null);
   const [refused, setRefused] = useState({ src: "", isBeside: false });
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
+  if (location?.type === "computer") {
+    return <FileNotice content={content}>{t`This format can't be previewed here`}</FileNotice>;
+  }
   if (!previewSrc) {
     const text = content.loadError ?? preview.refusal;
     return <FileFailure text={text} onRetry={() => content.retryPreviewSrc()} />;

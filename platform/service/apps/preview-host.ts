@@ -16,8 +16,8 @@ import { openPageFile, servePageFile } from "./page-file.ts";
 
 const cookieName = "tovane_preview";
 
-/** A page may stay open all day. */
-const cookieSeconds = 86_400;
+/** A page may stay open for days. Whether its user is still a member is asked at each request. */
+const cookieSeconds = 30 * 86_400;
 
 export const previewTokenSeconds = 600;
 

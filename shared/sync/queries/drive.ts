@@ -28,7 +28,7 @@ export function selectDriveItemMount(itemId: string): Statement {
 }
 
 export function selectDriveItemSpace(itemId: string): Statement {
-  return sql`SELECT space_id FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+  return sql`SELECT space_id, type FROM drive_items WHERE id = ${itemId} LIMIT 1`;
 }
 
 export function selectAppDriveItem(itemId: Maybe): Query {

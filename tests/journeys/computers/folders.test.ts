@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
@@ -23,8 +23,9 @@ journey(
   "a folder of this device is in the drive on all devices, for as long as this one is online",
   async ({ desktop, otherPage: browser, expect }) => {
     const folder = join(desktop.folder, "Plans");
-    mkdirSync(folder);
+    mkdirSync(join(folder, "build"), { recursive: true });
     writeFileSync(join(folder, "first.txt"), "one");
+    writeFileSync(join(folder, "build/todo.txt"), "");
     chooseInDialogs(desktop, folder);
 
     const email = await desktop.storeAccount();
@@ -34,9 +35,22 @@ journey(
     await choose(program, "Connect local folder");
     await row(program, "Plans").click();
     await row(program, "first.txt").waitFor();
+    await row(program, "build").click();
+    await row(program, "todo.txt").click();
+    await program.locator(".cm-content").click();
+    await program.keyboard.type("Call Ben");
+    await program.keyboard.press("ControlOrMeta+s");
+    const todo = () => readFileSync(join(folder, "build/todo.txt"), "utf8");
+    await expect.poll(todo).toBe("Call Ben");
+    // What tools write there is not followed, but there for who looks.
+    await row(program, "build").click();
+    writeFileSync(join(folder, "build/more.txt"), "");
+    await row(program, "build").click();
+    await row(program, "more.txt").waitFor();
+    await row(program, "build").click();
 
     await row(program, "Plans").click({ button: "right" });
-    await desktop.chooseFromMenu("Reveal in Finder");
+    await desktop.chooseFromMenu("Show in folder");
     await expect.poll(() => desktop.openedOutside).toEqual([folder]);
 
     await signIn(browser, { email });

@@ -42,6 +42,18 @@ journey("a pinned folder stands above every tab with what lies in it", async ({ 
   await page.reload();
   await pinnedRow("Looms").waitFor();
 
+  // One pin that is dragged onto another is sorted, and moves nowhere else.
+  await openDrive(page);
+  await row(page, "Wool").hover();
+  await row(page, "Wool").getByRole("button", { name: "Pin" }).click();
+  const pins = page.getByRole("region", { name: "Pinned" }).getByRole("tree");
+  const pinNames = () => pins.evaluateAll((trees) => trees.map(({ ariaLabel }) => ariaLabel));
+  await expect.poll(pinNames).toEqual(["Projects", "Wool"]);
+  const wool = page.getByRole("tree", { name: "Wool" }).getByRole("treeitem");
+  await wool.dragTo(pinnedRow("Projects"));
+  await expect.poll(pinNames).toEqual(["Wool", "Projects"]);
+  expect(await pinned.getByRole("treeitem").allInnerTexts()).toEqual(["Projects", "Looms"]);
+
   await pinnedRow("Projects").click({ button: "right" });
   await page.getByRole("menuitem", { name: "Unpin" }).click();
   await openDrive(page);

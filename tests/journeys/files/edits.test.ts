@@ -36,7 +36,9 @@ threadJourney(
     await expect.poll(() => marksIn(page)).toEqual(marks);
 
     await line("Fern").click();
-    await page.keyboard.type("no");
+    await page.keyboard.press("End");
+    await page.keyboard.type(" // tall");
+    marks.added[0] += " // tall";
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("End");
     await page.keyboard.type(" // yes");

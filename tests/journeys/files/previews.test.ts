@@ -246,6 +246,7 @@ journey("a document tells which of its parts are pages", async ({ page, expect }
     "a page of its own style": `<p style="break-after: right"></p><p></p>`,
   };
   const found: Record<string, number> = {};
+  const zoomed: string[] = [];
   for (const [name, html] of Object.entries(documents)) {
     const text = injectFileHostBridge(`<!doctype html><style>* { height: 50px }</style>${html}`);
     found[name] = await page.evaluate((srcdoc) => {
@@ -258,6 +259,23 @@ journey("a document tells which of its parts are pages", async ({ page, expect }
         });
       });
     }, text);
+    // What it tells of a double click comes before what it tells of the key.
+    const told = await page.evaluate(() => {
+      const inside = document.querySelector<HTMLIFrameElement>("iframe:last-of-type");
+      const answer = new Promise((resolve) => {
+        addEventListener("message", ({ source, data }) => {
+          if (source === inside?.contentWindow && data.type) resolve(data.type);
+        });
+      });
+      inside?.contentDocument?.dispatchEvent(new MouseEvent("dblclick"));
+      inside?.contentDocument?.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape" }));
+      return answer;
+    });
+    if (told === "tovane-preview-zoom-dblclick") zoomed.push(name);
   }
   expect(Object.values(found)).toEqual([2, 1, 0, 2, 1]);
+  expect(zoomed).toEqual([
+    "a deck, whose last slide has nothing after it",
+    "slides of another width",
+  ]);
 });

@@ -4,7 +4,6 @@ import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
 import { locateMadeChange } from "#shared/diff/hunk-anchor.ts";
 import { nextTask } from "#shared/next-task.ts";
 import { hunkMarks, type PlacedHunk, placeHunk, placeHunks } from "./diff-overlay.ts";
-import { editProtection } from "./edit-protection.ts";
 import { isFromOwner } from "./text-from-owner.ts";
 import { threadLink } from "./thread-link.ts";
 
@@ -23,7 +22,7 @@ const fileEdits = StateField.define<readonly PendingFileEdit[]>({
  */
 export function agentEditOverlay(openThread: (threadId: string) => void): Extension {
   const search = ViewPlugin.define((view) => new HunkSearch(view));
-  return [fileEdits, hunkMarks, editProtection, search, threadLink(openThread)];
+  return [fileEdits, hunkMarks, search, threadLink(openThread)];
 }
 
 /**

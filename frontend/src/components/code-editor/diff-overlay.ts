@@ -99,7 +99,9 @@ export function placeHunk(
 function movedHunk(placed: PlacedHunk, changes: ChangeDesc): PlacedHunk {
   if (placed.to === null) return { ...placed, from: changes.mapPos(placed.from, -1) };
   const from = changes.mapPos(placed.from, 1);
-  return { ...placed, from, to: Math.max(from, changes.mapPos(placed.to, -1)) };
+  const to = Math.max(from, changes.mapPos(placed.to, -1));
+  const isDeleted = from === to && placed.from < placed.to;
+  return { ...placed, from, to: isDeleted ? null : to };
 }
 
 function markRemovedLines(

@@ -101,8 +101,11 @@ export class DocumentSession implements OpenDocument {
     if (!this.isMounted || !empty || !parent.isTextblock || parent.childCount > 0) return null;
     // The cells of a table have no other blocks.
     if (depth > 1 && $from.node(-1).type.spec.tableRole) return null;
-    const line = this.editor.view.nodeDOM($from.before());
-    return line instanceof HTMLElement ? line.offsetTop : null;
+    const { view } = this.editor;
+    const line = view.nodeDOM($from.before());
+    if (!(line instanceof HTMLElement)) return null;
+    // In a list, its own offset would be that from its item.
+    return line.getBoundingClientRect().top - view.dom.getBoundingClientRect().top;
   }
 
   @computed get hasSelectedText(): boolean {

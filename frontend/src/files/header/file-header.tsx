@@ -71,7 +71,7 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
         )}
         {actions}
         {content.loadState === "loaded" && content.readOnlyCause && (
-          <Tooltip content={readOnlyReason(content.readOnlyCause)} side="bottom">
+          <Tooltip content={t`This text isn't in UTF-8, so it can't be edited here`} side="bottom">
             <ReadOnlyMark>{t`Read-only`}</ReadOnlyMark>
           </Tooltip>
         )}
@@ -88,12 +88,6 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
     </Bar>
   );
 });
-
-function readOnlyReason(cause: "encoding" | "mount"): string {
-  return cause === "mount"
-    ? t`Files in connected folders can't be edited here`
-    : t`This text isn't in UTF-8, so it can't be edited here`;
-}
 
 interface FileMenuProps {
   tab: FileTab;

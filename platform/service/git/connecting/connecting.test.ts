@@ -280,9 +280,8 @@ test("an account is installed on its page, and opens its repositories to the spa
     cloneUrl: addressOf("acme/notes"),
   });
   const options = { authMode: "credential", credentialId: acme.id };
-  expect(await cloned((await connect(addressOf("acme/notes"), options)).body.id)).toMatchObject({
-    branch: "main",
-  });
+  const { id } = (await connect(addressOf("acme/notes"), options)).body;
+  expect(await cloned(id)).toMatchObject({ branch: "main" });
 
   // "Add account or org" waits for what comes from now on.
   const next = await openPage();
@@ -302,6 +301,13 @@ test("an account is installed on its page, and opens its repositories to the spa
   const apps = (await found()).find(({ name }: { name: string }) => name === "GitHub: apps");
   const listed = await call(`GET git/github/repos?credentialId=${apps.id}`);
   expect(listed.body.repos).toEqual([]);
+
+  // Who disconnects an account, and installs it again, has its repositories back.
+  const check = async () => (await call(`GET git/${id}/status?fetch=1`)).status;
+  await call(`DELETE git/credentials/${acme.id}`);
+  expect(await check()).toBeGreaterThanOrEqual(400);
+  await install(next, "acme");
+  expect(await check()).toBe(200);
 });
 
 test("a clone that has failed says why, and one that was cut off is begun anew", async () => {

@@ -84,6 +84,17 @@ export function findCredential(
   return row?.space_id === spaceId && Object.hasOwn(kinds, String(row.service)) ? row : null;
 }
 
+/** What opens the repositories of an account of the code host. */
+export function findAccount(
+  { database }: Pick<Parts, "database">,
+  spaceId: string,
+  account: string,
+): SqlRow | undefined {
+  const sql = `SELECT * FROM secrets
+    WHERE space_id = ? AND service = 'github-app' AND metadata ->> 'accountLogin' = ?`;
+  return database.all(sql, [spaceId, account])[0] as SqlRow | undefined;
+}
+
 /** Members use each other's tokens and keys for repositories, and for nothing else. Without a user the service asks. */
 export function refuseOthers(
   { database }: Pick<Parts, "database">,
@@ -100,9 +111,14 @@ export function refuseOthers(
 
 /** What opens the repository of a drive item. Without it git asks as anybody could. */
 export function credentialOf(parts: ReadingParts, item: SqlRow): GitCredential | undefined {
-  const { credential_id, space_id } = item;
+  const { credential_id } = item;
+  const spaceId = String(item.space_id);
   const address = String(item.repo_url ?? "");
-  const row = credential_id && findCredential(parts, String(space_id), String(credential_id));
+  const owner = address.split("/").at(-2) ?? "";
+  // An account that was disconnected meanwhile has come back as a new one.
+  const row =
+    credential_id &&
+    (findCredential(parts, spaceId, String(credential_id)) ?? findAccount(parts, spaceId, owner));
   // Members can change the address.
   const isOfServer = row && serversOf(parts, row).includes(serverOf(address));
   return isOfServer ? readCredential(parts, row, address) : undefined;

@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import type { ServiceParts } from "../../parts.ts";
 import { type PageUser, ProviderPages } from "../../provider-pages.ts";
-import { saveCredential } from "./git-credentials.ts";
+import { findAccount, saveCredential } from "./git-credentials.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "spaces" | "users" | "vault">;
 
@@ -37,7 +37,7 @@ export class Installations {
     const page = this.pages.find(key);
     if (!page) return false;
     const id = saveCredential(this.parts, page.spaceId, {
-      id: this.idOf(page.spaceId, account),
+      id: findAccount(this.parts, page.spaceId, account)?.id as string | undefined,
       service: "github-app",
       name: `GitHub: ${account}`,
       payload: { username: "x-access-token", token: randomBytes(16).toString("hex") },
@@ -54,11 +54,5 @@ export class Installations {
 
   private keyOf(userId: string, spaceId: string): string | undefined {
     return this.pages.keysOf((page) => page.userId === userId && page.spaceId === spaceId)[0];
-  }
-
-  private idOf(spaceId: string, account: string): string | undefined {
-    const sql = `SELECT id FROM secrets
-      WHERE space_id = ? AND service = 'github-app' AND metadata ->> 'accountLogin' = ?`;
-    return this.parts.database.all(sql, [spaceId, account])[0]?.id as string | undefined;
   }
 }

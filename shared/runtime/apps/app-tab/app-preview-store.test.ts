@@ -168,6 +168,21 @@ test("an app without room makes room, and leaves out those that have ended", asy
   });
 });
 
+test("an app stays in the list when the user keeps what they have typed there", async () => {
+  const running_apps = [{ app_id: "one", app_name: "one" }];
+  const error_detail = JSON.stringify({ reason: "slots_full", max_slots: 1, running_apps });
+  const { app } = openTestApp({ rows: [{ ...uiRow, ...crashed, error_detail }] });
+  const update = vi.spyOn(app.runtime.db, "update");
+  let mayLeave = false;
+  const tab = { type: "app", appId: "one", mayLeave: async () => mayLeave };
+  Object.assign(app.runtime.panes, { tabStores: [{ tabs: [tab] }] });
+  await app.preview.stopRunningApp("one");
+  expect([app.preview.runningApps.length, update.mock.calls.length]).toEqual([1, 0]);
+  mayLeave = true;
+  await app.preview.stopRunningApp("one");
+  expect([app.preview.runningApps.length, update.mock.calls.length]).toEqual([0, 1]);
+});
+
 test("an error that passes has the preview start anew, once for each report", () => {
   const lost = { ...crashed, error_detail: "Preview slot is missing" };
   const { app, tell } = openTestApp();

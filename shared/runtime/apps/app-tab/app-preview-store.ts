@@ -196,14 +196,12 @@ export class AppPreviewStore {
 
   /** Makes room for this app. */
   async stopRunningApp(appId: string): Promise<void> {
-    const note = action((state: "stopping" | "stopped") => this.otherApps.set(appId, state));
-    note("stopping");
-    try {
-      await stopAppPreviewRows(this.app.runtime, appId);
-      note("stopped");
-    } catch {
-      runInAction(() => this.otherApps.delete(appId));
-    }
+    runInAction(() => this.otherApps.set(appId, "stopping"));
+    const hasStopped = await stopAppPreviewRows(this.app.runtime, appId).catch(() => false);
+    runInAction(() => {
+      if (hasStopped) this.otherApps.set(appId, "stopped");
+      else this.otherApps.delete(appId);
+    });
   }
 
   /** What the user asks for may be waked for as often as at first. */

@@ -117,10 +117,16 @@ export function buildPreviewRuntimeRow(
   };
 }
 
-/** Also for an app that is not open. */
-export async function stopAppPreviewRows({ db }: AppRuntime, appId: string): Promise<void> {
+/** Also for an app that is not open. Answers false when the user keeps what they have typed in one that is. */
+export async function stopAppPreviewRows(
+  { db, panes }: AppRuntime,
+  appId: string,
+): Promise<boolean> {
+  for (const tab of panes.tabStores.flatMap(({ tabs }) => tabs))
+    if (tab.type === "app" && tab.appId === appId && !(await tab.mayLeave())) return false;
   const where = "drive_item_id = ? AND mode = 'preview'";
   await db.update("app_runtimes", desiredState("stopped"), where, [appId]);
+  return true;
 }
 
 /**

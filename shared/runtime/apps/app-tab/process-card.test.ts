@@ -82,15 +82,17 @@ test("the address of a process with a webhook is asked for once somebody copies 
   expect(post.mock.calls.at(-1)?.[0]).toMatch(/\/process\/Orders\/webhook$/);
 });
 
-test("a run opens its log, which goes on while the run can", () => {
+test("a run opens its log, which goes on as long as the run does", () => {
   const { app, card, openResource } = openCard("Report", { observed_state: "running" });
   const run = { id: "r", status: "running", duration: 0, triggeredBy: "manual", computerId: null };
   const now = Date.now();
   card.openRun({ ...run, startedAt: now });
   card.openRun({ ...run, startedAt: now - 360_000 });
+  card.openRun({ ...run, startedAt: now, status: "interrupted" });
   card.openRun({ ...run, id: "", startedAt: now });
   expect(openResource.mock.calls.map(([{ config }]) => config)).toMatchObject([
     { type: "app-logs", appId: app.appId, logSourceId: "r", follow: true, runStatus: "running" },
+    { startedAt: now - 360_000, follow: true, runStatus: "running" },
     { logSourceId: "r", runId: "r", follow: false, runStatus: "interrupted" },
   ]);
 });

@@ -8,7 +8,7 @@ import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { AppComponent, AppTrigger } from "./app-config.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppRuntimeRow } from "./preview-intent.ts";
-import { type ProcessRun, runStatus } from "./process-runs.ts";
+import type { ProcessRun } from "./process-runs.ts";
 import { RecentRuns } from "./recent-runs.ts";
 import { runtimeErrorReason, runtimeErrorRecord } from "./runtime-error.ts";
 
@@ -115,17 +115,11 @@ export class ProcessCard {
     return this.recentRuns.follow();
   }
 
-  statusOf(run: ProcessRun): string {
-    return runStatus(run, this.isOn);
-  }
-
   @action toggleRuns() {
     this.runsOpen = !this.runsOpen;
   }
 
-  openRun(run: ProcessRun) {
-    const { id, startedAt } = run;
-    const status = this.statusOf(run);
+  openRun({ id, startedAt, status }: ProcessRun) {
     const follow = status === "running";
     if (id) this.app.openLog({ logSourceId: id, runId: id, follow, startedAt, runStatus: status });
   }

@@ -13,9 +13,6 @@ export interface ProcessRun {
   computerId: string | null;
 }
 
-/** A run that says so for longer has ended without anybody hearing of it. */
-const longestRunMs = 300_000;
-
 export function readProcessRuns(answer: readonly unknown[]): ProcessRun[] {
   return answer.filter(isRecord).map((run) => ({
     id: textOf(run.id) ?? "",
@@ -25,11 +22,6 @@ export function readProcessRuns(answer: readonly unknown[]): ProcessRun[] {
     triggeredBy: textOf(run.triggeredBy)?.toLowerCase() ?? "",
     computerId: textOf(run.computerId) ?? null,
   }));
-}
-
-export function runStatus({ startedAt, status }: ProcessRun, isProcessOn: boolean): string {
-  if (status !== "running") return status;
-  return isProcessOn && Date.now() - startedAt <= longestRunMs ? status : "interrupted";
 }
 
 export function runStatusText(status: string): string {

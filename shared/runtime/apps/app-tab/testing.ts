@@ -47,7 +47,7 @@ export function openTestApp({
         insert: async () => written,
         update: async () => written,
       },
-      panes: { isTabShown: () => true },
+      panes: { isTabShown: () => true, tabStores: [] },
       computerSettings: {
         isRead: true,
         rowsById: new Map([["c", { id: "c" } as never]]),

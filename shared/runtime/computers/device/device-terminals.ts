@@ -22,6 +22,8 @@ const attachMs = 5_000;
 export class DeviceTerminals {
   private readonly outputs = new Listeners<ShellOutput>();
   private readonly exits = new Listeners<{ sessionId: string; exitCode: number }>();
+  /** The shells in which somebody has typed here. */
+  private readonly typedIn = new Set<string>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -52,6 +54,7 @@ export class DeviceTerminals {
   }
 
   write(sessionId: string, data: string) {
+    this.typedIn.add(sessionId);
     return this.line.call<Answer<"terminal.input">>("terminal.input", { sessionId, data });
   }
 
@@ -67,7 +70,10 @@ export class DeviceTerminals {
 
   async close(sessionId: string) {
     const answer = await this.line.call<Answer<"terminal.kill">>("terminal.kill", { sessionId });
-    if (answer.success) this.forget(sessionId);
+    if (answer.success) {
+      this.closeTabs(sessionId);
+      this.forget(sessionId);
+    }
     return answer;
   }
 
@@ -90,11 +96,17 @@ export class DeviceTerminals {
 
   noteExit(sessionId: string, exitCode: number) {
     this.exits.send({ sessionId, exitCode });
+    // Whoever has only read along, as with a command of the agent, reads on.
+    if (this.typedIn.has(sessionId)) this.closeTabs(sessionId);
     this.forget(sessionId);
   }
 
-  private forget(sessionId: string) {
+  private closeTabs(sessionId: string) {
     this.runtime.panes.closeSessionTabs("terminal", sessionId);
+  }
+
+  private forget(sessionId: string) {
+    this.typedIn.delete(sessionId);
     void this.change(deleteTerminalSession(sessionId));
   }
 

@@ -294,3 +294,22 @@ test("what was typed for a folder that is gone runs nowhere else", async () => {
   showTab(tab);
   expect(sent.filter(({ type }) => type === "terminal:input")).toMatchObject([{ data: "ls" }]);
 });
+
+test("the panel comes back with the shell that was begun there last", async () => {
+  const { store, device } = startStore([computer("here")]);
+  device.localControlAvailable = true;
+  device.spawnLocalTerminal = async () => ({ id: "second" });
+  vi.spyOn(store, "openLink").mockReturnValue({
+    ...{ input() {}, adapt() {}, kill() {}, close() {} },
+  });
+  store.dock.show();
+  const tab = store.dock.terminal as TerminalTab;
+  showTab(tab);
+  tab.setStatus("exited");
+  tab.input("\r");
+  await vi.advanceTimersByTimeAsync(0);
+  expect(tab.sessionId).toBe("second");
+  store.dock.hide();
+  store.dock.show();
+  expect(store.dock.terminal?.sessionId).toBe("second");
+});

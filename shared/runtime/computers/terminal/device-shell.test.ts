@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { testDevice } from "../device/testing.ts";
 import { openDeviceShell } from "./device-shell.ts";
 
@@ -35,4 +35,14 @@ test("what is typed while the daemon starts anew is for the same shell, and for 
   await connect(3, ["screen"], "another");
   expect(typed()).toEqual(["first", "same"]);
   shell.close();
+});
+
+test("with its shell, only a tab closes in which somebody has typed", async () => {
+  const closeSessionTabs = vi.fn();
+  const { computer, daemon } = testDevice(() => ({}), { panes: { closeSessionTabs } });
+  await computer.loadComputerIdentity();
+  await computer.terminal.write("typed", "exit\r");
+  for (const sessionId of ["typed", "read"])
+    daemon.said.send({ type: "terminal.exit", sessionId, exitCode: 1 });
+  expect(closeSessionTabs.mock.calls).toEqual([["terminal", "typed"]]);
 });

@@ -1,4 +1,4 @@
-import { action, observableRef } from "mobx";
+import { action, autorun, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
@@ -11,6 +11,7 @@ export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
   /** As it is drawn: after it was asked for, or if it had it when full screen hid it. */
   takesKeyboard = false;
+  private stopStoring = () => {};
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -24,13 +25,17 @@ export class TerminalDock {
     const { computer, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";
     const sessionId = storage.get(storageKey) ?? crypto.randomUUID();
-    storage.set(storageKey, sessionId);
     const place = { computerId, computerLabel: "", shell: this.store.shellOf(computerId) };
     const config = { type: "terminal", sessionId, isLocal: true, ...place } as const;
-    this.terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
+    const terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
+    this.hide();
+    this.terminal = terminal;
+    // After its end another shell begins in the same place.
+    this.stopStoring = autorun(() => storage.set(storageKey, terminal.sessionId));
   }
 
   @action hide() {
+    this.stopStoring();
     this.terminal?.dispose();
     this.terminal = null;
   }

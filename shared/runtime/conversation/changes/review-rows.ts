@@ -97,7 +97,7 @@ export function firstOfEachFile(
 ): TurnChangePath[] {
   const seen = new Set<string>();
   return rows.filter((row) => {
-    const key = `${row.containerId ?? ""}:${pathOf(row)}`;
+    const key = `${row.containerId ?? row.computerId ?? ""}:${pathOf(row)}`;
     return !seen.has(key) && seen.add(key);
   });
 }
@@ -113,8 +113,10 @@ export function reviewRowFileInfo(row: ChangeReviewRow): ChangedFileInfo {
   };
 }
 
-export function reviewRowDirLabel({ containerId, containerLabel, dirPath }: ChangedFileInfo) {
-  return containerId && containerLabel ? `${containerLabel}/${dirPath}` : dirPath;
+export function reviewRowDirLabel(info: ChangedFileInfo) {
+  const { computerLabel, containerId, containerLabel, dirPath } = info;
+  if (containerId) return containerLabel ? `${containerLabel}/${dirPath}` : dirPath;
+  return computerLabel ? `${computerLabel}:${dirPath}` : dirPath;
 }
 
 /** While an agent writes, its files are listed anew with each further one. */

@@ -152,3 +152,22 @@ test("only a folder that is mounted from this device is read here", async () => 
   expect(listDirectory).toHaveBeenCalledOnce();
   expect(await shown()).toEqual([]);
 });
+
+test("a folder of this device is watched here, also before the device knows which computer it is", async () => {
+  const { runtime } = await openFiles();
+  const row = { id: "own", type: "mount", mount_path: "/home/ann", computer_id: "this" };
+  vi.spyOn(runtime.drive.data, "activeRawRows", "get").mockReturnValue([row]);
+  const watch = vi.fn(async () => {});
+  const fs = {
+    ...{ watch, unwatch: async () => {}, onChanged: () => () => {}, listDirectory: async () => [] },
+    readFile: () => Promise.reject(new Error("No such file")),
+  };
+  replaceMembers(runtime.computer, {
+    ...{ deviceComputerId: null, fs },
+    async loadComputerIdentity() {
+      replaceMembers(runtime.computer, { deviceComputerId: "this" });
+    },
+  });
+  await runtime.fs.openContainer("own");
+  expect(watch).toHaveBeenCalledOnce();
+});

@@ -4,6 +4,7 @@ import { AuthRequiredError } from "../../ground/api/responses.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
 import type { FsPage } from "../drive/cache/fs-listing-cache.ts";
 import { normalizeFsPath } from "../drive/node-keys.ts";
+import { isThisDevice } from "../open-file/content/locate-file.ts";
 import { DirectoryReloadQueue } from "./directory-reload-queue.ts";
 import {
   FsCacheDirectoryNotFoundError,
@@ -70,6 +71,9 @@ export class FsService {
 
   /** Lists the root, and watches the container from then on. */
   async openContainer(containerId: string): Promise<void> {
+    const mount = this.mountOf(containerId);
+    // A folder of this device would else be watched by the service from then on, which may not even be there.
+    if (mount) await isThisDevice(this.runtime, mount.computer_id);
     await this.attachWatch(containerId);
     await this.loadDirectory(containerId, "");
     // The levels below only make it quicker to open them.
@@ -191,11 +195,15 @@ export class FsService {
    * the same path on this device would be somebody else's files.
    */
   private sourceOf(containerId: string): FsSource {
-    const { computer, drive } = this.runtime;
-    const item = drive.data.activeRawRows.find(({ id }) => id === containerId);
-    const isMounted = item?.type === "mount" && item.mount_path;
-    const isHere = computer.fs && item?.computer_id === computer.deviceComputerId;
-    return isMounted && isHere ? this.local : this.server;
+    const { computer } = this.runtime;
+    const mount = this.mountOf(containerId);
+    const isHere = computer.fs && mount?.computer_id === computer.deviceComputerId;
+    return mount && isHere ? this.local : this.server;
+  }
+
+  private mountOf(containerId: string) {
+    const item = this.runtime.drive.data.activeRawRows.find(({ id }) => id === containerId);
+    return item?.type === "mount" && item.mount_path ? item : null;
   }
 
   /** Asks again when the directory has changed meanwhile. */

@@ -32,12 +32,14 @@ function openMount(ignored = "*.log\n!keep.log\n") {
   return { source, files, tell: (change: DeviceFileChange) => tell[0]?.(change) };
 }
 
-test("lists what git would not ignore, in pages if the daemon has them", async () => {
+test("lists all that lies there, in pages if the daemon has them", async () => {
   const { source, files } = openMount();
   expect(await source.listDirectory("m", "")).toEqual({
     entries: [
+      { name: "node_modules", type: "dir", size: 0, modifiedAt: 2 },
       { name: "src", type: "dir", size: 0, modifiedAt: 2 },
       { name: "keep.log", type: "file", size: 1, modifiedAt: 2 },
+      { name: "x.log", type: "file", size: 1, modifiedAt: 2 },
     ],
     hasMore: false,
     cursor: null,

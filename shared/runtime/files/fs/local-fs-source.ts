@@ -3,11 +3,14 @@ import { DEFAULT_IGNORES } from "../../../ignored-names.ts";
 import { newsTimeOf } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
+import { leavesContainer, splitFsPath } from "../drive/node-keys.ts";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FsChangeEvent, FsListing, FsSource } from "./fs-source.ts";
 
-/** Reads the folders that are mounted from this device itself, without what the user has git ignore. */
+/**
+ * Reads the folders that are mounted from this device itself. Changes of what the user has git ignore are not told, or
+ * each build would fill the search with its files.
+ */
 export class LocalFsSource implements FsSource {
   /** Both by container, from their first use until the root is no longer watched. */
   private readonly roots = new Map<string, string>();
@@ -20,17 +23,14 @@ export class LocalFsSource implements FsSource {
     path: string,
     { limit, cursor }: { limit?: number; cursor?: string | null } = {},
   ): Promise<FsListing> {
-    const ignored = await this.ignoredIn(containerId);
     const options = { ...(limit && { limit }), ...(cursor && { cursor }) };
     const answer = await this.files.listDirectory(this.absolute(containerId, path), options);
     const page = Array.isArray(answer) ? { entries: answer, hasMore: false, cursor: null } : answer;
     return {
       ...page,
-      entries: page.entries
-        .filter(({ name, isDir }) => !ignored.ignores(joinFsPath(path, name), isDir))
-        .map(({ name, isDir, size, ...times }) => {
-          return { name, type: isDir ? "dir" : "file", size, modifiedAt: newsTimeOf(times) };
-        }),
+      entries: page.entries.map(({ name, isDir, size, ...times }) => {
+        return { name, type: isDir ? "dir" : "file", size, modifiedAt: newsTimeOf(times) };
+      }),
       branch: "",
     };
   }

@@ -21,8 +21,8 @@ export function pushFailureText(message: string): string {
   ) {
     return t`This branch is protected on the remote. Change the branch protection settings or push to another branch. You can ask Tovane to make one.`;
   }
-  // The line has fallen silent. Git only guesses then, and speaks of access rights.
-  if (message.startsWith("fatal: Could not read from remote repository")) return unsentText();
+  // There is no line, or it has fallen silent. Git only guesses then, and speaks of access rights.
+  if (/^(ssh: |fatal: Could not read from remote repository)/.test(message)) return unsentText();
   if (
     says(
       /permission denied|authentication failed|could not read Username|repository not found|403|401|write access|access rights/i,

@@ -330,6 +330,10 @@ test.each([
     "fatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights",
     "check your connection",
   ],
+  [
+    "ssh: Could not resolve hostname code.test: Name or service not known\nfatal: Could not read from remote repository.\n\nPlease make sure you have the correct access rights",
+    "check your connection",
+  ],
   ["  something else ", "something else"],
   ["", "couldn't push your commits"],
 ])("a push that is refused with %j", (message, text) => {

@@ -199,7 +199,7 @@ export class GitStore {
       branches.loading = branches.branches.length === 0;
     });
     try {
-      const listed = await this.client.listBranches(itemId);
+      const listed = await this.client.listBranches(itemId, { force: true });
       set(() => (branches.branches = listed));
     } catch {
       set(() => (branches.error = t`Failed to load branches`));

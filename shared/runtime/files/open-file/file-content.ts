@@ -71,7 +71,7 @@ export class FileContent {
   /** Of an HTML file or an SVG. */
   readonly preview = new PreviewAddress((isClosed) => this.findPreview(isClosed));
   /** Why the file can't take a text back as it was read. */
-  @observable accessor readOnlyCause: "encoding" | "mount" | null = null;
+  @observable accessor readOnlyCause: "encoding" | null = null;
   @observable accessor fileTier: FileTier;
   @observable accessor isSaving = false;
   /** What the text is compared with, in the form of the editor: without a BOM, lines end with "\n". */

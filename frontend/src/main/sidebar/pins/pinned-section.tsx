@@ -85,15 +85,18 @@ const PinnedRows = observer(function PinnedRows() {
       dataTransfer.setData(pinDragType, id);
       setDraggingId(id);
     },
-    onDragOver(event: DragEvent) {
+    // The rows of a pinned folder would take another pin into that folder, for all members.
+    onDragOverCapture(event: DragEvent) {
       if (!accepts(event)) return;
       event.preventDefault();
+      event.stopPropagation();
       event.dataTransfer.dropEffect = "move";
       setOverId(id);
     },
-    onDrop(event: DragEvent) {
+    onDropCapture(event: DragEvent) {
       if (!accepts(event)) return;
       event.preventDefault();
+      event.stopPropagation();
       pins.reorder(draggingId ?? event.dataTransfer.getData(pinDragType), id);
       onDragEnd();
     },

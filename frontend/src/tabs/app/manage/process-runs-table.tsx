@@ -92,7 +92,7 @@ export const ProcessRunsTable = observer(function ProcessRunsTable(props: { card
 });
 
 const RunRow = observer(function RunRow({ card, run }: { card: ProcessCard; run: ProcessRun }) {
-  const status = card.statusOf(run);
+  const { status } = run;
   const isRunning = status === "running";
   const computer = runtime.computerSettings.computerMap.get(run.computerId ?? "");
   return (

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("a drop lands in the folder below the pointer, or one above that in which the row lies", async () => {
+test("a drop lands in the folder below the pointer, and the row of the own folder leads one up", async () => {
   const { containerId, keyOf, tree } = await openDrive();
   const rowAt = (path: string) =>
     tree.rows.find(({ key }) => key === (path ? keyOf(path) : containerId)) ?? null;
@@ -22,6 +22,7 @@ test("a drop lands in the folder below the pointer, or one above that in which t
     ["docs/plan.md", "docs/deep", "docs/deep"],
     ["docs/plan.md", "docs", ""],
     ["docs/plan.md", "docs/plan.md", null],
+    ["docs/deep", "docs/plan.md", null],
     ["docs/plan.md", "b.txt", ""],
     ["docs", "docs/deep", null],
     ["docs", "docs/plan.md", null],

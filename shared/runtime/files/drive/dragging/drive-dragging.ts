@@ -121,7 +121,8 @@ export class DriveDragging {
     const home = folderAbove(tree, grabbed);
     if (typeof receiver === "string" || home === "root") return receiver;
     if (receiver.key !== home.key) return receiver;
-    // It lies there already, so this leads one folder up.
+    // It lies there already. Only the row of its folder leads one up: a slip onto a neighbour is no move.
+    if (row?.key !== home.key) return null;
     const above = folderAbove(tree, receiver);
     return above !== "root" && above !== home && canReceiveRow(tree, grabbed, above) ? above : null;
   }

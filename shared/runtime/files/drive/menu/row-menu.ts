@@ -80,7 +80,7 @@ function entriesOfMount({ runtime, tree, row }: MenuTarget, { containerId, path 
     },
     {
       id: "mountFileReveal",
-      label: t`Reveal in Finder`,
+      label: t`Show in folder`,
       run: () => void runtime.revealLocalFolder(`${localPath}/${path}`),
     },
   ];
@@ -142,7 +142,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     { id: "mountResync", label: t`Re-sync`, run: () => void tree.mounts.resync(item) },
     {
       id: "mountOpenFinder",
-      label: t`Reveal in Finder`,
+      label: t`Show in folder`,
       run: () => void runtime.revealLocalFolder(localPath ?? ""),
     },
     { id: "mountUnmount", label: t`Disconnect`, run: () => void tree.mounts.disconnect(item) },

@@ -41,6 +41,7 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
       syncStatus: { hasSynced: true },
       computerSettings: {
         displayComputers: [computer as never],
+        isRead: true,
         computerLabelMap: new Map(),
         displayState: () =>
           displayStateOf(computer.lifecycle_operation, computer.connection_state, false),
@@ -258,7 +259,8 @@ test.each([
     computer_id: "laptop",
   });
   await add({ id: "lost", name: "Lost", type: "mount" });
-  await shows("+ Files", "Lost (no-computer)", line);
+  await add({ id: "old", name: "Old", type: "mount", mount_path: "/old", computer_id: "removed" });
+  await shows("+ Files", "Lost (no-computer)", "Old (unlinked)", line);
   expect(asked).toHaveLength(state.connection_state === "online" ? 2 : 1);
 });
 

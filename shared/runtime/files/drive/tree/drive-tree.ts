@@ -164,9 +164,14 @@ export class DriveTree {
     this.loader.retryFailed();
     const place = parseFsNodeKey(key);
     if (!place) return;
+    const { containerId, path } = place;
     // What the user looks into stays in the cache.
-    const { fs } = this.runtime.drive.cache;
-    fs.readCachedState(place.containerId, place.path).catch(() => {});
+    const { drive, fs } = this.runtime;
+    drive.cache.fs.readCachedState(containerId, path).catch(() => {});
+    // In a folder of this device, nobody tells what tools write into "build".
+    const container = this.items.items.find(({ id }) => id === containerId);
+    if (container && this.mounts.localPathOf(container))
+      fs.loadDirectory(containerId, path).catch(() => {});
   }
 
   /** What is open, selected or getting a name stays so under its new key. */
@@ -217,12 +222,13 @@ export class DriveTree {
 
   /** What keeps the files of a container from being asked for. */
   obstacleTo(item: DriveItem): FsNodeState {
-    const { computer, computerSettings } = this.runtime;
+    const { computer, computerSettings, syncStatus } = this.runtime;
     const computerId = item.checkoutComputerId || item.computerId;
     // This device reads its own folders.
     if (computer.fs && item.mountPath && computerId === computer.deviceComputerId) return {};
     const row = computerSettings.displayComputers.find(({ id }) => id === computerId);
-    const state = row && computerSettings.displayState(row.id);
+    const isRemoved = !row && computerSettings.isRead && syncStatus.hasSynced;
+    const state = isRemoved ? "unlinked" : row && computerSettings.displayState(row.id);
     // It is also out of reach while it is being repaired or updated.
     const isOff = row?.connection_state === "offline" && state !== "unlinked" && state !== "waking";
     return obstacleOf(item, isOff ? "offline" : state);

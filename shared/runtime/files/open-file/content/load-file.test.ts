@@ -1,5 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
+import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerDisplayState } from "../../../computers/computer-states.ts";
 import { replaceMembers, testRuntime } from "../../../testing.ts";
 import { FileContent } from "../file-content.ts";
@@ -83,11 +84,11 @@ test("the computer of a file that can't be saved is woken for the next try", asy
 });
 
 /** In a folder of this device. */
-async function openLocalFile(fs: object) {
+async function openLocalFile(fs: object, deviceRpc = vi.fn()) {
   const row = { type: "mount", mount_path: "/media/anna", computer_id: "here" };
   const runtime = replaceMembers(
     testRuntime({
-      computer: { deviceComputerId: "here", fs } as object,
+      computer: { deviceComputerId: "here", deviceRpc, fs } as object,
       db: { getAll: async () => [row] },
     }),
     { isLocalMountAvailable: true },
@@ -108,6 +109,16 @@ test.each([
     listDirectory: place === "there" ? vi.fn() : refuse("directory_not_found"),
   };
   expect((await openLocalFile(fs)).loadState).toBe(loadState);
+});
+
+test("what is edited in a folder of this device is written there, without the service", async () => {
+  const write = vi.fn(async () => ({ success: true }));
+  const content = await openLocalFile({ readFile: async () => new Blob(["one"]) }, write);
+  expect(content.readOnly).toBe(false);
+  content.setText("two");
+  expect(await content.save(content.runtime as AppRuntime)).toBe(true);
+  const file = { filePath: "/media/anna/a.txt", data: btoa("two") };
+  expect(write).toHaveBeenCalledExactlyOnceWith("here", "fs.write", expect.objectContaining(file));
 });
 
 test("a file that is too large for the editor is not read for that", async () => {

@@ -143,7 +143,7 @@ async function takeText(
       if (content.fileText !== null || content.readOnly) content.setLoadError(t`File not found`);
       else content.setNew();
     } else if (read.kind === "text") {
-      content.readOnlyCause = resolved.mountPath ? "mount" : read.isUtf8 ? null : "encoding";
+      content.readOnlyCause = read.isUtf8 ? null : "encoding";
       const isShown = content.loadState === "loaded" && content.fileText === fileText;
       if (!isShown) content.setLoaded(read.text, read.contentType);
       // The text came from the cache while nobody could say where a frame gets the document.

@@ -40,7 +40,10 @@ export async function resolveFileLocation(
   return isHere ? { location, mountPath: String(mountPath) } : { location };
 }
 
-async function isThisDevice({ computer }: AppRuntime, computerId: unknown): Promise<boolean> {
+export async function isThisDevice(
+  { computer }: AppRuntime,
+  computerId: unknown,
+): Promise<boolean> {
   if (!computer.deviceComputerId) await waitAtMost(identityMs, computer.loadComputerIdentity());
   return computerId === computer.deviceComputerId;
 }

@@ -185,15 +185,19 @@ async function hashOf(read: TextRead): Promise<string | null | undefined> {
 /** Answers false when the file has another content than that of the hash `replaces`, and is left alone. */
 async function writeText(
   { api, computer }: AppRuntime,
-  { location }: ResolvedLocation,
+  { location, mountPath }: ResolvedLocation,
   text: string,
   replaces: string | null | undefined,
 ): Promise<boolean> {
   const { path } = location;
-  if (location.type === "computer") {
-    const params = { filePath: path, data: base64OfText(text), replaces };
+  if (location.type === "computer" || mountPath) {
+    const [computerId, filePath] =
+      location.type === "computer"
+        ? [location.computerId, path]
+        : [computer.deviceComputerId ?? "", `${mountPath}/${path}`];
+    const params = { filePath, data: base64OfText(text), replaces };
     const { success } = await computer.deviceRpc<ComputerMethods["fs.write"]["result"]>(
-      location.computerId,
+      computerId,
       "fs.write",
       params,
     );

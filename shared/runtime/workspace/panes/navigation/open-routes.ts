@@ -6,8 +6,14 @@ import { selectMessageById } from "../../../../sync/queries/messages.ts";
 import { selectSkillById } from "../../../../sync/queries/skills.ts";
 import type { Query, Statement } from "../../../../sync/queries/sql.ts";
 import type { FileTabConfig, TabConfig, TabType } from "../../../../types/tab-config.ts";
-import type { DeepLinkRoute, DriveFileTarget } from "../../../../url/deep-link.ts";
+import {
+  type DeepLinkRoute,
+  type DriveFileTarget,
+  searchParam,
+} from "../../../../url/deep-link.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { splitFsPath } from "../../../files/drive/node-keys.ts";
+import { waitAtMost } from "../../../ground/db/time-limit.ts";
 import type { OpenOptions } from "../open-defaults.ts";
 import type { PaneNavigation } from "./pane-navigation.ts";
 
@@ -18,6 +24,9 @@ const routesOfComputer: readonly DeepLinkRoute["type"][] = [
   "tab",
   "desktop",
 ];
+
+/** Whoever has clicked a link waits for it. */
+const listingMs = 1_000;
 
 /** Does what an in-app link names. */
 export async function resolveOpenRoute(
@@ -99,20 +108,40 @@ export async function resolveOpenRoute(
   }
 }
 
+/** Shows a folder in the drive, and opens a file. */
 export async function openDriveFile(
   navigation: PaneNavigation,
   runtime: AppRuntime,
-  { containerId, path, extension, url }: DriveFileTarget,
+  target: DriveFileTarget,
   options: OpenOptions,
 ): Promise<void> {
+  const { containerId, path, url } = target;
   const container = await findRow(runtime, selectDriveItemSpace(containerId));
   const spaceId = textOf(container?.space_id);
   if (!spaceId) throw new Error(t`File not found`);
-  if (!extension && (await runtime.drive.openFolderReference({ spaceId, containerId, path })))
-    return;
+  // Such a link has the place of the item itself in the drive.
+  const isItem = container?.type === "folder" || searchParam(url, "kind") !== undefined;
+  const folder = { spaceId, containerId, path: isItem ? "" : path };
+  const isFolder = isItem || (await isFolderInContainer(runtime, target));
+  if (isFolder && (await runtime.drive.openFolderReference(folder))) return;
   const config: FileTabConfig = { type: "file", filePath: path, containerId, spaceId };
   const tab = navigation.openResource({ ...options, config });
   tab.revealPart(url);
+}
+
+/** Where nobody can say in time what lies there, a name with a dot is that of a file. */
+async function isFolderInContainer(
+  { drive, fs }: AppRuntime,
+  { containerId, extension, path }: DriveFileTarget,
+): Promise<boolean> {
+  const { dirPath, entryName } = splitFsPath(path);
+  const readType = async () => {
+    return (await drive.cache.fs.readTypes(containerId, dirPath, [entryName])).get(entryName);
+  };
+  const known = await readType();
+  if (!known) await waitAtMost(listingMs, fs.loadDirectory(containerId, dirPath)).catch(() => {});
+  const type = known ?? (await readType());
+  return type ? type === "dir" : !extension;
 }
 
 function openCustomize({ actions, customize }: AppRuntime, section: string | undefined) {
