@@ -352,6 +352,17 @@ test.each(["any", 8_000])(
   },
 );
 
+test("what a run has had summed up stands before no answer to its user", async () => {
+  await (await main.post("Hello")).read();
+  await add("Report");
+  await run();
+  repeatRun(50);
+  await run();
+  await (await main.post("Thanks")).read();
+  expect(anna.endpoint.requests.filter(({ tools }) => !tools)).toHaveLength(1);
+  expect(main.segmentsOf(main.replies.at(-1))[0]).toMatchObject({ type: "thinking" });
+});
+
 test("a run that begins hours later is told what time it was meant for", async () => {
   const { clock } = anna.service;
   await add("Enter today's receipts", { schedule: "0 23 * * *" });

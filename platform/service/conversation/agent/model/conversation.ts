@@ -165,8 +165,12 @@ export class Conversation {
       // The calls of this turn have left no room, and had one made before.
       if (this.knownSummary()?.text !== before) return;
       const stopping = new AbortController();
-      // The next question has it made if there is none.
-      const text = this.sumUp(summed, model, room, free, stopping.signal).catch(() => "");
+      const text = this.sumUp(summed, model, room, free, stopping.signal).then(
+        // Nobody has asked for that of a run.
+        (summary) => (message.automation ? "" : summary),
+        // The next question has it made anew.
+        () => "",
+      );
       parts.summaries.set(message.threadId, { text, stopping });
     });
   }
