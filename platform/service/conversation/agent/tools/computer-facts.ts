@@ -1,6 +1,7 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf, refuseDeviceToComputers } from "../../../computers/refusals.ts";
+import { branchIn } from "../../../git/checkout/git-folder.ts";
 import { Refusal } from "../../../refusal.ts";
 import type { StoredFile } from "../../../stored-file.ts";
 import { isUpload, ThreadFiles } from "../../../thread-files/thread-files.ts";
@@ -49,6 +50,7 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
   const concerned = devices.length > 0 ? devices : places;
   const computers = new Set(concerned.flatMap(({ computerId }) => computerId ?? []));
   const appName = rows.read("drive_items", String(input.appId))?.name;
+  const repository = containers.find(spaceId, String(input.itemId))?.folder;
   const reached = [
     ...places.flatMap((place) => [place.computerId, place.container_drive_item_id]),
     rows.read("drive_items", String(input.itemId))?.checkout_computer_id,
@@ -60,6 +62,7 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
     computerId: [...computers].join(" ") || undefined,
     computerKind: concerned.find(({ computerKind }) => computerKind)?.computerKind,
     appName,
+    branch: input.branch ?? (repository ? branchIn(repository) : undefined),
     reached: reached.filter(Boolean),
   };
 }

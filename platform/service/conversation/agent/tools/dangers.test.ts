@@ -369,14 +369,19 @@ test("a rule for a place holds for calls that leave it out, and for what they br
   const [computer] = service.select("SELECT id FROM computers WHERE type = 'vorn-sandbox'");
   const there = [{ field: "computerId", op: "eq", value: computer?.id }];
   expect(await judged([["terminal", "block", there]], "terminal", run)).toMatch(byRule);
+  const init = "git init -qb main shop && cd shop && pwd";
   const repository = {
     space_id: spaceId,
     type: "mount",
     checkout_computer_id: String(computer?.id),
+    checkout_path: await anna.ask("terminal", { action: "run", command: init }),
   };
   service.writeRow("drive_items", "shop", repository);
-  const pull = { action: "pull", itemId: "shop" };
-  expect(await judged([["git", "block", there]], "git", pull)).toMatch(byRule);
+  const push = { action: "push", itemId: "shop" };
+  const onMain = [{ field: "branch", op: "eq", value: "main" }];
+  for (const conditions of [there, onMain]) {
+    expect(await judged([["git", "block", conditions]], "git", push)).toMatch(byRule);
+  }
   const onlyThere: Rule[] = [
     ["terminal", "ask"],
     ["terminal", "allow", there],
