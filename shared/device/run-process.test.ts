@@ -33,6 +33,11 @@ test("what takes too long ends with all that it has started", async () => {
   await expect.poll(living).toBe("");
 });
 
+test("what was given up before it could begin ends at once", async () => {
+  const options = { cwd: folder, env: process.env, timeoutMs: 60_000, signal: AbortSignal.abort() };
+  expect(await runProcess("sleep", ["60"], options)).toMatchObject({ exitCode: 124 });
+});
+
 test("what has left the group holds nothing up, and can write on", async () => {
   const tool =
     "echo $$ > pids; for line in 1 2 3 4 5 6 7 8; do sleep 1; echo $line; done; echo > done";

@@ -70,18 +70,6 @@ export function runProcess(
 
     let cause: "timeout" | "abort" | null = null;
     let killTimer: NodeJS.Timeout | undefined;
-    const end = (why: "timeout" | "abort") => {
-      if (cause) return;
-      cause = why;
-      endGroup(pid, "SIGTERM");
-      // What has left the group lives on, and may hold the output open for days.
-      killTimer = setTimeout(answer, graceMs, null);
-    };
-    const abort = () => end("abort");
-    const timer = setTimeout(() => end("timeout"), timeoutMs);
-    if (signal?.aborted) abort();
-    signal?.addEventListener("abort", abort);
-
     const answer = (code: number | null) => {
       child.off("close", answer);
       clearTimeout(timer);
@@ -106,6 +94,18 @@ export function runProcess(
       stderr.drop();
     };
     child.once("close", answer);
+
+    const end = (why: "timeout" | "abort") => {
+      if (cause) return;
+      cause = why;
+      endGroup(pid, "SIGTERM");
+      // What has left the group lives on, and may hold the output open for days.
+      killTimer = setTimeout(answer, graceMs, null);
+    };
+    const abort = () => end("abort");
+    const timer = setTimeout(() => end("timeout"), timeoutMs);
+    if (signal?.aborted) abort();
+    signal?.addEventListener("abort", abort);
   });
 }
 
@@ -126,7 +126,10 @@ function collect(
     isCut: false,
     text: () => Buffer.concat(chunks).toString(encoding),
     /** Reads on without keeping anything: whoever still writes would end with a closed stream. */
-    drop: () => void stream.off("data", collect).resume(),
+    drop() {
+      chunks.length = 0;
+      stream.off("data", collect).resume();
+    },
   };
   stream.on("data", collect);
   return collected;

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import styled from "styled-components";
 import type { AmbientApproval } from "#shared/types/ambient.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { useIsUnread } from "../../components/button/use-second-click-guard.ts";
 import type { AmbientPage } from "../ambient-page.ts";
 import { surface } from "../surface.ts";
 import { usePiece } from "../window-pieces.ts";
@@ -52,20 +53,23 @@ interface AmbientApprovalCardProps {
 export function AmbientApprovalCard({ approval, page }: AmbientApprovalCardProps) {
   const { title, subtitle, toolCallId, primaryId, secondaryId } = approval;
   const threadId = page.state.shelf.find(({ focused }) => focused)?.id;
+  const isUnread = useIsUnread();
   const deny = () => page.send({ type: "deny", elementId: secondaryId, toolCallId });
   return (
     <Card ref={usePiece<HTMLDivElement>()} data-ambient-hit="" role="group" aria-label={title}>
       <Title>{title}</Title>
       {subtitle && <Subtitle>{subtitle}</Subtitle>}
       <Buttons>
-        <Button onClick={deny}>{t`Cancel`}</Button>
+        <Button disabled={isUnread} onClick={deny}>{t`Cancel`}</Button>
         {primaryId !== null ? (
           <PrimaryButton
+            disabled={isUnread}
             onClick={() => page.send({ type: "approve", elementId: primaryId, toolCallId })}
           >{t`Allow`}</PrimaryButton>
         ) : (
           threadId && (
             <PrimaryButton
+              disabled={isUnread}
               onClick={() => page.send({ type: "openThread", threadId })}
             >{t`Open`}</PrimaryButton>
           )

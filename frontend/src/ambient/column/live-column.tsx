@@ -41,7 +41,7 @@ export const LiveColumn = observer(function LiveColumn({ page }: { page: Ambient
   return (
     <Column>
       <AmbientTranscript page={page} />
-      {approval && <AmbientApprovalCard approval={approval} page={page} />}
+      {approval && <AmbientApprovalCard key={approval.toolCallId} {...{ approval, page }} />}
       {mode === "listen" && <ListenMeter page={page} />}
       {showComposer && <AmbientComposer page={page} />}
       {threadTitle && <ThreadTitle>{threadTitle}</ThreadTitle>}

@@ -1,4 +1,4 @@
-import { type MouseEvent, useLayoutEffect, useRef } from "react";
+import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 
 const doubleClickMs = 500;
 
@@ -20,4 +20,14 @@ export function useSecondClickGuard(question?: unknown) {
     event.preventDefault();
     event.stopPropagation();
   };
+}
+
+/** For the buttons of what the agent asks, each of which is drawn anew: they take nothing until it may have been read. */
+export function useIsUnread(): boolean {
+  const [isUnread, setUnread] = useState(true);
+  useEffect(() => {
+    const timer = setTimeout(() => setUnread(false), unreadMs);
+    return () => clearTimeout(timer);
+  }, []);
+  return isUnread;
 }

@@ -6,7 +6,7 @@ import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
-import { unreadMs } from "../../components/button/use-second-click-guard.ts";
+import { useIsUnread } from "../../components/button/use-second-click-guard.ts";
 import { CardDescription, CardTextColumn, CardTitle } from "../../components/card/card-chrome.ts";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -89,15 +89,10 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const { composer, operations } = thread;
   const tool = useToolStore(thread, call);
   const { requiredActionDisplay: asked } = tool;
-  const [isUnread, setUnread] = useState(true);
+  const isUnread = useIsUnread();
   const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
   // A thread that rests, or has no connection, would not know that the question was answered elsewhere.
   const isRunningOut = isTimed && thread.isActiveTab && thread.runtime.syncStatus.connected;
-
-  useEffect(() => {
-    const timer = setTimeout(() => setUnread(false), unreadMs);
-    return () => clearTimeout(timer);
-  }, []);
 
   const agree = () => {
     // What is typed may be an objection.

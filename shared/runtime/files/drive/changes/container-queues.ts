@@ -2,7 +2,7 @@
 interface Transfer {
   containerId: string;
   paths: readonly string[];
-  end: Promise<void>;
+  answer: Promise<unknown>;
 }
 
 /**
@@ -25,10 +25,10 @@ export class ContainerQueues {
         (transfer) =>
           transfer.containerId === containerId && haveCommonFiles(transfer.paths, changedPaths),
       );
-      await Promise.all(transfers.map(({ end }) => end));
+      await Promise.allSettled(transfers.map(({ answer }) => answer));
       return task();
     });
-    const end = settled(answer).then(() => {
+    const end = Promise.allSettled([answer]).then(() => {
       if (this.last.get(containerId) === end) this.last.delete(containerId);
     });
     this.last.set(containerId, end);
@@ -44,11 +44,10 @@ export class ContainerQueues {
   ): Promise<Answer> {
     const changedPaths = operation === "move" ? paths : [];
     const { answer } = await this.run(containerId, changedPaths, async () => {
-      const answer = task();
-      const transfer = { containerId, paths, end: settled(answer) };
+      const transfer = { containerId, paths, answer: task() };
       this.transfers.add(transfer);
-      void transfer.end.then(() => this.transfers.delete(transfer));
-      return { answer };
+      void Promise.allSettled([transfer.answer]).then(() => this.transfers.delete(transfer));
+      return transfer;
     });
     return answer;
   }
@@ -56,13 +55,6 @@ export class ContainerQueues {
   isBusy(containerId: string): boolean {
     return this.last.has(containerId);
   }
-}
-
-function settled(task: Promise<unknown>): Promise<void> {
-  return task.then(
-    () => {},
-    () => {},
-  );
 }
 
 function haveCommonFiles(some: readonly string[], others: readonly string[]): boolean {
