@@ -173,7 +173,8 @@ export class Models {
   }
 
   private async find(chosenId: string): Promise<KnownModel> {
-    if (this.known.length === 0) await this.list();
+    // An endpoint without a model may have got one since.
+    if (this.known.every((model) => model.id === autoModel)) await this.list();
     const id = this.answering(chosenId);
     const known = this.known.find((model) => model.id === id);
     if (known) return known;

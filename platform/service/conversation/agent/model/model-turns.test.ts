@@ -430,6 +430,20 @@ test("an endpoint that starts after the first question is asked for its own mode
   expect(next.requests.map(({ model }) => model)).toEqual(["small"]);
 });
 
+test("an endpoint that has no model yet is asked for the one that it gets", async () => {
+  endpoint.close();
+  const port = Number(new URL(endpoint.url).port);
+  endpoint = await startModelEndpoint({ port, models: [] });
+  endpoint.answers.push({ refusal: { status: 404, message: 'model "auto" not found' } });
+  await restart();
+  expect((await ask("Hello")).all("stream_error")).toHaveLength(1);
+  endpoint.close();
+  endpoint = await startModelEndpoint({ port });
+  thread.service.clock.advance(120_000);
+  await (await thread.resume()).read();
+  expect(endpoint.requests.map(({ model }) => model)).toEqual(["small"]);
+});
+
 test("a Stop ends the request at once", async () => {
   endpoint.answers.push({ text: "One two three four five six", wordMs: 100 });
   const line = await thread.post("Count");

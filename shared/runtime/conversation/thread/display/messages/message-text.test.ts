@@ -6,6 +6,7 @@ import { systemNotificationTarget } from "./system-notification.ts";
 test("copies what was answered, and nothing that was read for it", () => {
   const segments = [thought(), said("One moment."), call("fs", {}, { result: "x" }), said("Done.")];
   expect(transcriptToText(segments)).toBe("One moment.\n\nDone.");
+  expect(transcriptToText([said("\n\n"), call("fs")])).toBe("");
 });
 
 test("prompts a transcription with the end of the conversation", () => {

@@ -4,11 +4,14 @@ import type { Segment } from "../../records/segments.ts";
 const promptMessages = 6;
 const promptChars = 1500;
 
-/** What "Copy" gives: the words of a message, without its thoughts and calls. */
+/**
+ * What "Copy" gives: the words of a message, without its thoughts and calls. Between these, models often write a line
+ * end alone.
+ */
 export function transcriptToText(segments: readonly Segment[]): string {
   return segments
     .map((segment) => (segment.type === "text" ? segment.content : ""))
-    .filter(Boolean)
+    .filter((text) => text.trim())
     .join("\n\n");
 }
 
