@@ -66,15 +66,16 @@ copyingJourney(
     await value(otherPage, "Password").getByText(hidden).waitFor();
 
     await page.reload();
+    // Also before anything is revealed the first "Copy" there gives a code, and not its key.
+    await value(page, "Totp Secret").getByRole("button", { name: "Copy" }).first().click();
+    await value(page, "Totp Secret")
+      .getByText(/^\d{3} \d{3}$/)
+      .waitFor();
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^\d{6}$/);
     await value(page, "Password").getByRole("button", { name: "Copy" }).click();
     await value(page, "Password").getByText("Copied!").waitFor();
     expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("open sesame");
     await value(page, "Password").getByText(hidden).waitFor();
-    await value(page, "Totp Secret")
-      .getByText(/^\d{3} \d{3}$/)
-      .waitFor();
-    await value(page, "Totp Secret").getByRole("button", { name: "Copy" }).first().click();
-    expect(await page.evaluate(() => navigator.clipboard.readText())).toMatch(/^\d{6}$/);
 
     await page.keyboard.press("Control+e");
     await fill(page, "Password", "abracadabra");

@@ -8,7 +8,6 @@ import {
   bodyText,
   MASKED_SECRET_VALUE,
   type SecretRecord,
-  valueText,
 } from "#shared/runtime/control/vault/secret-record.ts";
 import { shownValue } from "#shared/runtime/control/vault/shown-value.ts";
 import type { SecretField } from "#shared/types/secret.ts";
@@ -123,13 +122,12 @@ const FieldValue = observer(function FieldValue(props: SecretValuesProps & { fie
   const { key, source } = field;
   const shown = shownValue(field, secret, payload, visibleFields.has(key));
   const isTotp = source === "payload" && key === "totp_secret";
-  const totpSecret = isTotp ? valueText(payload, key) : "";
   return (
     <ValueBox
       opened={opened}
       fieldKey={key}
       label={humanizeFieldKey(key)}
-      above={totpSecret && <TotpCodeView key={totpSecret} secret={totpSecret} />}
+      above={isTotp && <TotpCodeView opened={opened} fieldKey={key} />}
       text={shown.text}
       isMuted={shown.isEmpty}
       hasActions={shown.hasActions}

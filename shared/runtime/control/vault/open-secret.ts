@@ -8,6 +8,7 @@ import { mergeEdit } from "./merge-edit.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretEdit } from "./secret-edit.ts";
 import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
+import { generateTotpCode } from "./totp-code.ts";
 import type { VaultStore } from "./vault-store.ts";
 
 /** Stands for the whole body of a secret without fields, where others have the key of a field. */
@@ -89,6 +90,14 @@ export class OpenSecret {
     if (text === null) return;
     await this.vault.runtime.utils.writeToClipboard(text);
     if (!this.isClosed) this.copied.show(key);
+  }
+
+  /** Answers the code of this moment, once it is copied. Whoever got its key instead could make all later ones. */
+  async copyCode(key: string): Promise<string | null> {
+    const text = await this.textOf(key);
+    const made = text ? await generateTotpCode(text).catch(() => null) : null;
+    if (made) await this.vault.runtime.utils.writeToClipboard(made.code);
+    return made?.code ?? null;
   }
 
   /** Fetches the values anew: on what another member has changed since, the edit would write old ones. */
