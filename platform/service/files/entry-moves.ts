@@ -33,11 +33,11 @@ export class EntryMoves {
    * the name of a file in the folder. Files that had left the folder by then can still be found.
    */
   end({ containerId, path }: Place, isThere: (path: string) => boolean): void {
-    // "0" is the character after the slash.
+    // Each half finds its rows by the index, and both in one condition don't. "0" is the character after the slash.
     const known = this.database.all(
-      `SELECT path FROM moved_entries WHERE container_id = ?
-       AND (path IN (SELECT value FROM json_each(?)) OR (path > ? || '/' AND path < ? || '0'))`,
-      [containerId, JSON.stringify(withFoldersAbove(path)), path, path],
+      `SELECT path FROM moved_entries WHERE container_id = ?1 AND path IN (SELECT value FROM json_each(?2))
+       UNION SELECT path FROM moved_entries WHERE container_id = ?1 AND path > ?3 || '/' AND path < ?3 || '0'`,
+      [containerId, JSON.stringify(withFoldersAbove(path)), path],
     );
     const moved = known.map((move) => String(move.path));
     for (const one of new Set(moved.map((from) => (from.length > path.length ? from : path)))) {

@@ -163,11 +163,18 @@ threadJourney(
   async ({ page, account, expect }) => {
     const { read, path } = await openGuide(page, account);
     const before = read();
+    await transcript(page).getByRole("link", { name: "guide.ts" }).click();
+    await page.locator(".cm-content").click();
+    await page.keyboard.type(" ");
+    await transcript(page).getByRole("link", { name: "guide.md" }).click();
     await paper(page).getByText("write down").click();
     await page.keyboard.press("End");
     await page.keyboard.type(" Mine");
     writeFileSync(path, before.replace(/.*write down.*/, "Theirs."));
     await save(page);
+    await button(page, "Show both versions").waitFor();
+    // The document stays in view below the question, whatever other tabs hold.
+    await page.locator("p", { hasText: "Mine" }).waitFor();
     await button(page, "Show both versions").and(page.locator(":focus")).press("Enter");
     await paper(page).getByText("Theirs").waitFor();
     await page.keyboard.type("!");

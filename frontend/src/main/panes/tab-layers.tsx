@@ -26,7 +26,8 @@ export const Layer = styled.div`
   flex-direction: column;
   overflow: clip;
 
-  &[aria-hidden="true"] {
+  /* Not by "aria-hidden": a dialog sets that too, on the tab that is in view below it. */
+  &[data-covered="true"] {
     z-index: 0;
     /* Nothing in it is laid out again while the divider is dragged. */
     content-visibility: hidden;
@@ -80,6 +81,7 @@ export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShow
     <Layer
       ref={frame}
       aria-hidden={!isShown}
+      data-covered={!isShown}
       data-tab-content="true"
       data-tab-id={tab.id}
       data-thread-id={tab.type === "thread" ? tab.threadId : undefined}

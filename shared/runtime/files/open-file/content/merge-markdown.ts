@@ -16,7 +16,7 @@ export function mergeMarkdown(before: string, one: string, other: string): strin
 
 /** As `mergeOver`, for a document. */
 export function mergeMarkdownOver(before: string, own: string, other: string): string {
-  return unlessLost(own, other, mergeDocument(before, own, other, keepOwn).text);
+  return unlessLost(before, own, other, mergeDocument(before, own, other, keepOwn).text);
 }
 
 /** As `mergeApart`, for a document. */

@@ -265,6 +265,13 @@ test.each([
     "Pay 7 of 15||Mine",
   ],
   [
+    "keeps them also where each has taken away one of two equal words",
+    "the a|the b|c",
+    "a|the b|mine",
+    "the a|b|theirs",
+    "a|b|mine",
+  ],
+  [
     "has no line twice of a text that was sorted",
     "z 3|y 2|a 1|end",
     "z 3|y 2|a 1|end!",

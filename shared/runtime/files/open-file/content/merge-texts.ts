@@ -18,14 +18,15 @@ export function mergeApart(before: string, one: string, other: string): string |
 
 /** The same, with the lines of `own` where only a person could settle it. */
 export function mergeOver(before: string, own: string, other: string): string {
-  return unlessLost(own, other, merge(before, own, other, keepOwn).text);
+  return unlessLost(before, own, other, merge(before, own, other, keepOwn).text);
 }
 
 /** What the other has moved to where `own` is kept would be gone in both places. Then all is as in `own`. */
-export function unlessLost(own: string, other: string, merged: string): string {
-  const [mine, theirs, now] = [own, other, merged].map(countWords) as [Counts, Counts, Counts];
-  const isLost = [...mine].some(([word, count]) => {
-    return (now.get(word) ?? 0) < Math.min(count, theirs.get(word) ?? 0);
+export function unlessLost(before: string, own: string, other: string, merged: string): string {
+  const all = [before, other, merged].map(countWords);
+  const isLost = [...countWords(own)].some(([word, count]) => {
+    const [older = 0, theirs = 0, now = 0] = all.map((counts) => counts.get(word));
+    return now < count - Math.max(older - theirs, 0);
   });
   return isLost ? own : merged;
 }
