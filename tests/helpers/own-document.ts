@@ -18,9 +18,6 @@ for (const target of globalThis.document ? [window as EventTarget, document] : [
   });
 }
 
-// Newer versions of Node.js have locks, by which the client would take a test without a document for a page.
-if (!globalThis.document) Reflect.deleteProperty(globalThis.Navigator?.prototype ?? {}, "locks");
-
 afterAll(() => {
   for (const remove of left) remove();
   globalThis.document?.body.replaceChildren();
