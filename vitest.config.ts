@@ -5,6 +5,9 @@ import { decorators } from "./scripts/vite/decorators.ts";
 import { messageCatalogs, messageMacros } from "./scripts/vite/messages.ts";
 import { TestOrder } from "./tests/helpers/test-order.ts";
 
+// Newer versions of Node.js have these parts of a page, by which the client would take each test for one.
+const ofPages = ["--no-experimental-global-navigator", "--no-experimental-webstorage"];
+
 export default defineConfig({
   // The number of a build would make the modules of the last run useless with each commit.
   define: { ...defineBuildSettings(), "import.meta.env.BUILD_NUMBER": '"1"' },
@@ -13,6 +16,7 @@ export default defineConfig({
     // The files of a worker share their modules: loading all stores anew for each file would cost
     // more than the tests. So a test puts back what it changes in a module.
     isolate: false,
+    execArgv: ofPages.filter((option) => process.allowedNodeEnvironmentFlags.has(option)),
     // What a run has made of the modules serves the next one: that takes longer than the tests of a few files.
     experimental: { fsModuleCache: true },
     // Some start programs, and a busy machine takes its time.

@@ -46,7 +46,7 @@ test.concurrent("what keeps the service from starting is said before anything is
     'SERVICE_PORT is "468O", which is no port.',
     'MODEL_URL is "localhost:11434", which is no address',
     "belongs to another program",
-    "is taken, and no service answers there",
+    "belongs to another program",
     `The service runs already, at http://127.0.0.1:${ownPort}, with the settings of its own start.`,
   ];
   expect(await Promise.all(starts)).toMatchObject(

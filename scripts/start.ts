@@ -30,8 +30,7 @@ const variables = {
 };
 
 const runningMessage = `The service runs already, at ${serviceUrl}, with the settings of its own start.`;
-const strangerMessage = `Port ${servicePort} belongs to another program, or to a service whose data folder SERVICE_DATA does not name; SERVICE_PORT sets another.`;
-const silentMessage = `Port ${servicePort} is taken, and no service answers there; SERVICE_PORT sets another.`;
+const strangerMessage = `Port ${servicePort} belongs to another program, or to a service that hangs or whose data folder SERVICE_DATA does not name; SERVICE_PORT sets another.`;
 
 const children = new Set<ChildProcess>();
 let isStopped = false;
@@ -73,8 +72,7 @@ async function isServiceRunning(): Promise<boolean> {
   // 0 takes a free one.
   const owner = port ? await findPortOwner(port, process.env.SERVICE_DATA || ".data") : "nobody";
   if (owner === "own") return true;
-  if (owner === "stranger") throw new Error(strangerMessage);
-  if (owner === "silent") throw new Error(silentMessage);
+  if (owner !== "nobody") throw new Error(strangerMessage);
   readSettings(process.env, port);
   return false;
 }

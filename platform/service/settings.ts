@@ -1,7 +1,12 @@
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import type { IdentityProviders } from "./auth/providers.ts";
-import { type ComputerAccess, computerAccess } from "./computers/reach.ts";
-import { standInProviders } from "./fake-providers/routes.ts";
+import type { IdentityProvider, IdentityProviders, ProviderName } from "./auth/providers.ts";
+
+// Each start reads this before anything else, so it loads none of what serves.
+
+/** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */
+const computerAccess = ["local", "off", "anyone"] as const;
+
+export type ComputerAccess = (typeof computerAccess)[number];
 
 /** What is chosen at the start of the service. */
 export interface ServiceSettings {
@@ -77,6 +82,23 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
     model: readModel(env),
   };
+}
+
+/** The service's own stand-ins for who vouches for people. */
+function standInProviders(serviceUrl: string): IdentityProviders {
+  const standIn = (name: ProviderName): IdentityProvider => {
+    const issuer = `${serviceUrl}/fake-providers/${name}`;
+    return {
+      issuer,
+      clientId: "tovane-local",
+      authorizationUrl: `${issuer}/authorize`,
+      tokenUrl: `${issuer}/token`,
+      keySetUrl: `${issuer}/keys`,
+    };
+  };
+  // A benchmark runs the service unbuilt, and a start reads its settings so.
+  const desktopClientId = import.meta.env?.GOOGLE_OAUTH_CLIENT_ID ?? "";
+  return { google: { ...standIn("google"), desktopClientId }, apple: standIn("apple") };
 }
 
 function readModel(env: Environment): ModelSettings | null {

@@ -94,7 +94,7 @@ test("what does not come leaves the copy that is there", async () => {
     if (url === "/page") response.setHeader("Content-Type", "text/html").end("<p>Hi</p>");
     if (url === "/elsewhere") response.writeHead(302, { Location: "file:///etc/hostname" }).end();
     if (url === "/endless") {
-      const more = () => response.write(Buffer.alloc(1_000_000), more);
+      const more = (error?: unknown) => error || response.write(Buffer.alloc(1_000_000), more);
       more();
     }
   });

@@ -5,12 +5,8 @@ import { ownerOfPeer } from "#shared/device/connection-owner.ts";
 import type { ServiceEnv } from "../env.ts";
 import { isFromThisMachine } from "../origins.ts";
 import { Refusal } from "../refusal.ts";
+import type { ComputerAccess } from "../settings.ts";
 import { hasKnownCaller, obstacleToCaller } from "./current-caller.ts";
-
-/** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */
-export const computerAccess = ["local", "off", "anyone"] as const;
-
-export type ComputerAccess = (typeof computerAccess)[number];
 
 export const computersAreOff = "Computers are switched off (SERVICE_COMPUTERS=off).";
 
