@@ -74,8 +74,7 @@ const PinnedRows = observer(function PinnedRows() {
     setDraggingId(null);
     setOverId(null);
   };
-  const accepts = ({ dataTransfer }: DragEvent) =>
-    draggingId !== null || dataTransfer.types.includes(pinDragType);
+  const accepts = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes(pinDragType);
   const dragProps = (id: string) => ({
     isDragging: id === draggingId,
     isDropTarget: id === overId && id !== draggingId,
@@ -97,7 +96,7 @@ const PinnedRows = observer(function PinnedRows() {
       if (!accepts(event)) return;
       event.preventDefault();
       event.stopPropagation();
-      pins.reorder(draggingId ?? event.dataTransfer.getData(pinDragType), id);
+      pins.reorder(event.dataTransfer.getData(pinDragType), id);
       onDragEnd();
     },
   });

@@ -37,6 +37,30 @@ test("a drop lands in the folder below the pointer, and the row of the own folde
   }
 });
 
+test("a pinned folder moves into no other one by a slip, and can still be deleted", async () => {
+  const { runtime, shows, tree } = await openDrive();
+  for (const name of ["Ideas", "Plans"]) {
+    await runtime.db.execute(
+      `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+       VALUES (?, ?, ?, ?, '', 'folder')`,
+      [name, runtime.space.currentSpaceId, name, name],
+    );
+  }
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt", "Ideas", "Plans");
+  const { dragging } = tree;
+  const rowOf = (name: string) => tree.allRows.find(({ key }) => key === name) as DriveFlatRow;
+  const targets = () => {
+    dragging.begin(rowOf("Plans"));
+    const isTaken = dragging.hover(rowOf("Ideas"));
+    const { trashZone } = dragging;
+    dragging.end();
+    return [isTaken, trashZone];
+  };
+  expect(targets()).toEqual([true, "trash"]);
+  vi.spyOn(tree, "isPinned").mockImplementation((id) => id === "Plans");
+  expect(targets()).toEqual([false, "trash"]);
+});
+
 test("rows are dragged into the trash and out again, also onto a folder that they never lay in", async () => {
   const { rowsOf, runtime, shows, tree } = await openDrive();
   const { commands, dragging, trash } = tree;

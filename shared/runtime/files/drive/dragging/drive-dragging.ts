@@ -113,6 +113,8 @@ export class DriveDragging {
     const { grabbed, tree } = this;
     // Whoever lets go at once has only meant to click.
     if (row && this.isDragged(row.key)) return null;
+    // A pin is dragged to sort it. It shows in no folder, so nobody would see that it lies in another one since.
+    if (grabbed && !grabbed.node.item.deletedAt && tree.isPinned(grabbed.key)) return null;
     const receiver = row ? receiverOf(tree, row) : base;
     // Who drops a file on such a folder is told that it takes none.
     if ((!grabbed || grabbed.flags.isFsEntry) && isFolderOfItems(receiver)) return receiver;
