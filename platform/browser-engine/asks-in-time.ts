@@ -7,8 +7,8 @@ import { isConnected } from "./connections.ts";
 /** A page that stands still for so long can't say whether it would lose something. */
 const questionMs = 3000;
 
-/** Whoever goes back while a page still loads has hardly written there, and waits. */
-const loadingMs = 500;
+/** Whoever goes back while a page still loads, or before pressing anything there, has hardly written there, and waits. */
+const unusedMs = 500;
 
 /** An advertisement may be busy for as long as it shows. */
 const embeddedMs = 1000;
@@ -24,7 +24,8 @@ export function asksInTime(
 
 /** The same for a user who waits to go on: embedded documents in which nobody has worked are left alone. */
 export function asksAtOnce(page: WebContents): Promise<boolean | null> {
-  return atMost(page.isLoading() ? loadingMs : questionMs, isLost(page.usedFrames(), false));
+  const limitMs = page.isLoading() || !page.isUsed() ? unusedMs : questionMs;
+  return atMost(limitMs, isLost(page.usedFrames(), false));
 }
 
 /** The first document that would lose something settles it. */

@@ -67,6 +67,10 @@ const pages: Record<string, string> = {
     <a href="/two" style="position: fixed; inset: 0 0 0 50%">Two</a><script>
     onbeforeunload = (event) => event.preventDefault();
   </script>`,
+  "/unsent-inside": `<a href="/one" style="position: fixed; inset: 0 0 200px">One</a>
+    <iframe style="position: fixed; inset: 100px 0 0; border: 0"></iframe><script>
+    document.querySelector("iframe").src = \`//two.localhost:\${location.port}/unsent\`;
+  </script>`,
   "/papers": `<style>a, textarea { position: fixed; inset: 0 50% 0 0 } textarea { inset: 0 0 0 50% }
     [type=submit] { position: fixed; inset: 100px 50% 0 0 }</style>
     <a target="paper" href="/two">Paper</a><textarea onclick="window.open('/one', 'paper')"></textarea>
@@ -653,10 +657,10 @@ describe.each([
       const usedFrames = async () => (await pageOf(id).usedFrames()).length;
       await eventually(async () => expect(await pageOf(id).frames()).toHaveLength(3));
       // That without an address belongs to the page itself.
-      expect(await usedFrames()).toBe(2);
+      expect([await usedFrames(), pageOf(id).isUsed()]).toEqual([2, false]);
       const embedded = (await pageOf(id).frames()).at(-1);
       await embedded?.executeJavaScript("0", true);
-      expect(await usedFrames()).toBe(3);
+      expect([await usedFrames(), pageOf(id).isUsed()]).toEqual([3, true]);
 
       await valueIn(engine.navigation.navigate(contextOf(id), { url: form, waitUntil: "commit" }));
       const { back, forward, reload } = engine.navigation;
@@ -697,6 +701,17 @@ describe.each([
       await valueIn(engine.navigation.back(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 350, y: 50 }));
       await arriveAt(two);
+
+      // What an embedded page objects to is over once that has gone on alone.
+      const outer = stage.addressOf("/unsent-inside");
+      await valueIn(engine.navigation.navigate(contextOf(id), { url: outer, waitUntil: "commit" }));
+      const inner = async () =>
+        (await pageOf(id).frames())[1]?.executeJavaScript("location.pathname");
+      await eventually(async () => expect(await inner()).toBe("/unsent"));
+      await pressIn(pageOf(id), 50, 150);
+      await eventually(async () => expect(await inner()).toBe("/one"));
+      await pressIn(pageOf(id), 50, 50);
+      await arriveAt(stage.addressOf("/one"));
       expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
     },

@@ -419,6 +419,8 @@ export interface WebContents extends Emitter<PageEvents> {
   frames(): Promise<PageFrame[]>;
   /** Without embedded ones in which nobody has worked: what computes there, as in an advertisement, holds up nobody. */
   usedFrames(): Promise<PageFrame[]>;
+  /** Somebody has pressed something there since the page's own document shows. */
+  isUsed(): boolean;
   /**
    * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
    * loaded there, each of its documents gets it, and so does one that its opener fills.

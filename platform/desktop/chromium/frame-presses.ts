@@ -5,7 +5,7 @@ const pressLastsMs = 5_000;
 export class FramePresses {
   /** Null stands for the page's own document. */
   private readonly pressedAt = new Map<string | null, number>();
-  /** Those that have had a press or the keyboard, for as long as the page's own document shows. */
+  /** Those that have had a press, or as embedded ones the keyboard, for as long as the page's own document shows. */
   private readonly used = new Set<string | null>();
   /** The last press was not made in the user's place. */
   private isByUser = false;
@@ -27,8 +27,9 @@ export class FramePresses {
     this.used.add(frame);
   }
 
-  isUsed(frame: string | null): boolean {
-    return frame === null || this.used.has(frame);
+  /** In whichever frame, unless one is named. */
+  isUsed(frame?: string): boolean {
+    return frame === undefined ? this.used.size > 0 : this.used.has(frame);
   }
 
   isPressed(frame: string | null): boolean {

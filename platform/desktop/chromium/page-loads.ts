@@ -245,6 +245,11 @@ export class PageLoads {
     this.isMoving = true;
   }
 
+  /** An embedded page that goes elsewhere alone has objected to that, and not to what the whole page does next. */
+  forgetObjection(frame: string) {
+    if (frame === this.objector) this.objector = null;
+  }
+
   /** Asks the user about a page that they lead elsewhere though it objects. */
   async mayLeave(pageUrl: string, loader = ""): Promise<boolean> {
     const { onObjection, presses } = this.page;
@@ -361,7 +366,7 @@ export class PageLoads {
       this.unwantedLoader = mayBeRefused && this.objector ? event.loaderId : null;
       this.objector = null;
     }
-    if (event.frameId === this.objector) this.objector = null;
+    this.forgetObjection(event.frameId);
     if (mayBeRefused) this.heldStart = event;
     else this.tellStart(event);
   }

@@ -116,7 +116,8 @@ export class PageReports {
         break;
       case "focus":
         this.focus = { frame };
-        page.presses.noteUse(frame);
+        // The page's own document may begin with the keyboard.
+        if (frame !== null) page.presses.noteUse(frame);
         if (performance.now() > this.givenUntil && !this.hasJustLostKeyboard) this.takeKeyboard();
         break;
       case "key":

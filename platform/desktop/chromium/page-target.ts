@@ -287,6 +287,9 @@ export class PageTarget {
         frame.on("Runtime.bindingCalled", ({ name, payload }) => {
           if (name === agentBinding) reports.receive(JSON.parse(payload), id);
         });
+        frame.on("Page.frameStartedNavigating", ({ frameId }) =>
+          this.page.loads.forgetObjection(frameId),
+        );
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
         await Promise.all([this.page.meetForeignFrame(id), this.watchDocuments(frame, id)]);

@@ -254,7 +254,11 @@ export class ChromiumPage implements WebContents {
 
   async usedFrames(): Promise<PageFrame[]> {
     await this.target.session;
-    return this.beside.frames((frameId) => this.presses.isUsed(frameId));
+    return this.beside.frames((frameId) => frameId === null || this.presses.isUsed(frameId));
+  }
+
+  isUsed(): boolean {
+    return this.presses.isUsed();
   }
 
   send(channel: string, ...values: unknown[]) {

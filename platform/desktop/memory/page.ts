@@ -180,6 +180,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return this.frames();
   }
 
+  isUsed() {
+    return true;
+  }
+
   send(channel: string, ...values: unknown[]) {
     if (!this.isGone && !this.hasCrashed) this.transport.receive(channel, values);
   }

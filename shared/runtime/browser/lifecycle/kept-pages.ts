@@ -161,7 +161,8 @@ export class KeptPages {
     if (found.length === 0) return;
     this.follow(true);
     // What shows at first may be an empty document, or the way there.
-    const isSettled = () => waiting.size < found.length || page.failure !== null;
+    const isOnlyOffered = found.every(({ isLeft }) => isLeft);
+    const isSettled = () => isOnlyOffered || waiting.size < found.length || page.failure !== null;
     await when(isSettled, { timeout: arrivalMs }).catch(() => {});
     await this.entering;
   }

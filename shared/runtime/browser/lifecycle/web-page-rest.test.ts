@@ -108,6 +108,10 @@ test("what was typed in a page that goes by itself is offered once the user lead
   arriveAt("https://a.test/sign-in", true);
   say("media", { isActive: false }, true, 2);
   await vi.waitFor(() => expect([...rows.keys()]).toEqual([`${url}\n\nleft`]));
+  // A page that is opened anew meanwhile waits for nothing.
+  const anew = new KeptPages(runtime, id);
+  await anew.giveBack();
+  anew.close();
 
   const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(true);
   arriveAt(url, true);
