@@ -669,6 +669,12 @@ describe.each([
       const script = "document.querySelector('input').value";
       expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text");
       expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
+      // Within the page nothing is lost.
+      const further = { script: "history.pushState(null, '', '#next')" };
+      await valueIn(engine.page.runScript(contextOf(id), further));
+      await eventually(() => expect(engine.getTabStatus(id)?.url).toBe(`${form}#next`));
+      expect(await valueIn(back(contextOf(id)))).toMatchObject({ url: form });
+      expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
       expect(await valueIn(back(contextOf(id), { discard: true }))).toMatchObject({ url });
       await valueIn(forward(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
