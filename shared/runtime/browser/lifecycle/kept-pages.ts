@@ -95,6 +95,8 @@ export async function takeOverPage(
  */
 export class KeptPages {
   private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
+  /** By address, where the text is kept that was offered there. */
+  private readonly offered = new Map<string, string>();
   /** Where the text is kept that is being typed. */
   private place: string | null = null;
   private entering = Promise.resolve();
@@ -134,6 +136,18 @@ export class KeptPages {
     else await writeAll(runtime.db, deleteKeptPage(browserTabId, place));
   }
 
+  /** The user has led the page on. Whoever has written anew there does without what was offered. */
+  async moveOn(): Promise<void> {
+    const { browserTabId, offered, place, runtime, waiting } = this;
+    const [url = ""] = place?.split("\n") ?? [];
+    const left = offered.get(url);
+    await this.forget();
+    if (left === undefined) return;
+    offered.delete(url);
+    runInAction(() => waiting.delete(left));
+    await writeAll(runtime.db, deleteKeptPage(browserTabId, left));
+  }
+
   /** Nobody has led the page away: a site signs people out, for one. What was typed there waits for them. */
   async leave(): Promise<void> {
     const { browserTabId, place, runtime, waiting } = this;
@@ -142,6 +156,7 @@ export class KeptPages {
     const typed = found.find((each) => placeOf(each) === place);
     if (typed) {
       const left = { ...typed, isLeft: true };
+      this.offered.delete(left.url);
       await storePage(runtime, browserTabId, left);
       runInAction(() => waiting.set(placeOf(left), left));
       this.follow(false);
@@ -211,6 +226,7 @@ export class KeptPages {
 
   /** `user` is named where somebody else has signed in there since, or the same person by another name. */
   private offer(kept: KeptPage, user?: string) {
+    if (kept.isLeft) this.offered.set(kept.url, placeOf(kept));
     const putIn = () => {
       this.entering = this.entering
         .then(() => this.putIn({ ...kept, isAsked: true }))
