@@ -63,6 +63,7 @@ const pages: Record<string, string> = {
     onbeforeunload = (event) => event.preventDefault();
     document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
   </script>`,
+  "/linked": `<a href="/one" style="position: fixed; inset: 0">One</a>`,
   "/unsent": `<a href="/one" style="position: fixed; inset: 0 50% 0 0">One</a>
     <a href="/two" style="position: fixed; inset: 0 0 0 50%">Two</a><script>
     onbeforeunload = (event) => event.preventDefault();
@@ -696,6 +697,16 @@ describe.each([
       await pressIn(pageOf(id), 50, 50);
       await eventually(() => expect(hooks.asksToLeave).toHaveBeenCalledOnce());
       expect(engine.getTabStatus(id)).toMatchObject({ url, navigationGeneration: 1 });
+      const leadTo = async (url: string) => {
+        await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+        await arriveAt(url);
+      };
+      // The next page has nothing against it.
+      await leadTo(stage.addressOf("/linked"));
+      await pressIn(pageOf(id), 50, 50);
+      await arriveAt(stage.addressOf("/one"));
+      expect(hooks.asksToLeave).toHaveBeenCalledOnce();
+      await leadTo(url);
       vi.mocked(hooks.asksToLeave).mockResolvedValueOnce(true);
       await pressIn(pageOf(id), 350, 50);
       await arriveAt(two);
