@@ -192,9 +192,9 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     }
     if (this.hasInput || !this.isTypingKept) return;
     this.isTypingKept = false;
-    if (this.beganAt === this.typedSince) return this.kept.forget();
-    const { isByItself } = this.browser.viewTabs.get(this.id) ?? {};
-    await (isByItself ? this.kept.leave() : this.kept.moveOn());
+    const hasGone = this.beganAt !== this.typedSince;
+    const isByItself = hasGone && this.browser.viewTabs.get(this.id)?.isByItself;
+    await (isByItself ? this.kept.leave() : this.kept.forgetSent());
   }
 
   private get isAudible(): boolean {

@@ -95,8 +95,8 @@ export async function takeOverPage(
  */
 export class KeptPages {
   private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
-  /** By address, where the text is kept that was offered there. */
-  private readonly offered = new Map<string, string>();
+  /** By address, whether the text that was left there is still offered. */
+  private readonly offers = new Map<string, boolean>();
   /** Where the text is kept that is being typed. */
   private place: string | null = null;
   private entering = Promise.resolve();
@@ -136,16 +136,17 @@ export class KeptPages {
     else await writeAll(runtime.db, deleteKeptPage(browserTabId, place));
   }
 
-  /** The user has led the page on. Whoever has written anew there does without what was offered. */
-  async moveOn(): Promise<void> {
-    const { browserTabId, offered, place, runtime, waiting } = this;
-    const [url = ""] = place?.split("\n") ?? [];
-    const left = offered.get(url);
+  /** The same for what the user themselves has sent or given up. They do without a text that was offered to them there. */
+  async forgetSent(): Promise<void> {
+    const { browserTabId, offers, place, runtime, waiting } = this;
     await this.forget();
-    if (left === undefined) return;
-    offered.delete(url);
-    runInAction(() => waiting.delete(left));
-    await writeAll(runtime.db, deleteKeptPage(browserTabId, left));
+    const [url = ""] = place?.split("\n") ?? [];
+    if (!offers.get(url)) return;
+    offers.set(url, false);
+    // The last offer may still be on the screen, and holds.
+    const left = [...waiting.values()].filter((each) => each.isLeft && each.url === url);
+    for (const each of left)
+      await writeAll(runtime.db, deleteKeptPage(browserTabId, placeOf(each)));
   }
 
   /** Nobody has led the page away: a site signs people out, for one. What was typed there waits for them. */
@@ -156,7 +157,7 @@ export class KeptPages {
     const typed = found.find((each) => placeOf(each) === place);
     if (typed) {
       const left = { ...typed, isLeft: true };
-      this.offered.delete(left.url);
+      this.offers.delete(left.url);
       await storePage(runtime, browserTabId, left);
       runInAction(() => waiting.set(placeOf(left), left));
       this.follow(false);
@@ -196,6 +197,7 @@ export class KeptPages {
 
   private async enter(isByItself: boolean): Promise<void> {
     for (const kept of [...this.waiting.values()]) {
+      if (kept.isLeft && this.offers.get(kept.url) === false) continue;
       const user = userAt(this.runtime, kept.url);
       const isOfOther = kept.user && user && areTwo(kept.user, user);
       if (!isOfOther && !kept.isLeft && (await this.putIn(kept))) return;
@@ -226,7 +228,7 @@ export class KeptPages {
 
   /** `user` is named where somebody else has signed in there since, or the same person by another name. */
   private offer(kept: KeptPage, user?: string) {
-    if (kept.isLeft) this.offered.set(kept.url, placeOf(kept));
+    if (kept.isLeft) this.offers.set(kept.url, true);
     const putIn = () => {
       this.entering = this.entering
         .then(() => this.putIn({ ...kept, isAsked: true }))

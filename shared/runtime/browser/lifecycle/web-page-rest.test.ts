@@ -124,7 +124,10 @@ test.each(["put in", "written anew"])(
       await vi.waitFor(() => expect(rows.size).toBe(2));
       arriveAt("https://a.test/sent", false);
       say("media", { isActive: false }, true, 4);
-      return vi.waitFor(() => expect(rows.size).toBe(0));
+      await vi.waitFor(() => expect(rows.size).toBe(0));
+      arriveAt(url, false);
+      await new Promise((resolve) => setTimeout(resolve));
+      return expect(offers).toHaveBeenCalledOnce();
     }
     offers.mock.lastCall?.[0].actions?.[0]?.onClick?.();
     await vi.waitFor(() => expect(hasPutIn()).toBe(true));
