@@ -197,7 +197,6 @@ export class KeptPages {
 
   private async enter(isByItself: boolean): Promise<void> {
     for (const kept of [...this.waiting.values()]) {
-      if (kept.isLeft && this.offers.get(kept.url) === false) continue;
       const user = userAt(this.runtime, kept.url);
       const isOfOther = kept.user && user && areTwo(kept.user, user);
       if (!isOfOther && !kept.isLeft && (await this.putIn(kept))) return;
@@ -228,6 +227,8 @@ export class KeptPages {
 
   /** `user` is named where somebody else has signed in there since, or the same person by another name. */
   private offer(kept: KeptPage, user?: string) {
+    // A form may lead to its own address, where only the next document tells that it was sent.
+    if (kept.isLeft && this.offers.get(kept.url) === false) return;
     if (kept.isLeft) this.offers.set(kept.url, true);
     const putIn = () => {
       this.entering = this.entering
