@@ -1,6 +1,6 @@
 import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
 import { atMost } from "./at-most.ts";
-import { wouldLoseText } from "./beside/page-scripts.ts";
+import { staysOnMove, wouldLoseText } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { isConnected } from "./connections.ts";
 
@@ -22,10 +22,20 @@ export function asksInTime(
   return atMost(questionMs, isLost(page.frames(), comesBack, other));
 }
 
-/** The same for a user who waits to go on: embedded documents in which nobody has worked are left alone. */
-export function asksAtOnce(page: WebContents): Promise<boolean | null> {
+/**
+ * The same for a user who waits to go on, by so many steps: embedded documents in which nobody has worked are left alone.
+ */
+export function asksAtOnce(page: WebContents, steps: number): Promise<boolean | null> {
   const limitMs = page.isLoading() || !page.isUsed() ? unusedMs : questionMs;
-  return atMost(limitMs, isLost(page.usedFrames(), false));
+  return atMost(limitMs, isLostByMove(page, steps));
+}
+
+async function isLostByMove(page: WebContents, steps: number): Promise<boolean> {
+  const frames = page.usedFrames();
+  const [own] = await frames.catch(() => []);
+  // A site may hide itself once it is asked, as it will be gone then.
+  const stays = await own?.executeJavaScript(scriptOf(staysOnMove, steps)).catch(() => false);
+  return !stays && isLost(frames, false);
 }
 
 /** The first document that would lose something settles it. */

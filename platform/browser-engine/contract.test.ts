@@ -63,6 +63,7 @@ const pages: Record<string, string> = {
     onbeforeunload = (event) => event.preventDefault();
     document.querySelector("iframe").src = \`//three.localhost:\${location.port}/busy\`;
   </script>`,
+  "/linked": `<a href="/one" style="position: fixed; inset: 0">One</a>`,
   "/unsent": `<a href="/one" style="position: fixed; inset: 0 50% 0 0">One</a>
     <a href="/two" style="position: fixed; inset: 0 0 0 50%">Two</a><script>
     onbeforeunload = (event) => event.preventDefault();
@@ -673,6 +674,12 @@ describe.each([
       const script = "document.querySelector('input').value";
       expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text");
       expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
+      // Within the page nothing is lost.
+      const further = { script: "history.pushState(null, '', '#next')" };
+      await valueIn(engine.page.runScript(contextOf(id), further));
+      await eventually(() => expect(engine.getTabStatus(id)?.url).toBe(`${form}#next`));
+      expect(await valueIn(back(contextOf(id)))).toMatchObject({ url: form });
+      expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);
       expect(await valueIn(back(contextOf(id), { discard: true }))).toMatchObject({ url });
       await valueIn(forward(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
@@ -694,6 +701,16 @@ describe.each([
       await pressIn(pageOf(id), 50, 50);
       await eventually(() => expect(hooks.asksToLeave).toHaveBeenCalledOnce());
       expect(engine.getTabStatus(id)).toMatchObject({ url, navigationGeneration: 1 });
+      const leadTo = async (url: string) => {
+        await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+        await arriveAt(url);
+      };
+      // The next page has nothing against it.
+      await leadTo(stage.addressOf("/linked"));
+      await pressIn(pageOf(id), 50, 50);
+      await arriveAt(stage.addressOf("/one"));
+      expect(hooks.asksToLeave).toHaveBeenCalledOnce();
+      await leadTo(url);
       vi.mocked(hooks.asksToLeave).mockResolvedValueOnce(true);
       await pressIn(pageOf(id), 350, 50);
       await arriveAt(two);

@@ -187,7 +187,7 @@ export class EngineTab {
     // Nothing has come from its first address, and Chromium reloads only what shows.
     if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
     const { asksToLeave, asksToPostAgain } = this.hooks;
-    const wouldLose = !discard && (await asksAtOnce(this.page));
+    const wouldLose = !discard && (await asksAtOnce(this.page, steps));
     if (wouldLose && !(await this.isAgreed(asksToLeave))) return { ...this.status };
     const isSentAgain = steps === 0 && this.status.isPosted;
     if (isSentAgain && !(await this.isAgreed(asksToPostAgain))) return { ...this.status };

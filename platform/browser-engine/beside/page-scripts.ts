@@ -48,6 +48,12 @@ export function wouldLoseText(comesBack: boolean): boolean {
   return event.defaultPrevented || Boolean(event.returnValue);
 }
 
+/** Whether so many steps back or forward lead to another place of the same document, which stays then with all it holds. */
+export function staysOnMove(steps: number): boolean {
+  const position = (navigation.currentEntry?.index ?? 0) + steps;
+  return steps !== 0 && navigation.entries()[position]?.sameDocument === true;
+}
+
 /** What begins to play in a document out of sight is stopped, until this is called again. */
 export function keepSilent(isOn: boolean) {
   const scope = globalThis as { letPlay?: () => void };

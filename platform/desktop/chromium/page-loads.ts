@@ -414,6 +414,8 @@ export class PageLoads {
     this.tellHeldStart();
     void this.settleIn();
     this.page.presses.forget();
+    // Of what the program itself loads Chromium tells first, and of the objection then.
+    this.objector = null;
     // A document that the history has kept comes back without a request.
     this.isMoving = false;
     this.currentLoader = frame.loaderId;

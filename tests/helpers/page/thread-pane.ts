@@ -19,7 +19,7 @@ export const stopButton = (page: Page) => button(page, "Stop generating").last()
 /** Right after it has come the button takes no press, which may be the second one on "Send". */
 export async function pressStop(page: Page) {
   await stopButton(page).waitFor();
-  await page.waitForTimeout(600);
+  await page.waitForTimeout(1100);
   await stopButton(page).click();
 }
 

@@ -194,7 +194,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     this.isTypingKept = false;
     const hasGone = this.beganAt !== this.typedSince;
     const isByItself = hasGone && this.browser.viewTabs.get(this.id)?.isByItself;
-    await (isByItself ? this.kept.leave() : this.kept.forget());
+    await (isByItself ? this.kept.leave() : this.kept.forgetSent());
   }
 
   private get isAudible(): boolean {

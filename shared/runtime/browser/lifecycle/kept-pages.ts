@@ -95,6 +95,8 @@ export async function takeOverPage(
  */
 export class KeptPages {
   private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
+  /** By address, whether the text that was left there is still offered. */
+  private readonly offers = new Map<string, boolean>();
   /** Where the text is kept that is being typed. */
   private place: string | null = null;
   private entering = Promise.resolve();
@@ -134,6 +136,19 @@ export class KeptPages {
     else await writeAll(runtime.db, deleteKeptPage(browserTabId, place));
   }
 
+  /** The same for what the user themselves has sent or given up. They do without a text that was offered to them there. */
+  async forgetSent(): Promise<void> {
+    const { browserTabId, offers, place, runtime, waiting } = this;
+    await this.forget();
+    const [url = ""] = place?.split("\n") ?? [];
+    if (!offers.get(url)) return;
+    offers.set(url, false);
+    // The last offer may still be on the screen, and holds.
+    const left = [...waiting.values()].filter((each) => each.isLeft && each.url === url);
+    for (const each of left)
+      await writeAll(runtime.db, deleteKeptPage(browserTabId, placeOf(each)));
+  }
+
   /** Nobody has led the page away: a site signs people out, for one. What was typed there waits for them. */
   async leave(): Promise<void> {
     const { browserTabId, place, runtime, waiting } = this;
@@ -142,6 +157,7 @@ export class KeptPages {
     const typed = found.find((each) => placeOf(each) === place);
     if (typed) {
       const left = { ...typed, isLeft: true };
+      this.offers.delete(left.url);
       await storePage(runtime, browserTabId, left);
       runInAction(() => waiting.set(placeOf(left), left));
       this.follow(false);
@@ -212,6 +228,9 @@ export class KeptPages {
 
   /** `user` is named where somebody else has signed in there since, or the same person by another name. */
   private offer(kept: KeptPage, user?: string) {
+    // A form may lead to its own address, where only the next document tells that it was sent.
+    if (kept.isLeft && this.offers.get(kept.url) === false) return;
+    if (kept.isLeft) this.offers.set(kept.url, true);
     const putIn = () => {
       this.entering = this.entering
         .then(() => this.putIn({ ...kept, isAsked: true }))

@@ -81,47 +81,62 @@ test("what was typed is kept while it is typed, and no longer than it is there",
   await vi.waitFor(() => expect(written.at(-1)).toContain("DELETE"));
 });
 
-test("what was typed in a page that goes by itself is offered once the user leads the tab back", async () => {
-  const { answers, browser, id, page, runtime, say, tell } = await openPages();
-  const rows = new Map<unknown, SqlRow>();
-  vi.spyOn(runtime.db, "getAll").mockImplementation(async () => [...rows.values()]);
-  vi.spyOn(runtime.db, "writeTransaction").mockImplementation(async (write) => {
-    const execute = async (text: string, values: SqlRow[string][] = []) => {
-      const [, , url = null, form_values = null] = values;
-      if (/INSERT.*_secret/s.test(text)) rows.set(url, { url, form_values, scroll_y: 0 });
-      if (/DELETE FROM browser_tab_state_secret/.test(text)) rows.delete(values[1]);
-      return { rowsAffected: 1 };
+test.each(["put in", "written anew"])(
+  "what was typed in a page that goes by itself is offered when the user leads the tab back, until it is %s",
+  async (end) => {
+    const { answers, browser, id, page, runtime, say, tell } = await openPages();
+    const rows = new Map<unknown, SqlRow>();
+    vi.spyOn(runtime.db, "getAll").mockImplementation(async () => [...rows.values()]);
+    vi.spyOn(runtime.db, "writeTransaction").mockImplementation(async (write) => {
+      const execute = async (text: string, values: SqlRow[string][] = []) => {
+        const [, , url = null, form_values = null] = values;
+        if (/INSERT.*_secret/s.test(text)) rows.set(url, { url, form_values, scroll_y: 0 });
+        if (/DELETE FROM browser_tab_state_secret/.test(text)) rows.delete(values[1]);
+        return { rowsAffected: 1 };
+      };
+      return write({ execute } as never);
+    });
+    const offers = vi.spyOn(runtime.toast, "custom");
+    const url = "https://a.test/";
+    const fields = [{ selector: "#letter", value: "Dear" }];
+    answers.set("page.runScript", { url, scrollY: 0, fields, focused: null });
+    say("formInput", { hasInput: true });
+    say("typed", {});
+    await vi.waitFor(() => expect(rows.size).toBe(1));
+    const arriveAt = (url: string, isByItself: boolean) => {
+      const navigationGeneration = page.navigationGeneration + 1;
+      tell("onNavigated", { tabId: id, url, isByItself, navigationGeneration });
     };
-    return write({ execute } as never);
-  });
-  const offers = vi.spyOn(runtime.toast, "custom");
-  const url = "https://a.test/";
-  const fields = [{ selector: "#letter", value: "Dear" }];
-  answers.set("page.runScript", { url, scrollY: 0, fields, focused: null });
-  say("formInput", { hasInput: true });
-  say("typed", {});
-  await vi.waitFor(() => expect(rows.size).toBe(1));
-  const arriveAt = (url: string, isByItself: boolean) => {
-    const navigationGeneration = page.navigationGeneration + 1;
-    tell("onNavigated", { tabId: id, url, isByItself, navigationGeneration });
-  };
-  arriveAt("https://a.test/sign-in", true);
-  say("media", { isActive: false }, true, 2);
-  await vi.waitFor(() => expect([...rows.keys()]).toEqual([`${url}\n\nleft`]));
-  // A page that is opened anew meanwhile waits for nothing.
-  const anew = new KeptPages(runtime, id);
-  await anew.giveBack();
-  anew.close();
+    arriveAt("https://a.test/sign-in", true);
+    say("media", { isActive: false }, true, 2);
+    await vi.waitFor(() => expect([...rows.keys()]).toEqual([`${url}\n\nleft`]));
+    // A page that is opened anew meanwhile waits for nothing.
+    const anew = new KeptPages(runtime, id);
+    await anew.giveBack();
+    anew.close();
 
-  const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(true);
-  arriveAt(url, true);
-  arriveAt(url, false);
-  await vi.waitFor(() => expect(offers).toHaveBeenCalledOnce());
-  const hasPutIn = () => scripts.mock.calls.some(([, script]) => script.includes("Dear"));
-  expect(hasPutIn()).toBe(false);
-  offers.mock.lastCall?.[0].actions?.[0]?.onClick?.();
-  await vi.waitFor(() => expect(hasPutIn()).toBe(true));
-});
+    const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(true);
+    arriveAt(url, true);
+    arriveAt(url, false);
+    await vi.waitFor(() => expect(offers).toHaveBeenCalledOnce());
+    const hasPutIn = () => scripts.mock.calls.some(([, script]) => script.includes("Dear"));
+    expect(hasPutIn()).toBe(false);
+    if (end === "written anew") {
+      scripts.mockResolvedValueOnce({ url, scrollY: 0, fields, focused: null });
+      say("formInput", { hasInput: true }, true, 3);
+      say("typed", {}, true, 3);
+      await vi.waitFor(() => expect(rows.size).toBe(2));
+      arriveAt("https://a.test/sent", false);
+      say("media", { isActive: false }, true, 4);
+      await vi.waitFor(() => expect(rows.size).toBe(0));
+      arriveAt(url, false);
+      await new Promise((resolve) => setTimeout(resolve));
+      return expect(offers).toHaveBeenCalledOnce();
+    }
+    offers.mock.lastCall?.[0].actions?.[0]?.onClick?.();
+    await vi.waitFor(() => expect(hasPutIn()).toBe(true));
+  },
+);
 
 test("what was entered waits behind a sign-in, also one at the same address", async () => {
   const { browser, id, page, runtime, tell } = await openPages();
