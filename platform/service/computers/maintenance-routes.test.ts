@@ -69,7 +69,7 @@ test("a newer build of the service has an older daemon start anew once the last 
   expect(await ask("ensure-latest")).toMatchObject({ ...available, phase: "downloading" });
   await expect.poll(told, patiently).toMatchObject({ phase: "downloaded" });
 
-  await call("terminal.spawn", { sessionId: "shell" });
+  await call("terminal.spawn", { sessionId: "shell", command: "sleep 600" });
   const waiting = await ask("ensure-latest");
   expect([waiting.phase, waiting.applying]).toEqual(["downloaded", undefined]);
   await askSpace("DELETE terminals/shell");

@@ -25,7 +25,7 @@ function start(stored: string | null, fakes: FakeStores = {}) {
 test.each([
   // Then the device's counts.
   [null, "pt"],
-  ["zh-TW", "zh-Hans"],
+  ["zh-TW", "zh-Hant"],
   ["", "en"],
 ])("starts with the stored language %j", async (stored, code) => {
   const { entries, shows } = start(stored);
