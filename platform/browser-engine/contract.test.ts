@@ -722,11 +722,16 @@ describe.each([
       // What an embedded page objects to is over once that has gone on alone.
       const outer = stage.addressOf("/unsent-inside");
       await valueIn(engine.navigation.navigate(contextOf(id), { url: outer, waitUntil: "commit" }));
-      const inner = async () =>
-        (await pageOf(id).frames())[1]?.executeJavaScript("location.pathname");
-      await eventually(async () => expect(await inner()).toBe("/unsent"));
+      const inner = async (script: string) =>
+        (await pageOf(id).frames())[1]?.executeJavaScript(script);
+      // Chromium finds an embedded document below the pointer only some time after it shows.
+      const pointer = { type: "mouseMoved", x: 50, y: 150 };
+      await eventually(async () => {
+        await pageOf(id).debugger.send("Input.dispatchMouseEvent", pointer);
+        expect(await inner("document.querySelector('a:hover')?.pathname")).toBe("/one");
+      });
       await pressIn(pageOf(id), 50, 150);
-      await eventually(async () => expect(await inner()).toBe("/one"));
+      await eventually(async () => expect(await inner("location.pathname")).toBe("/one"));
       await pressIn(pageOf(id), 50, 50);
       await arriveAt(stage.addressOf("/one"));
       expect(hooks.asksToLeave).toHaveBeenCalledTimes(2);

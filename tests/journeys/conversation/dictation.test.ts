@@ -75,7 +75,7 @@ journey(
 
     await ask(url, "POST /dev/faults", { method: "POST", path: "/transcribe", status: 500 });
     await dictate(page);
-    await page.getByText("Transcription failed").waitFor();
+    await page.getByText("This failure was asked for.").waitFor();
     await ownService.stop();
     await dictate(page);
     await page.getByText("Couldn't reach the server").waitFor();
