@@ -29,7 +29,8 @@ export async function measureWebPages({ url, data }: ServiceProcess): Promise<Fi
       {
         name: "Time in which a web page opens to a plain tab's",
         value: await compareOpenings(page, `${site}/form`),
-        limit: 1.3,
+        // Over half of the time is the start of a process for the site, which Chromium has at hand for a plain tab alone.
+        limit: 1.5,
       },
       {
         name: `Frames that a page loses while ${backgroundPages} others load`,
