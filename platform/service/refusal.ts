@@ -2,6 +2,7 @@ import type { Context } from "hono";
 import type { ContentfulStatusCode } from "hono/utils/http-status";
 import { z } from "zod";
 import { takeTurns } from "#shared/device/take-turns.ts";
+import { mayBeDone } from "#shared/types/chat.ts";
 
 /** Thrown anywhere below a route, it becomes the answer. Its message is a sentence for people. */
 export class Refusal extends Error {
@@ -13,6 +14,12 @@ export class Refusal extends Error {
   ) {
     super(message);
   }
+}
+
+/** What the agent reads of a failed call. What was asked and has not answered in time may have done its work. */
+export function failureText(error: Error): string {
+  const isLate = error instanceof Refusal && error.status === 504;
+  return isLate ? `${error.message} ${mayBeDone}` : error.message;
 }
 
 /** Clients read the one or the other. */

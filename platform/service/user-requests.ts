@@ -1,3 +1,4 @@
+import type { ContentfulStatusCode } from "hono/utils/http-status";
 import type { SyncUploadOp, SyncUploadResponse } from "#shared/sync/upload.ts";
 import type { Tokens } from "./auth/tokens.ts";
 import { obstacleToCaller, workFor } from "./computers/current-caller.ts";
@@ -29,7 +30,8 @@ export class UserRequests {
     const text = await response.text();
     if (response.ok) return text;
     const answer = parseJson(text) as { message?: string } | null;
-    throw new Refusal(422, answer?.message || text || "This was refused.");
+    const status = response.status as ContentfulStatusCode;
+    throw new Refusal(status, answer?.message || text || "This was refused.");
   }
 
   /** Writes rows as a client of the user does. */

@@ -67,7 +67,8 @@ const pages: Record<string, string> = {
     <div role="row"><div role="gridcell">Nut</div><div role="gridcell"><div></div></div><div role="gridcell"><div>6,20</div></div><div role="gridcell">May</div></div>
     <div><table><tr><td><td></table>In all</div>
     <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
-  "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>`,
+  "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>
+    <form method="post" action="/gone"><button>Order</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
       const main = document.querySelector("main"), audio = document.querySelector("audio");
       const load = () => { for (let i = 0; i < 20; i++) main.append("Entry", document.createElement("hr")) };
@@ -468,6 +469,16 @@ test("a form is sent again only when the user agrees, and the agent is told why 
   await run("wait", { text: "The next page" });
   expect((await run("reload")).isError).toBe(false);
   expect(posted).toBe(3);
+  await run("nav", { url: `${address}/booking` });
+  expect(await run("click", { text: "Order" })).toMatchObject({
+    isError: true,
+    content: expect.stringMatching(
+      /\/gone, which has not opened: ERR_.* look before you repeat it/,
+    ),
+  });
+  const count = posted;
+  expect((await run("reload")).content).toContain("would send that form again");
+  expect(posted).toBe(count);
 });
 
 test.each(["/list", "/list?unseen"])(

@@ -176,7 +176,8 @@ export class PageHand {
     const end = Date.now() + reactionMs;
     while (Date.now() < end) {
       const status = await this.status();
-      if (status.loading || status.url !== before.url) return this.untilLoaded();
+      const hasLeft = status.loading || status.failure || status.url !== before.url;
+      if (hasLeft) return this.untilLoaded();
       await this.pause(loadPollMs);
     }
     return null;

@@ -7,7 +7,8 @@ export function withoutPasswordParameters(text: string): string {
   return text.replace(passwordParameter, "$1•••");
 }
 
-export function placeOf({ title, url, loading }: EngineTabStatus): string {
+export function placeOf({ title, url, loading, failure }: EngineTabStatus): string {
+  if (failure) return `${failure.url}, which has not opened: ${failure.message}.`;
   const place = `${title ? `"${title}" ` : ""}${url}`;
   return loading ? `${place} (still loading)` : place;
 }

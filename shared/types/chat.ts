@@ -36,6 +36,9 @@ export const cancelledText = "Cancelled";
 export const rejectedText = "Rejected by user";
 export const supersededText = "Superseded by a newer message";
 
+/** What the agent reads behind a failure of which nobody knows how far the work had got. */
+export const mayBeDone = "It may have done its work: look before you repeat it.";
+
 /** The `error` event of a post whose message has to wait for another turn. */
 export const streamStillActiveText = "Stream still active — use GET /watch/:threadId";
 

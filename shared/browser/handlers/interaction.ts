@@ -1,5 +1,5 @@
 import { isRecord, listOf, textOf } from "../../json.ts";
-import type { JsonRecord } from "../../types/chat.ts";
+import { type JsonRecord, mayBeDone } from "../../types/chat.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
 import {
   chooseOptions,
@@ -149,7 +149,10 @@ async function afterwards(
   done: string,
 ): Promise<BrowserToolResult> {
   const led = await hand.whereItLed(before);
-  return said(led ? `${done} The page is now ${placeOf(led)}` : done);
+  if (!led) return said(done);
+  const outcome = `${done} The page is now ${placeOf(led)}`;
+  // An order may have arrived, though the answer has not.
+  return led.failure ? failed("navigation_failed", `${outcome} ${mayBeDone}`) : said(outcome);
 }
 
 function pointOf({ x, y }: JsonRecord): { x: number; y: number } | null {

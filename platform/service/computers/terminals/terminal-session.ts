@@ -1,3 +1,4 @@
+import { mayBeDone } from "#shared/types/chat.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import {
   type TerminalLifecyclePhase,
@@ -12,7 +13,7 @@ import { computerIsOffline } from "../refusals.ts";
 export const hungUp = 129;
 
 /** What the agent is told of one. */
-export const unheardEnd = "was cut off, or nobody heard its end. It may have done its work.";
+export const unheardEnd = `was cut off, or nobody heard its end. ${mayBeDone}`;
 
 /** The computer hears what was taken only now and then. */
 const takenStep = 25_000;

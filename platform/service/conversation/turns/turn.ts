@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import {
   cancelledText,
   isRejection,
+  mayBeDone,
   type RequiredAction,
   type RequiredActionDecision,
   rejectedText,
@@ -304,5 +305,5 @@ export class Turn {
 function interruptedCall({ content }: ToolCall): string {
   return content.status === "pending"
     ? "This was cut off before it was whole, and has not run."
-    : "The service was restarted while this ran. It may have done its work.";
+    : `The service was restarted while this ran. ${mayBeDone}`;
 }

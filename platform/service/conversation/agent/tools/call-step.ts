@@ -1,6 +1,6 @@
 import { cancelledText, type JsonRecord, type ToolOutput } from "#shared/types/chat.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
-import { Refusal } from "../../../refusal.ts";
+import { failureText, Refusal } from "../../../refusal.ts";
 import { refuseComputers } from "../../../spaces/require-member.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
@@ -78,11 +78,10 @@ async function carryOut(
     return { fileEdit, output: withinReach(agentSecrets.blot(spaceId, output), context) };
   } catch (error) {
     if (error instanceof Unanswered) return { question: error.question };
-    const { message, stack } = error as Error;
     if (!(error instanceof Refusal) && !context.signal.aborted) {
-      console.error(`A call of a tool failed: ${stack}`);
+      console.error(`A call of a tool failed: ${(error as Error).stack}`);
     }
-    return { error: agentSecrets.blot(spaceId, message) || "This failed." };
+    return { error: agentSecrets.blot(spaceId, failureText(error as Error)) || "This failed." };
   }
 }
 

@@ -42,10 +42,14 @@ export async function askWeb(request: WebRequest, call: CallContext): Promise<We
     const { location } = answer.headers;
     // Any other request has done its work, and must not be sent twice.
     const isLedOn = answer.status >= 300 && answer.status < 400 && location;
-    if (!isLedOn || !["GET", "HEAD"].includes(request.method)) return answer;
+    if (!isLedOn || !onlyReads(request.method)) return answer;
     url = addressFrom(location, url);
   }
   throw new Refusal(422, "This address leads in a circle.");
+}
+
+function onlyReads(method: string): boolean {
+  return method === "GET" || method === "HEAD";
 }
 
 export function addressFrom(text: string, base?: URL): URL {
@@ -111,7 +115,8 @@ function send(
   return new Promise((resolve, reject) => {
     const fail = (error: Error) => {
       const reason = error.name === "AbortError" ? "it took too long" : error.message;
-      reject(new Refusal(422, `${url.host} did not answer: ${reason}.`));
+      const status = onlyReads(method) ? 422 : 504;
+      reject(new Refusal(status, `${url.host} did not answer: ${reason}.`));
     };
     const asking = request(url, options, (response) => {
       const pieces: Buffer[] = [];

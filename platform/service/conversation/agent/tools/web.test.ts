@@ -24,7 +24,8 @@ const pages: Record<string, string | Buffer> = {
   "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
-const site = createServer(({ url = "" }, response) => {
+const site = createServer(({ method, url = "" }, response) => {
+  if (method === "POST") response.destroy();
   const { [url]: page = "" } = pages;
   const headers = { "Content-Type": "text/html", "Content-Length": Buffer.byteLength(page) };
   response.writeHead(page ? 200 : 404, headers);
@@ -109,6 +110,13 @@ test("a file that is too long to be read has its true size", async () => {
     expect(await anna.allow("http_request", { method, url })).toContain("content-length: 12345678");
   }
   expect(await anna.allow("web_fetch", { url })).toMatch(/^\(More than 1\d{7} bytes/);
+});
+
+test("a request that may have arrived is not simply repeated", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/orders`;
+  expect(await anna.allow("http_request", { method: "POST", url })).toMatch(
+    /did not answer: .* look before you repeat it\.$/,
+  );
 });
 
 test("formulas are read with their exponents, and a PDF is no text", async () => {
