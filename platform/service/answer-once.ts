@@ -1,3 +1,4 @@
+import type { IncomingMessage } from "node:http";
 import type { MiddlewareHandler } from "hono";
 import type { Clock } from "./contract.ts";
 import type { ServiceEnv } from "./env.ts";
@@ -10,6 +11,8 @@ interface Answer {
   time: number;
   /** Null when nothing was changed: the request may be tried again. */
   response: Promise<Response | null>;
+  /** What still comes in of the request. */
+  incoming?: IncomingMessage;
 }
 
 /**
@@ -22,7 +25,10 @@ export function answerOnce(clock: Clock): MiddlewareHandler<ServiceEnv> {
     const given = c.req.header("Idempotency-Key");
     if (!given) return next();
     const key = `${c.req.path} ${given}`;
-    const known = await answers.get(key)?.response;
+    const first = answers.get(key);
+    // Its line has died, or nobody would repeat it. The rest would never come.
+    if (first?.incoming?.complete === false) first.incoming.socket.destroy();
+    const known = await first?.response;
     if (known) {
       // Browsers read no answer before they have sent all.
       await c.req.raw.body?.pipeTo(new WritableStream());
@@ -34,9 +40,11 @@ export function answerOnce(clock: Clock): MiddlewareHandler<ServiceEnv> {
       () => (c.res.ok ? c.res.clone() : null),
       () => null,
     );
-    const answer = { time: Number.POSITIVE_INFINITY, response };
+    const { incoming } = c.env ?? {};
+    const answer: Answer = { time: Number.POSITIVE_INFINITY, response, incoming };
     answers.set(key, answer);
     await response;
     answer.time = clock.now();
+    answer.incoming = undefined;
   };
 }

@@ -81,8 +81,8 @@ test("a file that is too large leaves nothing, whether or not its length was tol
   expect([existsSync(join(folder, "large")), readdirSync(unfinished)]).toEqual([false, []]);
 });
 
-test("an upload goes to the disk as it comes in, and one that is cut off leaves nothing", async () => {
-  const log = vi.spyOn(console, "error");
+/** Sends the first half of a file, and nothing more. */
+async function beginUpload(headers: Record<string, string> = {}) {
   const head = '--x\r\nContent-Disposition: form-data; name="file"; filename="a"\r\n\r\n';
   const sending = request(`${service.url}/spaces/${anna.spaceId}/drive/upload`, {
     method: "POST",
@@ -90,6 +90,7 @@ test("an upload goes to the disk as it comes in, and one that is cut off leaves 
       Authorization: `Bearer ${anna.token}`,
       "Content-Type": "multipart/form-data; boundary=x",
       "Content-Length": 2 ** 20,
+      ...headers,
     },
   });
   sending.on("error", () => {});
@@ -97,7 +98,29 @@ test("an upload goes to the disk as it comes in, and one that is cut off leaves 
   const received = () =>
     readdirSync(unfinished).map((name) => statSync(join(unfinished, name)).size > 2 ** 18);
   await vi.waitFor(() => expect(received()).toEqual([true]), 5_000);
+  return { sending, received };
+}
+
+test("an upload goes to the disk as it comes in, and one that is cut off leaves nothing", async () => {
+  const log = vi.spyOn(console, "error");
+  const { sending, received } = await beginUpload();
   sending.destroy();
   await vi.waitFor(() => expect(received()).toEqual([]), 5_000);
   expect(log).not.toHaveBeenCalled();
+});
+
+test("an upload that is sent again does not wait for what its dead line still owes", async () => {
+  const key = { "Idempotency-Key": "photo" };
+  const { received } = await beginUpload(key);
+  const form = new FormData();
+  form.append("file", new File(["whole"], "name"));
+  form.append("path", "again.jpg");
+  const again = await fetch(`${service.url}/spaces/${anna.spaceId}/drive/upload`, {
+    method: "POST",
+    headers: { Authorization: `Bearer ${anna.token}`, ...key },
+    body: form,
+  });
+  expect(again.status).toBe(200);
+  expect(readFileSync(join(folder, "again.jpg"), "utf8")).toBe("whole");
+  expect(received()).toEqual([]);
 });
