@@ -3,7 +3,8 @@ import { withoutLinkTargets } from "../url/markdown-links.ts";
 const previewLength = 200;
 const titleWords = 6;
 const titleLength = 60;
-const halfCharacter = /[\ud800-\udbff]$/;
+/** What a cut leaves of an emoji at the end of a text. */
+export const halfCharacter = /[\ud800-\udbff]$/;
 
 /** The beginning of a text, on one line. */
 export function previewOf(text: string): string {

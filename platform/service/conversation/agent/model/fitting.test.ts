@@ -3,7 +3,8 @@ import { expect, test } from "vitest";
 import { shortened, sizeOf } from "./fitting.ts";
 import { summaryRequest } from "./summary-request.ts";
 
-const long = "x".repeat(5_000);
+/** An emoji lies across the place where it is cut. */
+const long = `${"x".repeat(499)}😀${"x".repeat(4_500)}`;
 
 /** A call that writes a long text, and its long result. */
 function step(id: string): ChatCompletionMessageParam[] {
@@ -27,6 +28,7 @@ test("a growing conversation stays below its room, and what stands in it seldom 
     expect(sizeOf(question)).toBeLessThan(room);
     expect(question.at(-1)).toEqual(steps[place]?.[1]);
     expect(JSON.stringify(question[0])).toContain('path\\":\\"0');
+    expect(JSON.stringify(question)).not.toContain("\\ud83d");
   }
 });
 

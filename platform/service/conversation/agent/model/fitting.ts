@@ -2,6 +2,7 @@ import type {
   ChatCompletionMessageParam,
   ChatCompletionMessageToolCall,
 } from "openai/resources/chat/completions";
+import { halfCharacter } from "#shared/sync/text-previews.ts";
 import { parseJson } from "../../../parse-json.ts";
 
 /** What is left of a long text that a tool was given, or has answered, when there is no more room for it. */
@@ -54,11 +55,15 @@ function withoutLongParts(message: ChatCompletionMessageParam): ChatCompletionMe
   const { content, role } = message;
   if (role !== "tool" || typeof content !== "string" || content.length <= shortenedChars)
     return message;
-  const start = content.slice(0, shortenedChars);
   return {
     ...message,
-    content: `${start}\n[There was no room for the rest. If you need it, call the tool again.]`,
+    content: `${startOf(content)}\n[There was no room for the rest. If you need it, call the tool again.]`,
   };
+}
+
+/** Half an emoji is no JSON for some endpoints, which would refuse every question from then on. */
+function startOf(text: string): string {
+  return text.slice(0, shortenedChars).replace(halfCharacter, "");
 }
 
 /** Such as the text of a file that was written. */
@@ -67,8 +72,7 @@ function withoutLongInput(call: ChatCompletionMessageToolCall): ChatCompletionMe
   const shorten = (_: string, value: unknown) => {
     const rest = typeof value === "string" ? value.length - shortenedChars : 0;
     if (rest <= 0) return value;
-    const start = String(value).slice(0, shortenedChars);
-    return `${start}\n[You wrote ${rest} more characters here, for which there is no room now.]`;
+    return `${startOf(String(value))}\n[You wrote ${rest} more characters here, for which there is no room now.]`;
   };
   const written = JSON.stringify(parseJson(call.function.arguments) ?? {}, shorten);
   return { ...call, function: { ...call.function, arguments: written } };
