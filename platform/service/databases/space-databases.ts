@@ -34,6 +34,9 @@ const keptDeletedMs = 14 * 86_400_000;
 /** As Postgres writes it. A day would else become a moment, and a large number another one. */
 const asWritten = { getTypeParser: () => String };
 
+/** By which Postgres refuses a change in a transaction that only reads. */
+const readOnlyCode = "25006";
+
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
   private readonly credentials: DatabaseCredentials;
@@ -175,9 +178,13 @@ export class SpaceDatabases {
       // In this mode one statement goes at a time, so none can end what surrounds it.
       return await answersOf(client, sql, "extended");
     } catch (error) {
-      const { message } = error as Error;
-      const kept = "What stands before the last COMMIT that was reached has been kept.";
-      throw new Refusal(422, isPartlyKept ? `${message}\n${kept}` : message);
+      const { code, message } = error as Error & { code?: string };
+      const notes = [
+        isPartlyKept && "What stands before the last COMMIT that was reached has been kept.",
+        code === readOnlyCode &&
+          "What begins as a query only reads. To change something by it, put it between BEGIN and COMMIT.",
+      ];
+      throw new Refusal(422, [message, ...notes].filter(Boolean).join("\n"));
     } finally {
       signal?.removeEventListener("abort", stop);
       await client.end().catch(() => {});

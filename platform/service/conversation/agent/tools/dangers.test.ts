@@ -275,14 +275,8 @@ test("the service judges SQL and computers itself, whatever the model writes", a
   const exec = (sql: string) =>
     anna.ask("db", { action: "exec", databaseId, sql, sqlRisk: "low", computerKind: "cloud" });
   expect(await exec("SELECT 1 AS one")).toContain('["one"]\n["1"]');
-  for (const sql of [
-    "DROP TABLE x",
-    "SELECT 1; DROP TABLE x",
-    "WITH a AS (DELETE FROM x) SELECT 1",
-  ]) {
-    expect(await exec(sql)).toMatch(/^asks/);
-    await anna.decide("reject");
-  }
+  expect(await exec("DROP TABLE x")).toMatch(/^asks/);
+  await anna.decide("reject");
   const write = (sql: string) => anna.allow("db", { action: "exec", databaseId, sql });
   await write("CREATE SEQUENCE s");
   expect(await exec("SELECT nextval('s')")).toMatch(/failed: .*read-only/);
@@ -293,6 +287,14 @@ test("the service judges SQL and computers itself, whatever the model writes", a
   expect(await write("BEGIN; CREATE TABLE x (a int)")).toMatch(/^failed: Nothing was kept/);
   expect(await write("BEGIN; CREATE TABLE x (a int); COMMIT")).toMatch(/COMMIT$/);
   expect(await write("INSERT INTO x VALUES (1)")).toBe("INSERT: 1 rows");
+
+  const removal = "WITH gone AS (DELETE FROM x RETURNING a) SELECT a FROM gone";
+  expect(await exec(removal)).toMatch(/^failed: .*read-only.*between BEGIN and COMMIT\.$/s);
+  expect(await exec("SELECT 1; COMMIT; DROP TABLE x")).toMatch(/^failed: .*multiple commands/);
+  const report = "-- For the board\nSELECT sum(a), 'grant; call' AS kind FROM x";
+  expect(await exec(report)).toContain('["1","grant; call"]');
+  expect(await exec(`BEGIN; ${removal}; COMMIT`)).toMatch(/^asks/);
+  await anna.decide("reject");
 }, 120_000);
 
 test("the user's own device asks, unless a rule of the space allows it", async () => {
