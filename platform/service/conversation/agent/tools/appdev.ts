@@ -162,7 +162,8 @@ function releaseText(appId: string, call: CallContext): string {
   if (!published) return "This app has not been published.";
   const { error, status = "succeeded" } = newestRelease(appId, call) ?? {};
   const url = appHostUrl(`local--${published.slug}.${appDomain}`, settings.url);
-  const address = `${url} It opens on this computer only.`;
+  const storage = 'Its `localStorage` is neither that of the app\'s tab nor that behind "Open".';
+  const address = `${url} It opens on this computer only. ${storage}`;
   const before = published.jobId ? `Users have the one before it: ${address}` : "Users have none.";
   const state =
     status === "failed" ? `The release failed: ${error}\n${before}` : `${status}: ${address}`;

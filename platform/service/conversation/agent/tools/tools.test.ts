@@ -132,7 +132,10 @@ const calls: Record<string, Calls> = {
   appdev: [
     [{ action: "draft_start", appId: "$id" }, /^Started/],
     [{ action: "draft_status", appId: "$id" }, /^Board: running, but its page is open nowhere/],
-    [{ action: "publish", appId: "$id" }, /^succeeded: http\S+ It opens on this computer only\.$/],
+    [
+      { action: "publish", appId: "$id" },
+      /^succeeded: http\S+ It opens on this computer only\. Its `localStorage` .*$/,
+    ],
     [{ action: "visibility", appId: "$id", isPublic: true }, /^Everybody/],
     [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
     [{ action: "release_status", appId: "$id" }, /^succeeded: http.*^Sync:\n[^(]/ms],
