@@ -119,9 +119,10 @@ export const observationHandlers: BrowserActionHandlers = {
     const requests = recorded.slice(-maxLoads).map(isFew ? wholeRequest : requestLine);
     if (earlier.length + requests.length === 0)
       return said("The page has loaded nothing of that kind.");
+    const told = earlier.slice(-maxLoads);
     const sections = [
-      earlier.length > 0 &&
-        `Not recorded, so the page alone tells of them ("reload" records all):\n${earlier.slice(-maxLoads).join("\n")}`,
+      told.length > 0 &&
+        `Not recorded, so the page alone tells of them ("reload" records all), the last ${told.length} of ${earlier.length}:\n${told.join("\n")}`,
       requests.length > 0 &&
         `The last ${requests.length} of ${recorded.length} recorded:\n${requests.join(isFew ? "\n\n" : "\n")}`,
       !isFew &&
@@ -134,10 +135,15 @@ export const observationHandlers: BrowserActionHandlers = {
     const { console: readConsole } = hand.facet("observe");
     const lines = await hand.ask(() => readConsole(hand.context));
     if (lines.length === 0) return said("The console is empty.");
-    const texts = lines.slice(-maxLines).map(({ level, text, source, line }) => {
+    const errors = lines.filter(({ level }) => level === "error");
+    const others = lines.filter(({ level }) => level !== "error");
+    const excess = Math.max(0, lines.length - maxLines);
+    const kept = [...errors.slice(-maxLines), ...others.slice(excess)];
+    const texts = kept.map(({ level, text, source, line }) => {
       const place = source ? ` (${source.slice(-80)}:${line})` : "";
       return `${level}: ${text.slice(0, 500)}${place}`;
     });
+    if (excess > 0) texts.push(`[${excess} of the last ${lines.length} lines are left out.]`);
     return shown(hand, texts.join("\n"));
   }),
 };
