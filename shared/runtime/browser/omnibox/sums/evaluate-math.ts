@@ -28,5 +28,7 @@ export function evaluateMath(typed: string): string | null {
 function formatMathResult(value: unknown): string {
   const isWhole = typeof value === "number" && Number.isInteger(value);
   if (isWhole && Math.abs(value) < 1e21) return String(BigInt(value));
-  return format(value, { notation: "auto", precision: 5, lowerExp: -9, upperExp: 15 });
+  // A sum of money is exact to the cent, while "6.2137 miles" says enough.
+  const precision = math.isUnit(value) ? 5 : 12;
+  return format(value, { notation: "auto", precision, lowerExp: -9, upperExp: 15 });
 }
