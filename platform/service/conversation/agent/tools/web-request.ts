@@ -113,10 +113,12 @@ function send(
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
   };
   return new Promise((resolve, reject) => {
-    const fail = (error: Error) => {
-      const reason = error.name === "AbortError" ? "it took too long" : error.message;
-      const status = onlyReads(method) ? 422 : 504;
-      reject(new Refusal(status, `${url.host} did not answer: ${reason}.`));
+    const fail = ({ code, message, name }: NodeJS.ErrnoException) => {
+      // Without a message several addresses of a host have failed.
+      const reason = name === "AbortError" ? "it took too long" : message || code;
+      // What has not left, as nobody listens there, has done nothing.
+      const mayBeDone = !onlyReads(method) && asking.writableFinished;
+      reject(new Refusal(mayBeDone ? 504 : 422, `${url.host} did not answer: ${reason}.`));
     };
     const asking = request(url, options, (response) => {
       const pieces: Buffer[] = [];

@@ -112,11 +112,13 @@ test("a file that is too long to be read has its true size", async () => {
   expect(await anna.allow("web_fetch", { url })).toMatch(/^\(More than 1\d{7} bytes/);
 });
 
-test("a request that may have arrived is not simply repeated", async () => {
-  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/orders`;
-  expect(await anna.allow("http_request", { method: "POST", url })).toMatch(
+test("a request that may have arrived is not simply repeated, unlike one that has not left", async () => {
+  const post = (url: string) => anna.allow("http_request", { method: "POST", url });
+  const { port } = site.address() as AddressInfo;
+  expect(await post(`http://127.0.0.1:${port}/orders`)).toMatch(
     /did not answer: .* look before you repeat it\.$/,
   );
+  expect(await post("http://127.0.0.1:1")).toMatch(/ECONNREFUSED [\d.:]+$/);
 });
 
 test("formulas are read with their exponents, and a PDF is no text", async () => {
