@@ -111,7 +111,7 @@ test("a table in an older encoding is read, and stays as it is", async () => {
   );
   const edits = [{ find: "12", replace: "13" }];
   expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
-  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);
+  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: .* Only a program/);
   expect(await fs("read", { path: "bank.csv" })).toBe(read);
 });
 
