@@ -6,10 +6,13 @@ export const documentStart = 65_536;
 /** Browsers search it for the name of the encoding. */
 const namedWithin = 1024;
 
-/** A document is read in the encoding that it names, as from a disk. One that names none has the same signs as in an editor. */
+/**
+ * A document is read in the encoding that it names, as from a disk. One that names none, or UTF-8, shows the letters that an
+ * editor has for it.
+ */
 export function documentType(document: Uint8Array): string {
   const start = new TextDecoder("latin1").decode(document.subarray(0, namedWithin));
-  if (/<meta\s[^>]*charset\s*=/i.test(start)) return "text/html";
+  if (/<meta\s[^>]*charset\s*=\s*["']?(?!utf)\w/i.test(start)) return "text/html";
   const { encoding } = decodeSigns(document.subarray(0, documentStart), "utf-8", false);
   return `text/html; charset=${encoding}`;
 }
