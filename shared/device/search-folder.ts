@@ -105,7 +105,7 @@ export class FolderSearch {
     if (size === 0) return null;
     const isLarge = size > maxSearchedBytes;
     const reading = isLarge
-      ? buffer(createReadStream(file, { end: sampleLength }))
+      ? buffer(createReadStream(file, { end: sampleLength - 1 }))
       : readFile(file);
     const content = await reading.catch(() => null);
     const decoded = content && decodeText(content);

@@ -138,7 +138,8 @@ test("a search leaves out what programs keep, and says so of a text that is larg
     return unsearched;
   };
   expect(await search()).toEqual([]);
-  writeFileSync(join(folder, "large.txt"), `a.txt${" ".repeat(1_000_000)}`);
+  // As Windows exports them.
+  writeFileSync(join(folder, "large.txt"), `\uFEFFa.txt${" ".repeat(1_000_000)}`, "utf16le");
   expect(await search()).toEqual([{ containerId, isOffline: false }]);
   writeFileSync(join(folder, ".gitignore"), "large.txt");
   expect(await search()).toEqual([]);
