@@ -1,5 +1,7 @@
+import { createReadStream } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { buffer } from "node:stream/consumers";
 import { decodeText } from "../sync/decode-text.ts";
 import { searchPattern } from "../sync/find-occurrences.ts";
 import type { FoundLine } from "../types/content-search.ts";
@@ -9,6 +11,9 @@ import { type TurnOf, turnsIn } from "./own-files.ts";
 const maxSnippetLength = 500;
 
 const maxSearchedBytes = 1_000_000;
+
+/** So much of a larger file tells whether it is text. */
+const sampleLength = 4096;
 
 /** One by one they would take several times as long. */
 const filesAtOnce = 32;
@@ -28,7 +33,8 @@ export class FolderSearch {
   private turnOf: TurnOf | undefined;
   /** What comes last: the files, and the folders, which end with a slash. */
   private readonly others: string[] = [];
-  /** False once there were enough lines before the last file. */
+  private hasPassedOverText = false;
+  /** False once there were enough lines before the last file, or one of the user's own texts was too large. */
   isWhole = true;
 
   constructor(
@@ -46,7 +52,9 @@ export class FolderSearch {
 
   async findOwn(limit: number): Promise<FoundLine[]> {
     this.turnOf = await turnsIn(this.folder);
-    return this.linesOf(this.listFiles("", this.others), limit);
+    const found = await this.linesOf(this.listFiles("", this.others), limit);
+    this.isWhole &&= !this.hasPassedOverText;
+    return found;
   }
 
   /** In what `findOwn` has left. */
@@ -78,7 +86,7 @@ export class FolderSearch {
   ): AsyncGenerator<{ path: string; text: string }> {
     const paths: string[] = [];
     const readAll = async () => {
-      const texts = await Promise.all(paths.map((path) => readText(join(this.folder, path))));
+      const texts = await Promise.all(paths.map((path) => this.readText(join(this.folder, path))));
       return paths.splice(0).flatMap((path, index) => {
         const text = texts[index];
         return text ? { path, text } : [];
@@ -88,6 +96,22 @@ export class FolderSearch {
       if (paths.push(path) === filesAtOnce) yield* await readAll();
     }
     yield* await readAll();
+  }
+
+  /** Null for what is no text, or too large. */
+  private async readText(file: string): Promise<string | null> {
+    // It may go at any time, or be closed to the user.
+    const size = (await stat(file).catch(() => null))?.size ?? 0;
+    if (size === 0) return null;
+    const isLarge = size > maxSearchedBytes;
+    const reading = isLarge
+      ? buffer(createReadStream(file, { end: sampleLength - 1 }))
+      : readFile(file);
+    const content = await reading.catch(() => null);
+    const decoded = content && decodeText(content);
+    if (decoded?.kind !== "text") return null;
+    this.hasPassedOverText ||= isLarge;
+    return isLarge ? null : decoded.text;
   }
 
   /** By name. What comes last goes to `others`, if there are any. */
@@ -113,16 +137,6 @@ export class FolderSearch {
       else yield path;
     }
   }
-}
-
-/** Null for what is no text, or too large. */
-async function readText(file: string): Promise<string | null> {
-  // It may go at any time, or be closed to the user.
-  const size = (await stat(file).catch(() => null))?.size ?? 0;
-  if (size === 0 || size > maxSearchedBytes) return null;
-  const content = await readFile(file).catch(() => null);
-  const decoded = content && decodeText(content);
-  return decoded?.kind === "text" ? decoded.text : null;
 }
 
 function snippetAround(text: string, at: number, length: number): string {

@@ -1,8 +1,18 @@
-/** So much of a document a browser searches for the name of its encoding. */
-export const encodingWithin = 1024;
+import { decodeSigns } from "../sync/decode-text.ts";
 
-/** A document is read in the encoding that it names, as from a disk, and as UTF-8 when it names none. */
-export function documentType(beginning: string): string {
-  const namesEncoding = /<meta\s[^>]*charset\s*=/i.test(beginning.slice(0, encodingWithin));
-  return namesEncoding ? "text/html" : "text/html; charset=utf-8";
+/** So much of a document tells its type. */
+export const documentStart = 65_536;
+
+/** Browsers search it for the name of the encoding. */
+const namedWithin = 1024;
+
+/**
+ * A document is read in the encoding that it names, as from a disk. One that names none, or UTF-8, shows the letters that an
+ * editor has for it.
+ */
+export function documentType(document: Uint8Array): string {
+  const start = new TextDecoder("latin1").decode(document.subarray(0, namedWithin));
+  if (/<meta\s[^>]*charset\s*=\s*["']?(?!utf)\w/i.test(start)) return "text/html";
+  const { encoding } = decodeSigns(document.subarray(0, documentStart), "utf-8", false);
+  return `text/html; charset=${encoding}`;
 }

@@ -57,6 +57,12 @@ const style = `
 export const FILE_HOST_BRIDGE = `<style>${style}</style><script data-tovane-file-host-bridge>${fileHostBridgeScript()}</script>`;
 
 export function injectFileHostBridge(html: string): string {
+  // Behind the frames of an old page no script runs.
+  const headEnd = /<frameset\b/i.test(html) ? html.search(/<\/head>/i) : -1;
   const bodyEnd = Array.from(html.matchAll(/<\/body>/gi)).at(-1)?.index ?? html.length;
-  return html.slice(0, bodyEnd) + FILE_HOST_BRIDGE + html.slice(bodyEnd);
+  const place = headEnd < 0 ? bodyEnd : headEnd;
+  // Reports of Windows often are in UTF-16, where each letter has a second byte.
+  const isWide = html.includes("<\0");
+  const bridge = isWide ? FILE_HOST_BRIDGE.replace(/./gs, "$&\0") : FILE_HOST_BRIDGE;
+  return html.slice(0, place) + bridge + html.slice(place);
 }

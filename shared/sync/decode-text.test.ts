@@ -34,6 +34,23 @@ test.each([
   expect(read).toEqual({ kind: "text", text, isUtf8: false });
 });
 
+test.each([
+  ["Dvo\xf8\xe1k", "iso-8859-2", "Dvořák"],
+  ["\x93\xfa\x96{", "shift_jis", "日本"],
+  // Browsers would show no umlaut.
+  ["M\xfcnchen", "utf-8", "München"],
+  ["M\xfcnchen", "klingon", "München"],
+])("reads %j of a page that is in %s by its own words", (signs, name, text) => {
+  const page = (words: string) =>
+    `<html><meta http-equiv="Content-Type" content="text/html; charset=${name}">${words}`;
+  const read = decodeText(Uint8Array.from(Buffer.from(page(signs), "latin1")));
+  expect(read).toEqual({ kind: "text", text: page(text), isUtf8: false });
+});
+
+test("a text from DOS opens with the sign that ends it", () => {
+  expect(decodeText(bytes(0x4d, 0x81, 0x0d, 0x0a, 0x1a))).toMatchObject({ kind: "text" });
+});
+
 test("half a letter spoils no others, and isn't written back", () => {
   const log = new TextEncoder().encode("300 ± 2 K ━━━");
   for (const cut of [1, 2]) {

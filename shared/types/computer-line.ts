@@ -324,7 +324,7 @@ export interface ComputerMethods {
   /** The lines of the text files below a folder that hold the query, as `FolderSearch` finds them. */
   "fs.search": {
     params: { dirPath: string; query: string; limit: number };
-    /** Not whole when the search took too long. */
+    /** Also not whole when the search took too long. */
     result: { lines: FoundLine[]; isWhole: boolean };
   };
   /**

@@ -142,6 +142,11 @@ test("a document gets the script of its frame, and what a script fetches is as i
   writeFileSync(join(root, "old.html"), "<meta charset=windows-1252>\xe4", "latin1");
   const old = await ask("tovane-mount://c1/old.html", { isDocument: true });
   expect(old.headers.get("Content-Type")).toBe("text/html");
+  for (const name of ["", "<meta charset='utf-8'>"]) {
+    writeFileSync(join(root, "old.html"), `${name}M\xfcnchen`, "latin1");
+    const { headers } = await ask("tovane-mount://c1/old.html", { isDocument: true });
+    expect(headers.get("Content-Type")).toBe("text/html; charset=windows-1252");
+  }
   const opened = await ask("tovane-mount://c1/index.html");
   expect(await opened.text()).toBe("<body>Grüße</body>");
   expect(opened.headers.get("X-Content-Type-Options")).toBe("nosniff");

@@ -90,8 +90,8 @@ export function resolveMountPath(root: string, requestPath: string): string | nu
 /** With the script by which the frame around it learns its height. */
 async function withBridge(document: Response): Promise<Response> {
   // Whatever the encoding, each byte comes back as it was: the markup itself is ASCII.
-  const html = Buffer.from(await document.arrayBuffer()).toString("latin1");
-  const body = Buffer.from(injectFileHostBridge(html), "latin1");
+  const html = Buffer.from(await document.arrayBuffer());
+  const body = Buffer.from(injectFileHostBridge(html.toString("latin1")), "latin1");
   const headers = new Headers(document.headers);
   headers.set("Content-Type", documentType(html));
   headers.set("Content-Length", String(body.length));

@@ -51,7 +51,7 @@ interface MediaPreviewProps {
 
 /** A picture, a film or a sound. */
 export const MediaPreview = observer(function MediaPreview({ content, active }: MediaPreviewProps) {
-  const { filePath, mediaKind, mediaPreviewUri } = content;
+  const { mediaKind } = content;
   if (content.mediaDecodeError) {
     return <FileNotice content={content}>{t`This format can't be previewed here`}</FileNotice>;
   }
@@ -60,7 +60,7 @@ export const MediaPreview = observer(function MediaPreview({ content, active }: 
       {mediaKind === "audio" ? (
         <Medium content={content} />
       ) : (
-        <ZoomablePreview active={active} resetKey={mediaPreviewUri ?? filePath}>
+        <ZoomablePreview active={active} resetKey={content}>
           <Medium content={content} />
         </ZoomablePreview>
       )}

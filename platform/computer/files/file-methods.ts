@@ -67,8 +67,9 @@ export function fileMethods(places: Places): Methods {
       const folder = places.resolve(dirPath);
       await listFolder(folder, { limit: 1 });
       const signal = AbortSignal.any([context.signal, AbortSignal.timeout(maxSearchMs)]);
-      const lines = await new FolderSearch(folder, { query, signal }).find(limit);
-      return { lines, isWhole: !signal.aborted };
+      const search = new FolderSearch(folder, { query, signal });
+      const lines = await search.find(limit);
+      return { lines, isWhole: search.isWhole && !signal.aborted };
     }),
 
     "fs.follow": method(belowRoot, async ({ rootPath, path }) => {

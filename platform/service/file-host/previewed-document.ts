@@ -1,5 +1,5 @@
 import { Readable } from "node:stream";
-import { documentType, encodingWithin } from "#shared/file-host-bridge/document-type.ts";
+import { documentStart, documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import { type OpenFile, openStoredFile } from "../files/open-file.ts";
 
@@ -10,7 +10,7 @@ const endLength = 65_536;
 export async function withBridge(document: OpenFile): Promise<OpenFile> {
   const endStart = Math.max(0, document.size - endLength);
   const end = await document.read(endStart, document.size);
-  const beginning = await document.read(0, Math.min(encodingWithin, document.size));
+  const beginning = await document.read(0, Math.min(documentStart, document.size));
   // Whatever the encoding, each byte comes back as it was: the markup itself is ASCII.
   const endWithBridge = Buffer.from(injectFileHostBridge(end.toString("latin1")), "latin1");
 
@@ -20,7 +20,7 @@ export async function withBridge(document: OpenFile): Promise<OpenFile> {
   }
   return {
     ...document,
-    mimeType: documentType(beginning.toString("latin1")),
+    mimeType: documentType(beginning),
     size: endStart + endWithBridge.length,
     stream: (from, to) => Readable.from(read(from, to)).once("close", () => document.close()),
   };

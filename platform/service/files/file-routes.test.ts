@@ -127,13 +127,22 @@ test("a file is found by its very name, and read in part", async () => {
   expect(await read("lines=1-2")).toEqual([200, "a:b.txt", null]);
 });
 
-test("a search leaves out what programs keep, and what is large", async () => {
+test("a search leaves out what programs keep, and says so of a text that is large", async () => {
   make("a.txt", "in/a.txt", ".git/a.txt", "in/node_modules/a.txt");
-  writeFileSync(join(folder, "large.txt"), `a.txt${" ".repeat(1_000_000)}`);
-  const query = { mode: "content", query: "a.txt" };
-  const { contentMatches } = (await askFs("fs/search", query)).body;
-  expect(contentMatches).toMatchObject([{ path: "a.txt" }, { path: "in/a.txt" }]);
-  expect(contentMatches).toHaveLength(2);
+  writeFileSync(join(folder, "photo.raw"), Buffer.alloc(1_000_001));
+  const search = async () => {
+    const query = { mode: "content", query: "a.txt" };
+    const { contentMatches, unsearched } = (await askFs("fs/search", query)).body;
+    expect(contentMatches).toMatchObject([{ path: "a.txt" }, { path: "in/a.txt" }]);
+    expect(contentMatches).toHaveLength(2);
+    return unsearched;
+  };
+  expect(await search()).toEqual([]);
+  // As Windows exports them.
+  writeFileSync(join(folder, "large.txt"), `\uFEFFa.txt${" ".repeat(1_000_000)}`, "utf16le");
+  expect(await search()).toEqual([{ containerId, isOffline: false }]);
+  writeFileSync(join(folder, ".gitignore"), "large.txt");
+  expect(await search()).toEqual([]);
 });
 
 test("a search finds first what members have written, and says where there is more", async () => {

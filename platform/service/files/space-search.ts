@@ -47,8 +47,7 @@ export async function searchSpace(
     const folder = deviceFolders.find(spaceId, containerId);
     if (!folder) throw new Refusal(503, "computer_offline");
     await requireDevice(folder.computerId);
-    const { lines, isWhole } = await deviceFolders.search(folder, { query, limit }, whileWanted);
-    return { lines, isWhole: isWhole && lines.length < limit };
+    return deviceFolders.search(folder, { query, limit }, whileWanted);
   };
   const all = containers.ofSpace(spaceId);
   const onDevices = all

@@ -30,9 +30,16 @@ const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
 
 const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")}`;
 
-/** A table that an older program has written has other bytes for an "ü". The sought letters tell which. */
+/**
+ * What an older program has written has other bytes for an "ü". A page may say which, else the sought letters tell. None of
+ * these is in UTF-8, whatever it says, and one that names ISO-8859-1 also has the signs of Windows.
+ */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
-xargs -0r -n 1 sh -c 'iconv -c -f "$OLDER" -t UTF-8 "$0" |
+xargs -0r -n 1 sh -c '
+  names="<(meta|[?]xml)[^>]*(charset|encoding) *= *[^a-z0-9]?([a-tv-z0-9][a-z0-9_-]*)"
+  named=$(LC_ALL=C sed -nE "/$names/I{s/.*$names.*/\\3/Ip;q;};40q" "$0")
+  [ "\${named#*8859-1}" ] && iconv -f "$named" -t UTF-8 /dev/null 2>/dev/null || named=$OLDER
+  iconv -c -f "$named" -t UTF-8 "$0" |
   grep -aHniE --label="$0" --color=always -e "$PATTERN"'`;
 
 /**

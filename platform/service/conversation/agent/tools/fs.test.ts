@@ -111,8 +111,23 @@ test("a table in an older encoding is read, and stays as it is", async () => {
   );
   const edits = [{ find: "12", replace: "13" }];
   expect(await fs("write", { path: "bank.csv", edits })).toMatch(/^failed: .* Only a program/);
-  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: /);
+  expect(await put("bank.csv", "Name;Amount\n")).toMatch(/^failed: .* Only a program/);
   expect(await fs("read", { path: "bank.csv" })).toBe(read);
+});
+
+test.each([
+  ["ISO-8859-2", "Dvo\xf8\xe1k", "Dvořák"],
+  ["ISO-8859-1", "3 \x80", "3 €"],
+  ["UTF-8", "M\xfcller", "Müller"],
+])("a word is found in an old page that names %s", async (encoding, signs, word) => {
+  const page = `<HTML><META CONTENT="text/html; charset=${encoding}">\n${signs}`;
+  const { path: source_path } = await attach(
+    "a.html",
+    Buffer.from(page, "latin1").toString("base64"),
+  );
+  await fs("copy", { source_path, target_path: `${encoding}/a.html` });
+  const found = await fs("grep", { path: encoding, pattern: word });
+  expect(found).toBe(`${encoding}/a.html:2:${word}`);
 });
 
 test("a table of a spreadsheet stays one when all of it is written anew", async () => {

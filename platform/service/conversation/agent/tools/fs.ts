@@ -14,7 +14,7 @@ import { applyEdits } from "./apply-edits.ts";
 import { attachmentAt, readThere, targetOf } from "./computer-facts.ts";
 import { type FileAddress, type FileHome, fileHome } from "./file-home.ts";
 import { globFiles, grepFiles } from "./file-search.ts";
-import { KnownText, refuseSecretMarks, writeText } from "./known-text.ts";
+import { KnownText, refuseSecretMarks, textOf, unwritable, writeText } from "./known-text.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 import { maxResultChars } from "./tool-results.ts";
@@ -39,9 +39,6 @@ const transfer = {
 type Transfer = z.infer<z.ZodObject<typeof transfer>>;
 
 const maxLines = 2_000;
-
-const unwritable =
-  "This file is not in UTF-8. Only a program that you run in a terminal can change it.";
 
 export const fs: Tool = {
   name: "fs",
@@ -238,14 +235,6 @@ function driveOf({ service, message }: CallContext) {
 
 async function bytesAt(path: string, place: FileAddress, call: CallContext) {
   return attachmentAt(path, call)?.content ?? fileHome(place, call).read(path);
-}
-
-/** One in UTF-8 has its byte order mark, which an edit leaves. */
-function textOf(path: string, bytes: Bytes | null) {
-  if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
-  const read = decodeText(bytes, Number.POSITIVE_INFINITY);
-  if (read.kind === "text") return read;
-  throw new Refusal(422, `"${path}" is no text. A program that you run in a terminal may read it.`);
 }
 
 /** The conversation keeps the picture as it is now, since each later question shows it again. */

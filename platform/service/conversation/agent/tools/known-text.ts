@@ -11,6 +11,9 @@ import { fileChanged } from "../file-changed.ts";
 import { type FileAddress, fileHome } from "./file-home.ts";
 import type { CallContext, ToolAnswer } from "./tool.ts";
 
+export const unwritable =
+  "This file is not in UTF-8. Only a program that you run in a terminal can change it.";
+
 /** What a conversation knows of a file: all that it held when the agent has last read or written it there. */
 export class KnownText {
   private readonly threadId: string;
@@ -52,12 +55,23 @@ export async function writeText(
   const home = fileHome(address, call);
   const known = new KnownText(path, address, call);
   const before = await home.read(path);
-  if (before?.length && !known.is(before)) throw fileChanged();
+  if (before?.length && !known.is(before)) {
+    // No reading makes one in another encoding known.
+    throw textOf(path, before).isUtf8 ? fileChanged() : new Refusal(422, unwritable);
+  }
   refuseSecretMarks(text, before);
   const content = Buffer.from(inFormOf(before, text));
   const written = await home.write(path, content, before);
   known.note(content);
   return written;
+}
+
+/** One in UTF-8 has its byte order mark, which an edit leaves. */
+export function textOf(path: string, bytes: Bytes | null) {
+  if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
+  const read = decodeText(bytes, Number.POSITIVE_INFINITY);
+  if (read.kind === "text") return read;
+  throw new Refusal(422, `"${path}" is no text. A program that you run in a terminal may read it.`);
 }
 
 /** A model writes no byte order mark, and ends lines in its own way. Other programs need both as they were. */

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { decodeSigns } from "#shared/sync/decode-text.ts";
+import { decodeSigns, encodingNamedIn } from "#shared/sync/decode-text.ts";
 import { Refusal } from "../../../refusal.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { readPage } from "./page-text.ts";
@@ -96,11 +96,8 @@ function textIn({ body, headers, isCut }: WebAnswer): string {
     const size = `${isCut ? "More than " : ""}${body.length} bytes`;
     return `(${size} that are no text: ${headers["content-type"]})`;
   }
-  const start = body.toString("latin1", 0, 2000);
-  const [, charset = ""] =
-    /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "") ??
-    /<(?:meta|\?xml)\b[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i.exec(start) ??
-    [];
+  const [, charset = encodingNamedIn(body)] =
+    /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "") ?? [];
   const note = isCut ? "\n\n[The rest was too long to be read.]" : "";
   try {
     // One that is in UTF-16 has zeros, whatever it says.
