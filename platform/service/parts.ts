@@ -298,7 +298,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const files = new SpaceFiles(containers, staged, folderWatches, skills, trash, moves);
   findLooseSkills({ broadcasts, containers, files, folderWatches, skills });
   return {
-    agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, rows, tools }),
+    agentBrowsers: new AgentBrowsers({ browsers, computers, connectedComputers, rows, tools }),
     agentSecrets: new AgentSecrets({ clock, database, rows, vault }, settings.model?.key),
     agentTerminals: new AgentTerminals({ clock, rows, terminals }),
     ...basis,

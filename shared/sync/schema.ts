@@ -1,3 +1,4 @@
+import type { SqlRow, SqlValue } from "./engine.ts";
 import * as agents from "./schema/agents.ts";
 import * as apps from "./schema/apps.ts";
 import * as browser from "./schema/browser.ts";
@@ -70,3 +71,8 @@ export const SYNC_SCHEMA = {
 };
 
 export type TableName = keyof typeof SYNC_SCHEMA;
+
+/** A row with the columns of its table. Where any table may be meant, it may have any column. */
+export type Row<Table extends TableName> = TableName extends Table
+  ? SqlRow
+  : Record<keyof (typeof SYNC_SCHEMA)[Table]["columns"] | "id", SqlValue>;

@@ -1,5 +1,6 @@
 import { isRecord, listOf, textOf } from "../json.ts";
 import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
+import { mediaKindFromPath } from "../types/file-types.ts";
 import { labelText, type ToolLabelContext, trimmedText, withEllipsis } from "./label-text.ts";
 import { cleanToolErrorText, isEmptyResult } from "./result-text.ts";
 import { normalizeToolInput, toolAction } from "./tool-input.ts";
@@ -63,7 +64,7 @@ function imageOf(
   const containerId = textOf(
     file ? file.containerId : input.container_drive_item_id || input.containerId,
   );
-  if (!path || (!file && !/\.(png|jpe?g|webp|gif|svg)$/i.test(path))) return undefined;
+  if (!path || (!file && mediaKindFromPath(path) !== "image")) return undefined;
   if (containerId) return { containerImage: { containerId, path } };
   return file && { firstImagePath: path };
 }

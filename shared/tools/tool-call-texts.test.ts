@@ -3,6 +3,7 @@ import type { ToolCallSegment } from "../runtime/conversation/thread/records/seg
 import { toolCallCitations, webSearchTitle } from "./citations.ts";
 import { cleanToolErrorText, markdownToPlainText, resultPreviewText } from "./result-text.ts";
 import { toolCallBadge } from "./tool-call-badge.ts";
+import { toolCallBody } from "./tool-call-body.ts";
 
 function call(fields: Partial<ToolCallSegment>): ToolCallSegment {
   return { type: "tool_call", id: "1", name: "terminal", input: {}, status: "success", ...fields };
@@ -42,6 +43,12 @@ test.each([
   ['{"broken', '{"broken'],
 ])("the result %j has the preview %j", (result, preview) => {
   expect(resultPreviewText(result)).toBe(preview);
+});
+
+test("a call shows the picture that it names, in each format that a page draws", () => {
+  const shows = (path: string) =>
+    toolCallBody(call({ name: "fs", input: { read: { path, containerId: "main" } } })).hasImage;
+  expect(["a.bmp", "b.SVG", "c.mp4", "d.heic"].map(shows)).toEqual([true, true, false, false]);
 });
 
 test("an error loses the hints that are meant for the agent", () => {

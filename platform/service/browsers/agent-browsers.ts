@@ -52,7 +52,7 @@ export class AgentBrowsers {
   constructor(
     private readonly parts: Pick<
       ServiceParts,
-      "browsers" | "connectedComputers" | "rows" | "tools"
+      "browsers" | "computers" | "connectedComputers" | "rows" | "tools"
     >,
   ) {}
 
@@ -132,7 +132,7 @@ export class AgentBrowsers {
     const devices = await this.devicesOf(user);
     if (devices.length === 0) return this.noBrowserFor(user);
     const lines = devices.flatMap(({ line: { computerId }, tabs }) => {
-      const name = this.parts.rows.read("computers", computerId)?.label ?? computerId;
+      const name = this.parts.computers.nameIn(user.spaceId, computerId) ?? computerId;
       return tabs.map(
         ({ browserTabId, title, url }) => `${browserTabId} "${title}" ${url} (on ${name})`,
       );

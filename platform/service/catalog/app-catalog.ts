@@ -46,7 +46,7 @@ export class AppCatalog {
     database.transaction(() => {
       for (const entry of entries) {
         const id = String(ids.get(entry.slug) ?? entry.id ?? randomUUID());
-        const before = rows.read("apps", id);
+        const before: SqlRow | null = rows.read("apps", id);
         const row: SqlRow = {
           ...noColumns,
           is_public: 1,

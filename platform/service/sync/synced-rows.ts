@@ -1,6 +1,6 @@
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { quoted } from "#shared/sync/schema/table.ts";
-import { SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
+import { type Row, SYNC_SCHEMA, type TableName } from "#shared/sync/schema.ts";
 import { monthBucket, weekBucket } from "#shared/sync/time-buckets.ts";
 import type { Database, Statement } from "../database.ts";
 
@@ -81,8 +81,8 @@ export class SyncedRows {
     return this.selectChanged.all([table, version])[0]?.rows as string;
   }
 
-  read(table: TableName, id: string): SqlRow | null {
-    return (this.statementsOf(table).read.all([id])[0] as SqlRow | undefined) ?? null;
+  read<Table extends TableName>(table: Table, id: string): Row<Table> | null {
+    return (this.statementsOf(table).read.all([id])[0] as Row<Table> | undefined) ?? null;
   }
 
   /** Whether there is such a row or ever was. */

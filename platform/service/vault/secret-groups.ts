@@ -74,7 +74,7 @@ export class SecretGroups {
   }
 
   private find(place: GroupPlace): SqlRow {
-    const row = this.parts.rows.read(tableOf(place), place.id);
+    const row: SqlRow | null = this.parts.rows.read(tableOf(place), place.id);
     if (row?.space_id === this.spaceId && row.collection_id === place.collectionId) return row;
     const kind = place.collectionId === undefined ? "collection" : "environment";
     throw new Refusal(404, `There is no such ${kind}.`);

@@ -50,6 +50,11 @@ journey("the agent signs a guest book while the user watches", async ({ desktop,
   };
   const { content: listed } = await call({ action: "sessions" });
   const [browserTabId] = listed.split(" ");
+  const nameInSettings = await page.evaluate(
+    (id) => window.__TOVANE_RUNTIME__?.computerSettings.computerMap.get(String(id))?.label,
+    computerId,
+  );
+  expect(listed).toContain(`(on ${nameInSettings})`);
   expect(await call({ action: "click", browserTabId, ref: "nothing" })).toMatchObject({
     isError: true,
     content: expect.stringContaining('There is no element "nothing"'),

@@ -1,4 +1,5 @@
 import styled from "styled-components";
+import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
 import { SecondaryButton } from "../button/button.tsx";
 import { spacing } from "../tokens/sizes.ts";
 import { FieldCaption, FieldGroup } from "./field-parts.tsx";
@@ -18,7 +19,8 @@ const Dot = styled.span`
 
 interface ColorSwatchPickerProps {
   label: string;
-  colors: readonly string[];
+  /** With their names, for who doesn't see them. */
+  colors: Readonly<Record<string, MessageDescriptor>>;
   value: string;
   onChange: (color: string) => void;
 }
@@ -28,12 +30,12 @@ export function ColorSwatchPicker({ label, colors, value, onChange }: ColorSwatc
     <FieldGroup>
       <FieldCaption>{label}</FieldCaption>
       <Swatches>
-        {colors.map((color) => (
+        {Object.entries(colors).map(([color, name]) => (
           <SecondaryButton
             key={color}
             square
             selected={color === value}
-            aria-label={`${label}: ${color}`}
+            aria-label={`${label}: ${translate(name)}`}
             onClick={() => onChange(color)}
           >
             <Dot style={{ background: color }} />

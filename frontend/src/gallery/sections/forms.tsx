@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
+import { agentAvatarFaceColors } from "#shared/runtime/conversation/agents/agent-form.ts";
 import { fieldStyles } from "../../components/field/field-style.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { ColorSwatchPicker } from "../../components/form/color-swatch-picker.tsx";
@@ -40,8 +41,6 @@ const segments = [
   { id: "none", label: "None", count: 0 },
   { id: "off", label: "Disabled", disabled: true },
 ];
-
-const colors = ["#2563eb", "#16a34a", "#f97316", "#dc2626"];
 
 function Fields() {
   return (
@@ -104,7 +103,7 @@ const EditedName = observer(function EditedName() {
 function Choices() {
   const [isOn, setOn] = useState(true);
   const [segment, setSegment] = useState("open");
-  const [color, setColor] = useState("#2563eb");
+  const [color, setColor] = useState("#2f80ed");
   const flip = () => {
     setOn(!isOn);
     gallery.writeLine(`switch: ${isOn ? "off" : "on"}`);
@@ -143,7 +142,12 @@ function Choices() {
         ))}
       </Sample>
       <Sample name="ColorSwatchPicker">
-        <ColorSwatchPicker label="Colour" colors={colors} value={color} onChange={choose} />
+        <ColorSwatchPicker
+          label="Colour"
+          colors={agentAvatarFaceColors}
+          value={color}
+          onChange={choose}
+        />
       </Sample>
     </>
   );

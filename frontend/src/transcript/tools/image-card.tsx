@@ -62,7 +62,7 @@ export const ImageCard = observer(function ImageCard({ store, onClick }: ImageCa
           // A second try may bring the same address.
           key={String(store.retried)}
           src={imageUrl}
-          alt={store.imagePath ?? t`Preview`}
+          alt={store.body.containerImage?.path ?? store.imagePath ?? t`Preview`}
           data-image-source-url={store.imageSourceUrl ?? imageUrl}
           onLoad={() => store.handleImageLoad()}
           onError={() => store.handleImageError()}

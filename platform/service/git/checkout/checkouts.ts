@@ -274,7 +274,7 @@ export class Checkouts {
 
   private write(itemId: string, status: CheckoutStatus, remoteAnsweredAt: number | null) {
     const { rows } = this.parts;
-    const item = rows.read("drive_items", itemId);
+    const item: SqlRow | null = rows.read("drive_items", itemId);
     const columns: SqlRow = {
       ...columnsOf(status),
       git_checked_at: remoteAnsweredAt ?? item?.git_checked_at ?? null,

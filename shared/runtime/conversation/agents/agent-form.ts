@@ -1,3 +1,4 @@
+import { msg } from "@lingui/core/macro";
 import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "../../../types/avatar.ts";
 import type { AgentView } from "./agent-view.ts";
 
@@ -55,22 +56,22 @@ export const defaultAgentForm: AgentForm = {
   browserProfileIds: [],
 };
 
-export const agentAvatarFaceColors = [
-  "#3b3b3b",
-  "#6c5ce7",
-  "#2f80ed",
-  "#168c63",
-  "#d97706",
-  "#c24178",
-];
-export const agentAvatarEyeColors = [
-  "#f5f5f5",
-  "#202020",
-  "#62d9ff",
-  "#a3e635",
-  "#facc15",
-  "#f9a8d4",
-];
+export const agentAvatarFaceColors = {
+  "#3b3b3b": msg`Dark gray`,
+  "#6c5ce7": msg`Purple`,
+  "#2f80ed": msg`Blue`,
+  "#168c63": msg`Green`,
+  "#d97706": msg`Orange`,
+  "#c24178": msg`Pink`,
+};
+export const agentAvatarEyeColors = {
+  "#f5f5f5": msg`White`,
+  "#202020": msg`Black`,
+  "#62d9ff": msg`Light blue`,
+  "#a3e635": msg`Light green`,
+  "#facc15": msg`Yellow`,
+  "#f9a8d4": msg`Light pink`,
+};
 
 export function isAgentFormComplete({ name, description }: AgentForm): boolean {
   return name.trim() !== "" && description.trim() !== "";

@@ -50,7 +50,7 @@ export function situation(parts: ServiceParts, message: UserMessage): string {
     }),
   );
   const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
-  const thread = parts.rows.read("threads", message.threadId) ?? {};
+  const thread: SqlRow = parts.rows.read("threads", message.threadId) ?? {};
   const offline = usableComputers(parts, message).filter(({ state }) => state === "offline");
   const obstacle = obstacleToCaller();
   const zone = timeZoneOf(parts, message);
