@@ -2,10 +2,10 @@ import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
 import type { ChromeWebStoreBundle } from "#shared/types/extensions.ts";
-import { fetchWeb } from "../fetch-web.ts";
 import { AppData } from "../start/app-data.ts";
 import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./crx-package.ts";
 import { isExtensionVersion, manifestFile, readBundle, versionOf } from "./stored-bundle.ts";
@@ -65,6 +65,9 @@ async function fetchCrx(url: URL): Promise<Buffer> {
     const answer = await fetchWeb(url, { signal: line.signal });
     if (!answer.ok) {
       throw new Error(`CRX download failed: ${answer.status} ${answer.statusText}`);
+    }
+    if (answer.status === 204) {
+      throw new Error("The extension store has no version of this extension for this browser.");
     }
     const chunks: Uint8Array[] = [];
     let size = 0;
