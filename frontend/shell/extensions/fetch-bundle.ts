@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { fetchWeb } from "#shared/device/fetch-web.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
+import { toError } from "#shared/to-error.ts";
 import type { ChromeWebStoreBundle } from "#shared/types/extensions.ts";
 import { AppData } from "../start/app-data.ts";
 import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./crx-package.ts";
@@ -62,7 +63,10 @@ async function fetchCrx(url: URL): Promise<Buffer> {
   const hangUp = () => line.abort(new Error("The extension store has stopped answering"));
   const patience = setTimeout(hangUp, patienceMs);
   try {
-    const answer = await fetchWeb(url, { signal: line.signal });
+    const answer = await fetchWeb(url, { signal: line.signal }).catch((error) => {
+      const { message } = toError(error.cause ?? error);
+      throw new Error(`The extension store can't be reached: ${message}`);
+    });
     if (!answer.ok) {
       throw new Error(`CRX download failed: ${answer.status} ${answer.statusText}`);
     }
