@@ -5,7 +5,6 @@ import { dirname, join } from "node:path";
 import { fetchWeb } from "#shared/device/fetch-web.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
-import { toError } from "#shared/to-error.ts";
 import type { ChromeWebStoreBundle } from "#shared/types/extensions.ts";
 import { AppData } from "../start/app-data.ts";
 import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./crx-package.ts";
@@ -64,8 +63,9 @@ async function fetchCrx(url: URL): Promise<Buffer> {
   const patience = setTimeout(hangUp, patienceMs);
   try {
     const answer = await fetchWeb(url, { signal: line.signal }).catch((error) => {
-      const { message } = toError(error.cause ?? error);
-      throw new Error(`The extension store can't be reached: ${message}`);
+      const { message, code } = error.cause ?? error;
+      // Where each of several addresses fails, the error of all has no text.
+      throw new Error(`The extension store can't be reached: ${message || code}`);
     });
     if (!answer.ok) {
       throw new Error(`CRX download failed: ${answer.status} ${answer.statusText}`);
