@@ -69,7 +69,7 @@ const rules: Rule[] = [
   {
     from: "platform/browser-engine/",
     may: [
-      "shared/((types|url)/|sync/find-occurrences.ts)",
+      "shared/((types|url|device)/|sync/find-occurrences.ts)",
       "platform/browser-engine/",
       "platform/(desktop|extension-runtime)/contract.ts",
     ],
@@ -77,7 +77,11 @@ const rules: Rule[] = [
   },
   {
     from: "platform/extension-runtime/",
-    may: ["shared/(types|url)/", "platform/extension-runtime/", "platform/desktop/contract.ts"],
+    may: [
+      "shared/(types|url|device)/",
+      "platform/extension-runtime/",
+      "platform/desktop/contract.ts",
+    ],
     sparesTests: true,
   },
   {

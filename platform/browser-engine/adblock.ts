@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { FetchRule, PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
@@ -136,7 +137,7 @@ async function fetchText(url: string): Promise<string> {
 }
 
 async function fetchFile(url: string): Promise<Response> {
-  const response = await fetch(url, { signal: AbortSignal.timeout(fetchMs) });
+  const response = await fetchWeb(new URL(url), { signal: AbortSignal.timeout(fetchMs) });
   if (!response.ok) throw new Error(`${url} answers ${response.status}`);
   return response;
 }

@@ -1,6 +1,6 @@
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import { isRecord } from "#shared/json.ts";
 import type { Clock } from "../clock.ts";
-import { fetchWeb } from "../fetch-web.ts";
 import { mediaTypeOf, typeOfFile } from "./picture-types.ts";
 
 /** For both, an icon of some site must not hold up the shell: all windows live by it. */

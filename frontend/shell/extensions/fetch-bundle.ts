@@ -2,10 +2,10 @@ import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
 import type { ChromeWebStoreBundle } from "#shared/types/extensions.ts";
-import { fetchWeb } from "../fetch-web.ts";
 import { AppData } from "../start/app-data.ts";
 import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./crx-package.ts";
 import { isExtensionVersion, manifestFile, readBundle, versionOf } from "./stored-bundle.ts";
@@ -62,9 +62,16 @@ async function fetchCrx(url: URL): Promise<Buffer> {
   const hangUp = () => line.abort(new Error("The extension store has stopped answering"));
   const patience = setTimeout(hangUp, patienceMs);
   try {
-    const answer = await fetchWeb(url, { signal: line.signal });
+    const answer = await fetchWeb(url, { signal: line.signal }).catch((error) => {
+      const { message, code } = error.cause ?? error;
+      // Where each of several addresses fails, the error of all has no text.
+      throw new Error(`The extension store can't be reached: ${message || code}`);
+    });
     if (!answer.ok) {
       throw new Error(`CRX download failed: ${answer.status} ${answer.statusText}`);
+    }
+    if (answer.status === 204) {
+      throw new Error("The extension store has no version of this extension for this browser.");
     }
     const chunks: Uint8Array[] = [];
     let size = 0;

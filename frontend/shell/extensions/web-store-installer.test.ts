@@ -26,7 +26,7 @@ async function storeWith(first: Buffer) {
     // As the real one, it sends on to another address first.
     if (request.url !== "/package") return response.writeHead(302, { Location: "/package" }).end();
     offer.asked++;
-    return response.end(offer.file);
+    return response.writeHead(offer.file.length ? 200 : 204).end(offer.file);
   }).listen(0, "127.0.0.1");
   onTestFinished(() => void server.close());
   await vi.waitFor(() => expect(server.address()).not.toBeNull());
@@ -122,6 +122,7 @@ test("what is damaged, of another or climbs out of its folder leaves nothing beh
   // In the archive's last record, which the reader passes over.
   flipped[flipped.length - 1] = 1;
   for (const [file, message] of [
+    [Buffer.of(), "has no version of this extension"],
     [bytes("<html>"), "Not a CRX file (magic: <htm)"],
     [whole.subarray(0, 10), "ends in its header"],
     [flipped, mismatch],
@@ -136,5 +137,7 @@ test("what is damaged, of another or climbs out of its folder leaves nothing beh
   }
   expect(stored()).toEqual([]);
   expect(existsSync("out.txt")).toBe(false);
-  expect(() => buildCrxDownloadUrl("../x", "http://localhost")).toThrow("Invalid Chrome Web Store");
+  expect(() => buildCrxDownloadUrl("../x", "http://localhost", "156")).toThrow(
+    "Invalid Chrome Web Store",
+  );
 });

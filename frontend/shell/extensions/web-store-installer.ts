@@ -5,16 +5,18 @@ import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import { fetchInThread } from "./fetch-in-thread.ts";
 import { isExtensionVersion, readBundle } from "./stored-bundle.ts";
 
-/** Which browser the store is to have packages for. */
-const CHROME_VERSION = "130.0.0.0";
-
 const EXTENSION_ID_RE = /^[a-z]{32}$/;
 
-export function buildCrxDownloadUrl(extensionId: string, apiBaseUrl: string): string {
+/** The store has packages for the version of Chrome that it hears. */
+export function buildCrxDownloadUrl(
+  extensionId: string,
+  apiBaseUrl: string,
+  chromeVersion: string,
+): string {
   if (!EXTENSION_ID_RE.test(extensionId)) throw new Error("Invalid Chrome Web Store extension id");
   const query = new URLSearchParams({
     response: "redirect",
-    prodversion: CHROME_VERSION,
+    prodversion: chromeVersion,
     acceptformat: "crx2,crx3",
     x: `id=${extensionId}&uc`,
   });
@@ -31,7 +33,8 @@ export async function materializeChromeWebStoreExtension(
   { extensionId, expectedVersion = null, expectedHash = null }: WantedExtensionBundle,
   fetchBundle = fetchInThread,
 ): Promise<ChromeWebStoreBundle> {
-  const url = buildCrxDownloadUrl(extensionId, serviceUrl(environment));
+  const { runtimeVersion } = host.app;
+  const url = buildCrxDownloadUrl(extensionId, serviceUrl(environment), runtimeVersion ?? "");
   if (isExtensionVersion(expectedVersion) && /^[0-9a-f]{64}$/.test(expectedHash ?? "")) {
     const place = { extensionId, version: expectedVersion, hash: expectedHash as string };
     const stored = readBundle(appData, place);

@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import type { Release } from "./release.ts";
 
 /** Without a byte for so long the line counts as broken. */
@@ -42,7 +43,7 @@ async function load(url: URL, file: string, progress: Progress) {
   let timer = setTimeout(hangUp, patienceMs);
   try {
     const headers = progress.loaded ? { range: `bytes=${progress.loaded}-` } : undefined;
-    const answer = await fetch(url, { headers, signal: line.signal });
+    const answer = await fetchWeb(url, { headers, signal: line.signal });
     if (!answer.ok || !answer.body) throw new Error(`${url} answered ${answer.status}.`);
     const goesOn = answer.status === 206;
     let loaded = goesOn ? progress.loaded : 0;
@@ -62,6 +63,7 @@ async function load(url: URL, file: string, progress: Progress) {
     await pipeline(Readable.fromWeb(answer.body as never), count, target);
   } finally {
     clearTimeout(timer);
+    line.abort();
   }
 }
 

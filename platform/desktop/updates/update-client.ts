@@ -1,5 +1,6 @@
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
+import { fetchWeb } from "#shared/device/fetch-web.ts";
 import type {
   UpdateCheck,
   UpdateEvents,
@@ -90,7 +91,8 @@ export class UpdateClient implements UpdateFeed {
     this.listeners.emit("checking");
     const { manifestName, readRelease } = await import("./release.ts");
     const url = new URL(`${this.source.feedUrl}/${manifestName(this.channel)}`);
-    const answer = await fetch(url, { cache: "no-store", signal: AbortSignal.timeout(30_000) });
+    const headers = { "Cache-Control": "no-cache" };
+    const answer = await fetchWeb(url, { headers, signal: AbortSignal.timeout(30_000) });
     if (!answer.ok) throw new Error(`${url} answered ${answer.status}.`);
     const release = readRelease(await answer.text(), this.source.publicKey);
     const info = infoOf(release);

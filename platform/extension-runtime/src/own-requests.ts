@@ -4,12 +4,12 @@ import { buffer } from "node:stream/consumers";
 import { finished } from "node:stream/promises";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Protocol } from "devtools-protocol";
+import { askServer } from "../../../shared/device/server-request.ts";
 import { withoutFragment } from "../../../shared/url/match-pattern.ts";
 import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDebugger, StreamedAnswers } from "../../desktop/contract.ts";
 import { log } from "./logger.ts";
 import type { RunningExtension } from "./running-extension.ts";
-import { askServer } from "./server-request.ts";
 
 const shortMs = 100;
 const largestPiece = 1024 * 1024;

@@ -76,7 +76,10 @@ export class ExtensionInstalls {
     try {
       bundle = await this.bridge.installChromeExtension({ extensionId: asked?.extensionId ?? "" });
       const { bundleHash: _, bundleDir: __, refusal = null, ...details } = bundle;
-      outcome = { ...details, errorText: refusal, isRefused: refusal !== null };
+      const warning = details.permissions.includes("proxy")
+        ? t`Web pages here don't go through this extension's proxy or VPN, even if it says "Connected".`
+        : null;
+      outcome = { ...details, errorText: refusal ?? warning, isRefused: refusal !== null };
     } catch (error) {
       outcome = { errorText: textOf(error) };
     }

@@ -3,7 +3,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { startBrowser } from "../testing.ts";
 import { ExtensionShortcuts } from "./extension-shortcuts.ts";
 
-test("keys of extensions act neither in text fields nor in incognito pages, and leave the program its own", async () => {
+test("keys of extensions act in text fields too, not in incognito pages, and leave the program its own", async () => {
   const { browser, runtime } = startBrowser();
   const { shortcut } = runtime;
   const fired: unknown[] = [];
@@ -21,9 +21,9 @@ test("keys of extensions act neither in text fields nor in incognito pages, and 
     install("other", "Alt+Shift+S"),
   ]);
   const browserTabId = await browser.openUrl({ url: "https://a.test/" });
-  expect(shortcut.dispatchShortcut("alt+shift+s", true)).toBe(false);
   expect(shortcut.dispatchShortcut("ctrl+t", false)).toBe(false);
-  for (const key of ["alt+shift+s", "ctrl+shift+arrowup"]) shortcut.dispatchShortcut(key, false);
+  shortcut.dispatchShortcut("alt+shift+s", true);
+  shortcut.dispatchShortcut("ctrl+shift+arrowup", false);
   expect(fired).toEqual([
     { extensionId: "shelf", command: "press Alt+Shift+S", browserTabId },
     { extensionId: "shelf", command: "press Ctrl+Shift+Up", browserTabId },

@@ -34,7 +34,13 @@ export class ExtensionShortcuts {
     for (const scope of this.scopes) scope.dispose();
     this.scopes = actions.map(({ commands = [], extensionId, title: displayName }) => {
       const id = `extension:${extensionId}`;
-      const scope = this.runtime.shortcut.registerScope({ id, tier: "extension", displayName });
+      const scope = this.runtime.shortcut.registerScope({
+        id,
+        tier: "extension",
+        displayName,
+        // A password manager's is pressed at a sign-in.
+        global: true,
+      });
       for (const { name, description, shortcut } of commands) {
         const press = () => this.fire(extensionId, name);
         if (shortcut) scope.bind(keyOf(shortcut), press, description || name);

@@ -1,5 +1,5 @@
 import { compareStructural, computed, observableRef, reaction, runInAction, when } from "mobx";
-import { textOf } from "../../../json.ts";
+import { listOf, parseJson, textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ExtensionAction, ExtensionSyncEntry } from "../../../types/extension-bridge.ts";
@@ -32,6 +32,8 @@ interface WantedExtension {
   version: string;
   name: string;
   bundleHash: string;
+  /** The permissions and patterns of sites that the user has agreed to. */
+  agreedTo: readonly unknown[];
   siteAccess: SiteAccess;
   installedAt: number;
   shortcuts: Record<string, string>;
@@ -46,7 +48,7 @@ interface Bundle {
 export class NativeExtensionSync {
   /** By the ids of their rows. */
   private readonly bundleDirCache = new Map<string, Bundle>();
-  private readonly fetches = new Map<string, Promise<Bundle>>();
+  private readonly fetches = new Map<string, Promise<Bundle | null>>();
   private nativeExtensionSyncPromise: Promise<void> | null = null;
   private nativeExtensionSyncQueued = false;
   /** As the shell has them. */
@@ -135,6 +137,9 @@ export class NativeExtensionSync {
         version: String(row.version),
         name: String(row.name),
         bundleHash: String(row.bundle_hash),
+        agreedTo: [row.permissions, row.host_permissions].flatMap((json) =>
+          listOf(parseJson(json)),
+        ),
         siteAccess,
         installedAt: Number(row.created_at),
         shortcuts: preferences.shortcutOverridesFor(id),
@@ -211,25 +216,32 @@ export class NativeExtensionSync {
     return { ...entry, name, siteAccess, installedAt, shortcuts };
   }
 
-  private async materializeBundle(wanted: WantedExtension): Promise<Bundle> {
+  private async materializeBundle(wanted: WantedExtension): Promise<Bundle | null> {
     const { id, bundleHash } = wanted;
     const known = this.bundleDirCache.get(id);
     if (known?.bundleHash === bundleHash) return known;
     const key = `${id} ${bundleHash}`;
-    const fetching =
-      this.fetches.get(key) ?? this.fetchBundle(wanted).finally(() => this.fetches.delete(key));
+    const fetching = this.fetches.get(key) ?? this.fetchBundle(wanted);
     this.fetches.set(key, fetching);
+    // The next pass tries again what could not be had, and nothing else.
+    fetching.catch(() => this.fetches.delete(key));
     return fetching;
   }
 
-  /** The store may have another version by now, which all devices take then. */
-  private async fetchBundle({ id, ...wanted }: WantedExtension): Promise<Bundle> {
+  /**
+   * The store may have another version by now, which all devices take then. Null for one that wants more than the user
+   * has agreed to: the extension's button asks about that.
+   */
+  private async fetchBundle({ id, agreedTo, ...wanted }: WantedExtension): Promise<Bundle | null> {
     const { extensionId, version, bundleHash } = wanted;
     const request = { extensionId, version, bundleHash };
     const fetched = await this.bridge.materializeExtensionBundle(request);
+    const isOther = fetched.bundleHash !== bundleHash || fetched.version !== version;
+    const wants = [...fetched.permissions, ...fetched.hostPermissions];
+    if (isOther && wants.some((one) => !agreedTo.includes(one))) return null;
     const bundle = { bundleHash: fetched.bundleHash, bundleDir: fetched.bundleDir };
     this.bundleDirCache.set(id, bundle);
-    if (fetched.bundleHash !== bundleHash || fetched.version !== version) {
+    if (isOther) {
       const changes = { bundle_hash: fetched.bundleHash, version: fetched.version };
       await this.runtime.db.update("browser_extensions", changes, "id = ?", [id]);
     }

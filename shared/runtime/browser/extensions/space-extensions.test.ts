@@ -44,6 +44,8 @@ async function start() {
     materializeExtensionBundle: vi.fn(async ({ extensionId, ...version }) => ({
       ...version,
       bundleDir: `/bundles/${extensionId}`,
+      permissions: [] as string[],
+      hostPermissions: [] as string[],
     })),
   };
   const extensions = new SpaceExtensions(runtime, browser, bridge as never as BrowserBridge);
@@ -142,7 +144,8 @@ test("an extension that can't be had keeps no other from running, and a newer on
     if (extensionId === "Slow") await sent.opened;
     const isNew = extensionId === "New";
     const has = isNew ? { version: "2", bundleHash: "new" } : version;
-    return { ...has, bundleDir: `/bundles/${extensionId}` };
+    const wants = { permissions: [], hostPermissions: [] };
+    return { ...has, ...wants, bundleDir: `/bundles/${extensionId}` };
   });
   for (const name of ["Gone", "New", "Slow", "Other"]) await install(name);
   await extensions.whenRunning();
@@ -155,6 +158,40 @@ test("an extension that can't be had keeps no other from running, and a newer on
   const rows = "SELECT version, bundle_hash FROM browser_extensions WHERE name = 'New'";
   await until(async () => (await runtime.db.getAll(rows))[0]?.version === "2");
   expect(await runtime.db.getAll(rows)).toEqual([{ version: "2", bundle_hash: "new" }]);
+});
+
+test("a newer version that wants more runs only once the user has agreed, as does one that can be had again", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const { bridge, extensions, install, lastNames, runtime } = await start();
+  const newer = { version: "2", bundleHash: "new", permissions: ["cookies"], hostPermissions: [] };
+  const same = { version: "1", bundleHash: "old", permissions: [], hostPermissions: [] };
+  const offers: Record<string, typeof newer> = { Greedy: newer };
+  const take = async ({ extensionId }: { extensionId: string }) => {
+    const offer = offers[extensionId];
+    if (!offer) throw new Error("The store does not answer");
+    return { ...offered, ...offer, extensionId, bundleDir: `/bundles/${extensionId}` };
+  };
+  bridge.materializeExtensionBundle.mockImplementation(take);
+  bridge.installChromeExtension.mockImplementation(take);
+  for (const name of ["Greedy", "Gone"]) await install(name);
+  await extensions.whenRunning();
+  expect(lastNames()).toEqual([]);
+  const rows = () => runtime.db.getAll("SELECT version, permissions FROM browser_extensions");
+  expect(await rows()).toMatchObject([{ version: "1" }, { version: "1" }]);
+
+  offers.Gone = same;
+  const agreeTo = async (extensionId: string) => {
+    await extensions.requestInstall({ tabId: "tab", extensionId, name: "" });
+    await extensions.answerInstall("confirm");
+  };
+  await agreeTo("Gone");
+  expect(lastNames()).toEqual(["Gone"]);
+  const askedFor = bridge.materializeExtensionBundle.mock.calls.map(([one]) => one.extensionId);
+  expect(askedFor.filter((id) => id === "Greedy")).toHaveLength(1);
+  await agreeTo("Greedy");
+  await until(() => lastNames()?.length === 2);
+  expect(await rows()).toContainEqual({ version: "2", permissions: '["cookies"]' });
 });
 
 test("an extension is installed as it was described, once, and let into the sites that it named", async () => {
@@ -182,7 +219,8 @@ test("an extension is installed as it was described, once, and let into the site
   await extensions.requestInstall(request);
 
   // The store has another one by now.
-  bridge.installChromeExtension.mockResolvedValue({ ...offered, ...request, bundleHash: "second" });
+  const second = { ...offered, ...request, bundleHash: "second", permissions: ["proxy"] };
+  bridge.installChromeExtension.mockResolvedValue(second);
   await extensions.answerInstall("confirm");
   expect(browser.extensionInstallState).toBeNull();
   const [row, ...others] = await rows();
@@ -193,6 +231,7 @@ test("an extension is installed as it was described, once, and let into the site
 
   await browser.setExtensionSiteAccessMode(id, "on-click");
   await extensions.requestInstall(request);
+  expect(browser.extensionInstallState?.errorText).toContain("VPN");
   await extensions.answerInstall("confirm");
   expect(await rows()).toMatchObject([{ id, bundle_hash: "second" }]);
   await until(() => browser.extensionPreferences.siteAccessModeFor(id) === "on-click");

@@ -79,6 +79,8 @@ export class SpaceExtensions {
   /** The user's answer to that. */
   async answerInstall(answer: "confirm" | "cancel"): Promise<void> {
     await (await this.installs)?.[answer]();
+    // The row of an extension that could not be had before may be as it was.
+    if (answer === "confirm") await (await this.sync)?.syncNativeExtensions();
   }
 
   private follow() {

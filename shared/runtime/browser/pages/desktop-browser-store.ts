@@ -316,10 +316,15 @@ export class DesktopBrowserStore extends WebPagesStore {
       return this.showExtensionActionContextMenu({ browserTabId, browserExtensionId, ...place });
     }
     const press = { browserTabId, browserExtensionId, anchor };
-    await this.bridge.toggleExtensionPopup(press).catch(() =>
-      // Its package could not be fetched.
-      this.runtime.toast.error(t`This extension isn't running on this device.`),
-    );
+    await this.bridge.toggleExtensionPopup(press).catch(() => {
+      // It doesn't run here: its package could not be had, or wants more than the user has agreed to.
+      const pressed = this.extensionActions.find(
+        (extension) => extension.browserExtensionId === browserExtensionId,
+      );
+      if (!pressed) return;
+      const { extensionId, title: name } = pressed;
+      return this.extensions.requestInstall({ tabId: browserTabId, extensionId, name });
+    });
   }
 
   override async showExtensionActionContextMenu(

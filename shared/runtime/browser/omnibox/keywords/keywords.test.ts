@@ -26,7 +26,8 @@ async function start() {
   const omnibox: OmniboxBridge = {
     async start(input) {
       tell("started")(input);
-      return { description: "Find <match>it</match> &amp;lt;" };
+      const isNotes = input.extensionId === "notes";
+      return isNotes ? { description: "Find <match>it</match> &amp;lt;" } : null;
     },
     change: () => new Promise((resolve) => answers.push(resolve)),
     enter: tell("entered"),
@@ -63,6 +64,17 @@ test("what follows a keyword is for its extension, whose rows alone show", async
     "started notes",
     "entered notes  Oldest  currentTab",
   ]);
+});
+
+test("Enter sends what was typed, also where the extension only proposes something else", async () => {
+  const { answers, pageTab, told, type } = await start();
+  const tab = pageTab(0);
+  type("wo ABC-12");
+  answers[0]?.([{ content: "ABC-120", description: "The <match>next</match> one" }]);
+  const rows = () => tab.unifiedSuggestions.map(({ label }) => label);
+  await vi.waitFor(() => expect(rows()).toEqual(["wo ABC-12", "The next one"]));
+  await tab.openSuggestion();
+  expect(told).toEqual(["started words", "entered words ABC-12 currentTab"]);
 });
 
 test("a keyword holds for the tab in which it was typed", async () => {

@@ -1,5 +1,5 @@
 import { mkdtempSync, rmSync } from "node:fs";
-import { createServer, type IncomingMessage } from "node:http";
+import { createServer, type IncomingHttpHeaders, type IncomingMessage } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import { type AddressInfo, connect, type Server } from "node:net";
 import { tmpdir } from "node:os";
@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { makeCertificate } from "#platform/browser-engine/testing.ts";
+import { fetchWeb } from "./fetch-web.ts";
 import { askServer } from "./server-request.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "proxy-"));
@@ -15,10 +16,17 @@ const site = createSecureServer(makeCertificate(folder), ({ url }, response) =>
 );
 const here = createServer((_, response) => response.end("Here"));
 const asked: string[] = [];
-const note = ({ method, url, headers }: IncomingMessage) =>
+const heard: IncomingHttpHeaders[] = [];
+const note = ({ method, url, headers }: IncomingMessage) => {
   asked.push([method, url, headers.host, headers["proxy-authorization"]].join(" "));
+  heard.push(headers);
+};
 const proxy = createServer((request, response) => {
   note(request);
+  const path = new URL(`${request.url}`).pathname;
+  if (path === "/silent") return;
+  if (path === "/endless") return void response.write("Begun");
+  if (path === "/lead") response.writeHead(302, { Location: "http://other.test/" });
   response.end("By proxy");
 });
 proxy.on("connect", (request, socket) => {
@@ -39,6 +47,7 @@ beforeAll(() =>
 afterEach(() => {
   vi.unstubAllEnvs();
   asked.length = 0;
+  heard.length = 0;
 });
 
 afterAll(() => {
@@ -68,4 +77,26 @@ test("what an extension asks goes through the proxy of the environment, but for 
   await expect(ask("http://near.invalid/")).rejects.toThrow("ENOTFOUND");
   await expect(ask("http://a.near.invalid/")).rejects.toThrow("ENOTFOUND");
   expect(asked).toEqual([]);
+});
+
+test("a proxy leads on to another site, which doesn't learn who asks, and is left once the signal says so", async () => {
+  vi.stubEnv("http_proxy", `http://127.0.0.1:${portOf(proxy)}`);
+  const headers = { Authorization: "Bearer t", range: "bytes=5-" };
+  const line = new AbortController();
+  const get = (path: string) =>
+    fetchWeb(new URL(`http://far.test/${path}`), { headers, signal: line.signal });
+  expect(await (await get("lead")).text()).toBe("By proxy");
+  expect(asked).toEqual([
+    "GET http://far.test/lead far.test ",
+    "GET http://other.test/ other.test ",
+  ]);
+  const told = { range: "bytes=5-", "user-agent": "node" };
+  expect(heard).toMatchObject([{ ...told, authorization: "Bearer t" }, told]);
+  expect(heard[1]).not.toHaveProperty("authorization");
+
+  const [endless, silent] = [(await get("endless")).text(), get("silent")];
+  await vi.waitFor(() => expect(asked).toHaveLength(4));
+  line.abort(new Error("Too late"));
+  await expect(endless).rejects.toThrow("Too late");
+  await expect(silent).rejects.toThrow("Too late");
 });

@@ -8,8 +8,9 @@ export async function askServer(
   method: string,
   given: object,
   body: Buffer,
+  signal?: AbortSignal,
 ): Promise<IncomingMessage> {
-  const { protocol, hostname, port, pathname, search } = new URL(url);
+  const { protocol, origin, hostname, port, pathname, search } = new URL(url);
   const headers = { ...given, Host: port ? `${hostname}:${port}` : hostname };
   const server = {
     // Browsers know that names which end in ".localhost" are this machine. The system's own look-up may not.
@@ -19,11 +20,15 @@ export async function askServer(
     method,
     headers,
     servername: hostname,
+    signal,
   };
   const proxy = proxyFor(new URL(url));
   if (!proxy) return send(protocol, server, body);
-  if (protocol === "http:") return send(proxy.protocol, wayTo(proxy, method, url, headers), body);
-  const socket = await openTunnel(proxy, `${hostname}:${port || 443}`);
+  if (protocol === "http:") {
+    const way = wayTo(proxy, method, origin + server.path, headers);
+    return send(proxy.protocol, { ...way, signal }, body);
+  }
+  const socket = await openTunnel(proxy, `${hostname}:${port || 443}`, signal);
   return send(protocol, { ...server, socket }, body);
 }
 
@@ -37,17 +42,18 @@ function send(
     // A connection that is kept open may end just when it is used again.
     const request = start({ ...options, agent: false }, resolve);
     request.on("connect", resolve);
-    request.on("error", reject);
+    request.on("error", (error) => {
+      const { signal } = options;
+      reject(signal?.aborted ? signal.reason : error);
+    });
     request.end(body);
   });
 }
 
 /** The proxy sees nothing of what goes through. */
-async function openTunnel(proxy: URL, place: string): Promise<Socket> {
-  const { statusCode, socket } = await send(
-    proxy.protocol,
-    wayTo(proxy, "CONNECT", place, { Host: place }),
-  );
+async function openTunnel(proxy: URL, place: string, signal?: AbortSignal): Promise<Socket> {
+  const way = wayTo(proxy, "CONNECT", place, { Host: place });
+  const { statusCode, socket } = await send(proxy.protocol, { ...way, signal });
   if (statusCode === 200) return socket;
   socket.destroy();
   throw new Error(`The proxy answers ${statusCode}`);
@@ -65,7 +71,7 @@ function wayTo(
 }
 
 /** As the environment names it. Null where the way is straight: to this machine always. */
-function proxyFor({ protocol, hostname, port }: URL): URL | null {
+export function proxyFor({ protocol, hostname, port }: URL): URL | null {
   const read = (name: string) => process.env[name] ?? process.env[name.toUpperCase()] ?? "";
   const address = read(`${protocol.slice(0, -1)}_proxy`);
   const isHere = /^(.+\.)?localhost$|^127\.|^\[::1\]$/.test(hostname);
