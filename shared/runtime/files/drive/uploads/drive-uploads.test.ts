@@ -53,7 +53,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
     ],
     [
       "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
-      "3 names are taken, maybe by other files. A new folder takes yours. The disk is full",
+      "3 names are taken, maybe by other files. A new folder takes yours.\nThe disk is full",
     ],
   ]);
   isFull = false;

@@ -137,7 +137,7 @@ export class DriveUploads {
     const toast = {
       type: "error",
       message: text,
-      description: [hint, reason].filter(Boolean).join(" ") || undefined,
+      description: [hint, reason].filter(Boolean).join("\n") || undefined,
       duration: untilClosed,
     } as const;
     if (failure) {
