@@ -179,13 +179,16 @@ export class AccountGateStore implements RuntimeModule {
 
   /**
    * The window's web pages and uploads end when it goes over to another account, or to the device. Another space of the
-   * same account ends only what is typed for this one, such as a secret.
+   * same account, or a new one (null), ends only what is typed for this one, such as a secret.
    */
-  async mayEndPages(nextUserId?: string, nextSpaceId?: string): Promise<boolean> {
+  async mayEndPages(
+    nextUserId?: string,
+    nextSpaceId: string | null = this.runtime.space.currentSpaceId,
+  ): Promise<boolean> {
     const { runtime } = this;
     const { session, space } = runtime;
     const isSameUser = session.user?.id === nextUserId;
-    if (isSameUser && (!nextSpaceId || nextSpaceId === space.currentSpaceId)) return true;
+    if (isSameUser && nextSpaceId === space.currentSpaceId) return true;
     const losses = isSameUser
       ? { ...noLosses, typedPages: runtime.unstoredWork }
       : await runtime.listLosses();
