@@ -6,6 +6,7 @@ import { type Losses, noLosses, type PrintedSite } from "../types/shell-dialogs.
 import type { KeyRelay, RelayedPage } from "./ground/overlay/key-relay.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
+import { namesOfUnstoredWork } from "./ground/page/unstored-work.ts";
 import type { Disposer } from "./ground/stores/disposers.ts";
 import type { RuntimeStores } from "./runtime-stores.ts";
 
@@ -73,9 +74,15 @@ export class PlatformHooks extends StoreHolder {
     return null;
   }
 
+  /** What is typed into this page and not stored yet, such as a secret. The shell asks for it, too. */
+  get unstoredWork(): string[] {
+    return namesOfUnstoredWork();
+  }
+
   /** What would end in this window if another account took it over, or in all windows of a user who logs out. */
   async listLosses(_userId?: string): Promise<Losses> {
-    return { ...noLosses, uploads: this.drive.tree?.uploads.names ?? [] };
+    const uploads = this.drive.tree?.uploads.names ?? [];
+    return { ...noLosses, typedPages: this.unstoredWork, uploads };
   }
 
   /** Runs after a sign-out. */

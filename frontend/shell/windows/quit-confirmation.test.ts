@@ -111,8 +111,10 @@ test("a file that a page saves is named with the last window, one that a window 
   expect(await close(first)).toBe(true);
 });
 
-test("a window asks before a password is lost that the program has made up", async () => {
-  const { shell, first, asked } = await start();
+test("a window asks before a password is lost that the program has made up, or that is being edited", async () => {
+  const { host, shell, first, asked } = await start();
+  host.answers.script = (page, script) =>
+    page === first.window.page && script.includes("unstoredWork") ? ["Vault"] : null;
   const entries = [
     { isSuggested: true, site: { host: "shop.test" } },
     { site: { host: "a.test" } },
@@ -121,7 +123,7 @@ test("a window asks before a password is lost that the program has made up", asy
   first.tovane.browser.setOffers({ userId: "ada", offers });
   void shell.quitConfirmation.closeWindow(first.window);
   await settle();
-  const typedPages = ["shop.test"];
+  const typedPages = ["Vault", "shop.test"];
   expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, ...noLosses, typedPages });
 });
 

@@ -23,6 +23,8 @@ const keepTypedScript = "window.__TOVANE_RUNTIME__?.tabs.lifecycle?.keepTyped()"
 
 const uploadsScript = "window.__TOVANE_RUNTIME__?.drive.tree?.uploads.names";
 
+const unstoredScript = "window.__TOVANE_RUNTIME__?.unstoredWork";
+
 interface QuitPurpose {
   /** In place of a plain end. */
   quit?(): void;
@@ -89,15 +91,20 @@ export class QuitConfirmation {
     ]);
     const askAll = (script: string) =>
       Promise.all(ending.map((window) => this.askPage(window, script)));
-    const [uploads, endingShells, typedPages] = await Promise.all([
+    const [uploads, unstored, endingShells, typedPages] = await Promise.all([
       askAll(uploadsScript),
+      askAll(unstoredScript),
       windows ? [] : daemon.listEndingShells(),
       Promise.all(titles),
       askAll(keepTypedScript),
     ]);
     return {
       endingShells,
-      typedPages: [...typedPages.flat(), ...ending.flatMap(unseenPasswords)],
+      typedPages: [
+        ...typedPages.flat(),
+        ...unstored.flatMap(listOf).map(String),
+        ...ending.flatMap(unseenPasswords),
+      ],
       downloads: windows ? [] : host.savedFiles.unfinished,
       uploads: [...uploads.flatMap(listOf), ...(windows ? [] : browser.downloads.uploads)].map(
         String,

@@ -10,14 +10,17 @@ interface Chords {
   keys: string;
 }
 
-/** All of Chromium's on Linux, but those that the window manager takes. */
+/**
+ * All of Chromium's on Linux, but those that the window manager takes. F7 and F10 are missing, too: by these, input methods
+ * write katakana and Latin letters, and `muteBrowserKeys` keeps them from Chromium.
+ */
 const browserChords: Chords[] = [
   { held: ["control"], keys: "d e f g h j k l n o p r s t u w 0 1 2 3 4 5 6 7 8 9 + - =" },
   { held: ["control"], keys: "Tab PageUp PageDown F4 F5" },
   { held: ["control", "shift"], keys: "a b c d g i j m n o p r t w + - = Tab Delete" },
   { held: ["alt"], keys: "1 2 3 4 5 6 7 8 9 d e f ArrowLeft ArrowRight Home" },
   { held: ["alt", "shift"], keys: "a i t" },
-  { held: [], keys: "F1 F3 F5 F6 F7 F10 F11 F12 BrowserBack BrowserForward BrowserRefresh" },
+  { held: [], keys: "F1 F3 F5 F6 F11 F12 BrowserBack BrowserForward BrowserRefresh" },
   { held: [], keys: "BrowserHome BrowserSearch BrowserFavorites Close New" },
   { held: ["shift"], keys: "F3 F5 F6 Escape" },
 ];

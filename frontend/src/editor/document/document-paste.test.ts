@@ -100,6 +100,9 @@ const amounts = `<table><tr><td colspan="2">Costs</td><td>Amount</td></tr>
   <tr><td>Power_2026</td><td align="right">-99,50</td></tr>
   <tr><td colspan="99">C:\\*a*</td></tr></table>`;
 
+const files = `<table><tr><td>No.</td><td>Until</td><td>Closed</td></tr>
+  <tr><td>1834/2</td><td>31.12.2026</td><td>&nbsp;</td></tr></table>`;
+
 const address = `<table><tr><th><b>Who</b></th><th>What</th></tr>
   <tr><td><p>Anna Smith</p><p>Main Street 5</p></td><td><ul><li>one</li><li>two</li></ul></td></tr></table>`;
 
@@ -107,7 +110,8 @@ const officeItem = (level: number, sign: string, words: string) =>
   `<p style="mso-list:l0 level${level} lfo1"><span style="mso-list:Ignore">${sign}&nbsp; </span>${words}</p>`;
 
 const office = `${officeItem(1, "1.", "Work")}${officeItem(2, "a)", "Plan")}${officeItem(1, "2.", "Price")}
-  <p>&nbsp;</p>${officeItem(1, "·", "red")}${officeItem(2, "o", "dark")}`;
+  <p>&nbsp;</p>${officeItem(1, "·", "red")}${officeItem(2, "o", "dark")}
+  ${officeItem(1, "第一条", "目的")}${officeItem(1, "①", "範囲")}`;
 
 const lawRow = (sign: string, words: string) =>
   `<table><col width="4%"><col><tbody><tr><td><p>${sign}</p></td><td> <p>${words}</p></td></tr></tbody></table>`;
@@ -127,6 +131,11 @@ test.each([
 | Office | Rent | 1.234,56 |
 |  | Power_2026 | -99,50 |
 | C:\\\\\\*a\\* |  |  |`,
+  ],
+  [
+    "no other signs beside an empty cell",
+    files,
+    "| No. | Until | Closed |\n| --- | --- | --- |\n| 1834/2 | 31.12.2026 | \u00a0 |",
   ],
   [
     "the lines of a cell in it",
@@ -198,7 +207,11 @@ and so on
 | 1. | Milk |
 | --- | --- |`,
   ],
-  ["the lists of a word processor", office, "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark"],
+  [
+    "the lists of a word processor",
+    office,
+    "1. Work\n\n   a) Plan\n2. Price\n\n- red\n  - dark\n\n第一条 目的\n\n① 範囲",
+  ],
 ])("markup brings %s", (_, markup, text) => {
   const { editor, written } = openDocument("", "one");
   use(editor, "paste", { "text/html": markup, "text/plain": "several\nlines" });

@@ -18,8 +18,8 @@ export function readOfficeLists(content: DocumentFragment) {
     if (line.previousElementSibling !== open[0]?.list) open = [];
     open = open.filter((one) => one.level <= level);
     const [, number] = /^(\d+)[.)]$/.exec(label) ?? [];
-    // Bullets are letters of other fonts, such as "o".
-    const isText = !number && /\d|\p{L}[.)]$/u.test(label);
+    // A bullet is a single sign, and may be a letter of another font, such as "o".
+    const isText = !number && /\p{N}|../u.test(label);
     if (isText) {
       line.prepend(`${label} `);
       open = open.filter((one) => one.level < level);

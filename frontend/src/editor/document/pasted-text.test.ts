@@ -53,6 +53,10 @@ test.each([
     "Dear Ben,\\\nsee the *list*:\n\n- one\n- two\n\nBest,\\\nAnna",
   ],
   [prose, null],
+  [
+    "\u3000春が来た。 \n\u3000夏も来た。\n\n\u3000秋",
+    "\u3000春が来た。\\\n\u3000夏も来た。\n\n\u3000秋",
+  ],
   ["a) Rent\nb) Power", "a) Rent\\\nb) Power"],
   ["M. Smith\n", "M. Smith"],
   ["1. Call f()\n2. Wait;", null],

@@ -22,12 +22,11 @@ export function readPastedText(schema: Schema, text: string, kind = kindOfText(t
 }
 
 function paragraphOf(schema: Schema, text: string): Node {
-  const words = text
-    .split("\n")
-    .flatMap((line, index) => [
-      ...(index > 0 ? [schema.node("hardBreak")] : []),
-      ...(line.trim() ? [schema.text(line.trim())] : []),
-    ]);
+  const words = text.split("\n").flatMap((line, index) => {
+    // A wide blank begins a Japanese paragraph.
+    const said = line.replace(/^[^\S\u3000]+|\s+$/g, "");
+    return [...(index > 0 ? [schema.node("hardBreak")] : []), ...(said ? [schema.text(said)] : [])];
+  });
   return schema.node("paragraph", null, words);
 }
 

@@ -65,6 +65,7 @@ export const ToastStack = styled.div`
 
   && [data-sonner-toast][data-styled="true"] [data-description] {
     color: var(--text-secondary);
+    white-space: pre-line;
   }
 
   && [data-sonner-toast][data-styled="true"] [data-button] {

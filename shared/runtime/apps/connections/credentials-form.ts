@@ -18,7 +18,11 @@ export class CredentialsForm {
   @observableRef private accessor attempt: ConnectionAttempt | null = null;
 
   constructor(private readonly connectors: Connectors) {
-    tellOfUnstoredWork(connectors.runtime, () => this.hasText);
+    tellOfUnstoredWork(
+      connectors.runtime,
+      () => this.hasText,
+      () => this.connector?.name ?? t`Integrations`,
+    );
   }
 
   /** The connector whose fields show. */

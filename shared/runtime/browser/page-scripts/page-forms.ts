@@ -67,7 +67,8 @@ export function createPageForms(readSecret: typeof secretOf) {
     if (!(target instanceof HTMLElement) || isSecret(target)) return;
     typedInto.set(target, target.parentElement);
   };
-  const textIn = (field: HTMLElement) => (isField(field) ? field.value : field.textContent);
+  /** An empty box for messages may hold a sign that nobody sees. */
+  const textIn = (field: HTMLElement) => (isField(field) ? field.value : field.textContent).trim();
   /** Texts that the page has put there itself come back with it. */
   const hasInput = (): boolean =>
     holdsUnkeptText() ||

@@ -87,7 +87,8 @@ test("tells that a pasted message was sent, which the page had put in itself", (
   box.textContent = "Hello";
   vi.advanceTimersByTime(1000);
   expect(told.at(-1)?.[0]).toBe("typed");
-  box.textContent = "";
+  // Some editors keep an unseen sign in an empty box.
+  box.textContent = "\ufeff";
   vi.advanceTimersByTime(10_000);
   expect(told.at(-1)).toEqual(["formInput", expect.objectContaining({ hasInput: false })]);
 });

@@ -41,7 +41,11 @@ export class OpenVault {
         () => this.dialogs.isOutdated,
         (isOutdated) => isOutdated && this.dialogs.close(),
       ),
-      tellOfUnstoredWork(runtime, () => this.hasUnstoredWork),
+      tellOfUnstoredWork(
+        runtime,
+        () => this.hasUnstoredWork,
+        () => t`Vault`,
+      ),
     );
   }
 

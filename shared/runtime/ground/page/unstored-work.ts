@@ -4,15 +4,27 @@ import type { Disposer } from "../stores/disposers.ts";
 
 type User = Pick<AppRuntime, "env" | "session">;
 
-/** What this window has now. Each resolves once it is stored, or given up. */
-const own = new Set<Promise<void>>();
+/** What this window has now, and how it is called. Each resolves once it is stored, or given up. */
+const own = new Map<Promise<void>, (() => string) | undefined>();
 
 export function hasUnstoredWork(): boolean {
   return own.size > 0;
 }
 
-/** Tells all windows of the user while this one has something that a reload would lose: nothing but the page keeps it. */
-export function tellOfUnstoredWork(user: User, hasWork: () => boolean): Disposer {
+/** For the questions before a page goes. */
+export function namesOfUnstoredWork(): string[] {
+  return [...own.values()].flatMap((nameOf) => nameOf?.() ?? []);
+}
+
+/**
+ * Tells all windows of the user while this one has something that a reload would lose: nothing but the page keeps it.
+ * Uploads need no name, as each of their files is listed by its own.
+ */
+export function tellOfUnstoredWork(
+  user: User,
+  hasWork: () => boolean,
+  nameOf?: () => string,
+): Disposer {
   let release = () => {};
   const stop = reaction(
     hasWork,
@@ -22,7 +34,7 @@ export function tellOfUnstoredWork(user: User, hasWork: () => boolean): Disposer
       const over = new Promise<void>((resolve) => {
         release = resolve;
       });
-      own.add(over);
+      own.set(over, nameOf);
       void over.then(() => own.delete(over));
       // A lock goes with its window, however that ends.
       void globalThis.navigator?.locks?.request(lockOf(user), { mode: "shared" }, () => over);

@@ -42,6 +42,11 @@ test.each<[string, Partial<ToastMessage>, ReturnType<typeof view>]>([
     { title: "Title", description: "More", actions: [longWithoutColon] },
   ],
   [
+    "a long error with a reason",
+    { message: long, description: "Full" },
+    { title: "The server said", description: `${"no ".repeat(40).trim()}\nFull`, actions: [long] },
+  ],
+  [
     "an error that brings its copy button",
     { message: longWithoutColon, title: "Title", actions: [{ id: "copy", label: "Copy all" }] },
     { title: "Title", description: longWithoutColon, actions: ["copy"] },

@@ -26,10 +26,12 @@ export function toToastView({ onUndo, actions = [], ...toast }: ToastMessage): T
   if (details && !buttons.some(({ id }) => id === copyActionId)) {
     buttons.push({ id: copyActionId, label: t`Copy`, copyText: toast.message });
   }
+  // What the headline leaves out shows nowhere else.
+  const lines = toast.title ? [toast.description ?? details] : [details, toast.description];
   return {
     ...toast,
     title: toast.title ?? headline,
-    description: (toast.description ?? details) || undefined,
+    description: lines.filter(Boolean).join("\n") || undefined,
     actions: buttons,
   };
 }

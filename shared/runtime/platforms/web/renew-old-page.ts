@@ -18,8 +18,8 @@ const lookMs = 1000;
 const signsOfUse = ["input", "keydown", "pointerdown"] as const;
 
 /** Whether something would go with the page that is nowhere else. */
-export function wouldLose({ drive, unsent }: AppRuntime): boolean {
-  return unsent.isAtRisk || drive.tree?.uploads.isUploading === true;
+export function wouldLose({ unsent }: AppRuntime): boolean {
+  return unsent.isAtRisk || hasUnstoredWork();
 }
 
 /**
@@ -39,8 +39,6 @@ export function renewOldPage(runtime: AppRuntime): Disposer {
     hasInteractivePanel() ||
     runtime.audio.isRecordingSessionVisible ||
     runtime.audio.isTranscribing ||
-    // Such as a secret, whose user looks for it elsewhere.
-    hasUnstoredWork() ||
     wouldLose(runtime);
 
   let timer: ReturnType<typeof setTimeout> | undefined;

@@ -3,7 +3,7 @@ import { action, computed, observable, observableRef, reaction, runInAction } fr
 import { listBelow } from "../../../list-below.ts";
 import { toError } from "../../../to-error.ts";
 import type { AccountSummary, SpaceSummary } from "../../../types/accounts.ts";
-import { hasLosses } from "../../../types/shell-dialogs.ts";
+import { hasLosses, noLosses } from "../../../types/shell-dialogs.ts";
 import type { SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { takeFirstWords } from "../../ground/page/take-first-words.ts";
@@ -177,11 +177,21 @@ export class AccountGateStore implements RuntimeModule {
     return this.finishSignIn(() => this.runtime.authFlow.signInWithApple());
   }
 
-  /** The window's web pages and uploads end when it goes over to another account, or to the device. */
-  async mayEndPages(nextUserId?: string): Promise<boolean> {
+  /**
+   * The window's web pages and uploads end when it goes over to another account, or to the device. Another space of the
+   * same account, or a new one (null), ends only what is typed for this one, such as a secret.
+   */
+  async mayEndPages(
+    nextUserId?: string,
+    nextSpaceId: string | null = this.runtime.space.currentSpaceId,
+  ): Promise<boolean> {
     const { runtime } = this;
-    if (runtime.session.user?.id === nextUserId) return true;
-    const losses = await runtime.listLosses();
+    const { session, space } = runtime;
+    const isSameUser = session.user?.id === nextUserId;
+    if (isSameUser && nextSpaceId === space.currentSpaceId) return true;
+    const losses = isSameUser
+      ? { ...noLosses, typedPages: runtime.unstoredWork }
+      : await runtime.listLosses();
     if (!hasLosses(losses)) return true;
     const { typedPages, uploads } = losses;
     const lists = [
@@ -202,7 +212,7 @@ export class AccountGateStore implements RuntimeModule {
     this.beginHandoff();
     session.dismissAuthModal();
     try {
-      if (!(await this.mayEndPages(userId))) return this.turnToPicker();
+      if (!(await this.mayEndPages(userId, spaceId))) return this.turnToPicker();
       const result = await session.enter(userId, { spaceId });
       if (result === "logged-out") this.startLogin(userId);
       else this.turnToPicker();

@@ -7,6 +7,7 @@ import type { MenuEntry } from "../../../types/menu.ts";
 import { noLosses } from "../../../types/shell-dialogs.ts";
 import { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import { catchFirstWords, findFirstWords } from "../../ground/page/first-words.ts";
+import { tellOfUnstoredWork } from "../../ground/page/unstored-work.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
 import { accountSwitchMenuEntries } from "./account-menu-entries.ts";
 
@@ -134,6 +135,18 @@ test("no page with typed text ends before the user has agreed", async () => {
   confirm.mockResolvedValue(true);
   // Another space of the same account ends none.
   expect([await change(), confirm.mock.calls.length]).toEqual([[1, 1], 5]);
+
+  // But it does end the edit of a secret.
+  const stopTelling = tellOfUnstoredWork(
+    runtime,
+    () => true,
+    () => "Vault",
+  );
+  confirm.mockClear().mockResolvedValue(false);
+  for (const spaceId of ["home", undefined]) await gate.complete("ben", spaceId);
+  stopTelling();
+  const description = expect.stringContaining("Vault");
+  expect(confirm.mock.calls).toEqual([[expect.objectContaining({ description })]]);
 });
 
 describe("handing the window over", () => {

@@ -54,7 +54,7 @@ export class SpaceMenu {
     if (!item) throw new Error(`Unknown account space menu item: ${id}`);
     const { accountId, spaceId } = item;
     const { logger, session, space, toast } = this.gate.runtime;
-    if (!(await this.gate.mayEndPages(accountId))) return;
+    if (!(await this.gate.mayEndPages(accountId, spaceId))) return;
     try {
       if (session.user?.id === accountId) {
         await space.setCurrentSpace(spaceId);

@@ -112,8 +112,11 @@ export class ShellStore implements RuntimeModule {
     this.isSubmittingCreateSpace = true;
     this.createSpaceError = null;
     this.isCreateSpaceUnanswered = false;
+    const { accountGate, session, space } = this.runtime;
     try {
-      const spaceId = await this.runtime.space.createSpace(name, this.createSpaceSlug(name));
+      // The new space opens at once.
+      if (!(await accountGate.mayEndPages(session.user?.id, null))) return null;
+      const spaceId = await space.createSpace(name, this.createSpaceSlug(name));
       this.leaveForm();
       return spaceId;
     } catch (error) {

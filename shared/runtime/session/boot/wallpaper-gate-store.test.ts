@@ -161,6 +161,10 @@ test("keeps the form's name when the service refuses, and learns that there is n
   expect(shell.createSpaceError).toBe("No room");
   await vi.waitFor(() => expect(shell.showWaitlist).toBe(true));
 
+  // It would open in the place of a space where something is typed.
+  const mayEndPages = vi.spyOn(runtime.accountGate, "mayEndPages").mockResolvedValueOnce(false);
+  expect([await shell.submitCreateSpace(), createSpace.mock.calls.length]).toEqual([null, 1]);
+  expect(mayEndPages).toHaveBeenCalledWith(runtime.session.user?.id, null);
   expect(await shell.submitCreateSpace()).toBe("new");
   expect([gate.screen, shell.createSpaceName, shell.createSpaceError]).toEqual(["shell", "", null]);
 });

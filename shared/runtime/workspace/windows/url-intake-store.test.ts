@@ -35,6 +35,9 @@ test("a conversation opens in its own space, whichever is open", async () => {
     return undefined as never;
   });
   urlIntake.init();
+  const mayEndPages = vi.spyOn(runtime.accountGate, "mayEndPages").mockResolvedValueOnce(false);
+  urlIntake.handleUrl("tovane-local://thread/kept");
+  await vi.waitFor(() => expect(mayEndPages).toHaveBeenCalledWith(runtime.session.user?.id, "b"));
   urlIntake.handleUrl("tovane-local://thread/t");
   await vi.waitFor(() => expect(spaces).toEqual(["tabs:user:u:b"]));
 });

@@ -79,10 +79,11 @@ export class UrlIntakeStore implements RuntimeModule {
 
   /** Whoever follows a link from outside does not know which space is open. */
   private async openInItsSpace(url: string, threadId: string) {
-    const { db, space } = this.runtime;
+    const { accountGate, db, session, space } = this.runtime;
     const [thread] = await db.getAll(...(selectThreadById(threadId) as Statement)).catch(() => []);
     const spaceId = textOf(thread?.space_id);
     if (spaceId !== space.currentSpaceId && space.spaces.some(({ id }) => id === spaceId)) {
+      if (!(await accountGate.mayEndPages(session.user?.id, spaceId))) return;
       space.setCurrentSpace(spaceId as string).catch(() => {});
       await when(() => this.canOpen);
     }

@@ -9,12 +9,14 @@ const meant = ["level", "language", "align", "checked", "isStarted", "src", "alt
 const [open, close, further, lineBreak] = ["\u0001", "\u0002", "\u0003", "\u0004"];
 const blanksAround = new RegExp(`[ \\t\\n]*${lineBreak}[ \\t\\n]*`, "g");
 const emptyEnds = new RegExp(`^[ \\t\\n${lineBreak}]+|[ \\t\\n${lineBreak}]+$`, "g");
+/** Of a cell, markdown leaves out all blanks there, also one that doesn't break. */
+const emptyCellEnds = new RegExp(`^[\\s${lineBreak}]+|[\\s${lineBreak}]+$`, "g");
 
 /**
  * A text that is the same for two nodes that say the same, however they were written. Marks on blanks, and
  * blanks at the ends of a line, say nothing.
  */
-export function meaningOf(node: Node, isInHead = false): string {
+export function meaningOf(node: Node, isInHead = false, isInCell = false): string {
   const { spec } = node.type;
   // The first row of a table is its head, whatever its cells are called.
   const isCell = spec.tableRole?.endsWith("cell");
@@ -39,7 +41,7 @@ export function meaningOf(node: Node, isInHead = false): string {
     // Two lists that follow each other are one in markdown.
     const parts = node.children.map((child, index) => {
       const [number = ""] = /\d+/.exec(markers[index] ?? "") ?? [];
-      const said = number + meaningOf(child, isInHead || (name === "table" && index === 0));
+      const said = number + meaningOf(child, isInHead || (name === "table" && index === 0), isCell);
       const isMore =
         child.type.name.endsWith("List") && child.type === node.maybeChild(index - 1)?.type;
       return isMore ? further + said.slice(said.indexOf(":") + 1) : said;
@@ -50,7 +52,7 @@ export function meaningOf(node: Node, isInHead = false): string {
     .map((child) => meaningOf(child))
     .join("")
     .replace(blanksAround, lineBreak)
-    .replace(emptyEnds, "");
+    .replace(isInCell ? emptyCellEnds : emptyEnds, "");
   // An empty line between others is none in markdown.
   return words || attrs ? enclosed(words) : "";
 }

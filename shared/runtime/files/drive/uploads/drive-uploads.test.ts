@@ -48,15 +48,18 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   const toasts = toast.mock.calls.flat();
   expect(toasts.map(({ message, description }) => [message, description])).toEqual([
     [
-      "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
-      "The disk is full",
+      '"old.txt" already exists in this location',
+      "1 name is taken, maybe by another file. A new folder takes yours.",
     ],
-    ['"old.txt" already exists in this location', undefined],
+    [
+      "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
+      "3 names are taken, maybe by other files. A new folder takes yours.\nThe disk is full",
+    ],
   ]);
   isFull = false;
   // "Retry" is still there in the next space.
   const space = vi.spyOn(runtime.space, "currentSpaceId", "get").mockReturnValue("next");
-  toasts[0]?.actions?.[0]?.onClick?.();
+  toasts[1]?.actions?.[0]?.onClick?.();
   space.mockRestore();
   await vi.waitFor(() => expect(existsSync(`${folder}/docs/large.bin`)).toBe(true));
   expect(marked).toEqual(["a.txt"]);
@@ -80,15 +83,15 @@ test("files arrive where others of their names were deleted while this device sl
   runtime.broadcast.unsubscribe();
   for (const name of ["1.pdf", "2.pdf", "may"])
     rmSync(`${folder}/scans/${name}`, { recursive: true });
-  const error = vi.spyOn(runtime.toast, "error");
+  const toast = vi.spyOn(runtime.toast, "custom");
 
   const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
   const files = names.map((name) => new File(["new"], name));
   await uploads.upload(files, { containerId, path: "scans" });
   const texts = names.map((name) => readFileSync(`${folder}/scans/${name}`, "utf8"));
   expect(texts).toEqual(["new", "new", "new", "scans/kept.pdf"]);
-  const left = "Uploaded 3/4 files. Failed: kept.pdf";
-  expect(error.mock.calls).toEqual([[left, Number.POSITIVE_INFINITY]]);
+  const left = { message: "Uploaded 3/4 files. Failed: kept.pdf", duration: Infinity };
+  expect(toast.mock.calls).toEqual([[expect.objectContaining(left)]]);
 });
 
 test("a file that has gone with its stick is not sent, and the failure says so", async () => {
@@ -105,6 +108,24 @@ test("a file that has gone with its stick is not sent, and the failure says so",
   });
   expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(1);
   expect(readdirSync(folder)).toContain("there.jpg");
+});
+
+test("a file waits for one of those that others have sent before, not for all", async () => {
+  const { containerId, request, runtime } = await openFiles();
+  const sent: unknown[] = [];
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    if (init?.body instanceof FormData) sent.push((init.body.get("file") as File).name);
+    return send(url, init);
+  });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const upload = (...names: string[]) =>
+    uploads.upload(
+      names.map((name) => new File(["new"], name)),
+      { containerId, path: "" },
+    );
+  await Promise.all([upload("1.jpg", "2.jpg", "3.jpg"), upload("map.png")]);
+  expect(sent).toEqual(["1.jpg", "map.png", "2.jpg", "3.jpg"]);
 });
 
 test("a file on its way shows in a folder that is listed meanwhile", async () => {
@@ -127,7 +148,7 @@ test("a file on its way shows in a folder that is listed meanwhile", async () =>
 
 test("files go along with a folder that is renamed or deleted before they arrive", async () => {
   const { containerId, folder, keyOf, request, rowsOf, runtime, shows, tree } = await openDrive();
-  const error = vi.spyOn(runtime.toast, "error");
+  const toast = vi.spyOn(runtime.toast, "custom");
   const undo = vi.spyOn(runtime.toast, "undo");
   const send = request.getMockImplementation() as typeof fetch;
   /** What is done while the service waits for a file. */
@@ -150,12 +171,13 @@ test("files go along with a folder that is renamed or deleted before they arrive
   const target = { containerId, path: "docs" };
   await tree.uploads.upload(files("a.txt", "album/b.txt", "album/c.txt", "album/d.txt"), target);
   await shows("notes", "deep", "photos", "a.txt", "plan.md", "a.txt", "b.txt");
-  expect(error).not.toHaveBeenCalled();
+  expect(toast).not.toHaveBeenCalled();
   expect(readdirSync(`${folder}/notes/photos`)).toEqual(["b.txt", "c.txt", "d.txt"]);
   expect(existsSync(`${folder}/docs`) || existsSync(`${folder}/notes/album`)).toBe(false);
 
   await tree.uploads.upload(files("e.txt", "f.txt"), { containerId, path: "notes" });
-  expect(error.mock.lastCall?.[0]).toBe("Uploaded 0/2 files. Failed: e.txt, f.txt");
+  const failed = { message: "Uploaded 0/2 files. Failed: e.txt, f.txt", description: undefined };
+  expect(toast).toHaveBeenLastCalledWith(expect.objectContaining(failed));
   expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));

@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import { isNetworkError } from "../../../../http/network-error.ts";
 import { translateKnown } from "../../../../locale/i18n.ts";
@@ -108,22 +108,23 @@ export class DriveUploads {
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.awaitAll(all);
-    const uploading = this.last.then(async () => {
-      for (const uploaded of all) {
-        this.failure = null;
-        const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
-        if (end !== "arrived") failed.push(uploaded.path);
-        if (end === "taken") taken.push(uploaded.path);
-        if (end === "failed" && this.failure) {
-          left.push(uploaded);
-          failure = this.failure;
-        }
-        this.endWaiting(uploaded);
+    const sendNext = async (uploaded: Uploaded) => {
+      this.failure = null;
+      const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
+      if (end !== "arrived") failed.push(uploaded.path);
+      if (end === "taken") taken.push(uploaded.path);
+      if (end === "failed" && this.failure) {
+        left.push(uploaded);
+        failure = this.failure;
       }
-      this.batches.delete(batch);
-    });
-    this.last = uploading;
-    await uploading;
+      this.endWaiting(uploaded);
+    };
+    for (const uploaded of all) {
+      // Whoever adds a picture to a document waits for one of a thousand photos, not for all of them.
+      this.last = this.last.then(() => sendNext(uploaded));
+      await this.last;
+    }
+    this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
     const hasFolders = all.some(({ path }) => path.includes("/"));
     if (hasFolders && spaceId === this.runtime.space.currentSpaceId) {
@@ -131,6 +132,14 @@ export class DriveUploads {
     }
     const count = all.length + unreadable.length;
     const text = taken.length === count ? takenText(taken) : failedText(failed, count);
+    const hint = taken.length > 0 && otherFilesText(taken.length);
+    const reason = failure !== null && failureText(failure);
+    const toast = {
+      type: "error",
+      message: text,
+      description: [hint, reason].filter(Boolean).join("\n") || undefined,
+      duration: untilClosed,
+    } as const;
     if (failure) {
       const retry = () => {
         const answer = this.upload(
@@ -144,14 +153,9 @@ export class DriveUploads {
         );
         onRetry?.(answer);
       };
-      this.runtime.toast.custom({
-        type: "error",
-        message: text,
-        description: failureText(failure),
-        duration: untilClosed,
-        actions: [{ id: "retry", label: t`Retry`, onClick: retry }],
-      });
-    } else if (failed.length > 0) this.runtime.toast.error(text, untilClosed);
+      const actions = [{ id: "retry", label: t`Retry`, onClick: retry }];
+      this.runtime.toast.custom({ ...toast, actions });
+    } else if (failed.length > 0) this.runtime.toast.custom(toast);
     if (failed.length === 0) return "arrived";
     return isNetworkError(failure) ? "unreached" : "refused";
   }
@@ -184,7 +188,7 @@ export class DriveUploads {
     await this.changes.whenSettled(place);
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
-    if (answer === "refused") return "failed";
+    if (answer !== "folder-gone") return answer;
     if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
       return this.send(spaceId, uploaded, batch);
     }
@@ -192,14 +196,18 @@ export class DriveUploads {
     return "failed";
   }
 
-  private async post(spaceId: string, file: File | null, place: UploadPlace) {
+  private async post(
+    spaceId: string,
+    file: File | null,
+    place: UploadPlace,
+  ): Promise<UploadEnd | "folder-gone"> {
     try {
       const isFolderThere = await this.put(spaceId, file, place);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
-      // That stays so.
-      if (failureText(error) !== translateKnown(nameTakenText)) this.failure = error;
-      return "refused";
+      if (failureText(error) === translateKnown(nameTakenText)) return "taken";
+      this.failure = error;
+      return "failed";
     }
   }
 
@@ -246,6 +254,14 @@ function withoutBackslash(path: string): string {
 
 function relativePathOf({ name, webkitRelativePath }: File): string {
   return withoutBackslash(webkitRelativePath || name);
+}
+
+/** Cameras give the same names again and again. */
+function otherFilesText(count: number): string {
+  return plural(count, {
+    one: "# name is taken, maybe by another file. A new folder takes yours.",
+    other: "# names are taken, maybe by other files. A new folder takes yours.",
+  });
 }
 
 function failedText(failed: readonly string[], count: number): string {
