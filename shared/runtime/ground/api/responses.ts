@@ -29,8 +29,13 @@ export class CallError extends Error {
   }
 }
 
+/** Undefined for any other failure. */
+export function codeOf(error: unknown): string | undefined {
+  return error instanceof CallError ? error.code : undefined;
+}
+
 export function hasCode(error: unknown, code: (typeof codes)[keyof typeof codes]): boolean {
-  return error instanceof CallError && error.code === code;
+  return codeOf(error) === code;
 }
 
 type PendingResponse = Response | Promise<Response>;

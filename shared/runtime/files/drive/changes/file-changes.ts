@@ -7,7 +7,7 @@ import { computerOffline } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi, type TrashedPlace } from "../../../ground/api/drive-api.ts";
 import { codeText, failureText } from "../../../ground/api/failure-text.ts";
-import { CallError } from "../../../ground/api/responses.ts";
+import { codeOf } from "../../../ground/api/responses.ts";
 import { followMovedFile } from "../../places/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
@@ -308,7 +308,7 @@ async function refusingAll(
   try {
     return await send();
   } catch (error) {
-    const reason = (error instanceof CallError && error.code) || failureText(error);
+    const reason = codeOf(error) || failureText(error);
     return new Map(Array.from(names, (name) => [name, reason]));
   }
 }
