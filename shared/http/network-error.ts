@@ -3,8 +3,15 @@ export function isNetworkError(error: unknown): boolean {
   return error instanceof TypeError && isNetworkErrorText(error.message);
 }
 
-/** Each browser words it in its own way. The last of these is about an answer that breaks off. */
+const wholeTexts = [
+  "Failed to fetch",
+  "Load failed",
+  // An answer has broken off.
+  "network error",
+  "The network connection was lost.",
+];
+
+/** Each browser words it in its own way. */
 export function isNetworkErrorText(text: string): boolean {
-  const isWhole = ["Failed to fetch", "Load failed", "network error"].includes(text);
-  return isWhole || text.includes("NetworkError");
+  return wholeTexts.includes(text) || text.includes("NetworkError");
 }

@@ -122,9 +122,10 @@ test("what can't be written tells why, and stays unsaved", async () => {
   expect([await file.save(runtime), (await open("a.txt")).text]).toEqual([true, "two"]);
 });
 
-test("a refused save tells the service's reason, and is made up for where a line was down", async () => {
+test("a refused save tells the service's reason, and is made up for once a computer is back", async () => {
   const { intercept, open, runtime } = await startFiles();
   const told = vi.spyOn(runtime.toast, "error");
+  const invalidated = vi.spyOn(runtime.broadcast, "onFsInvalidated");
   const file = await open("network.md");
   file.setText("mine");
   for (const [status, error, reason, isSaveDue] of [
@@ -138,6 +139,9 @@ test("a refused save tells the service's reason, and is made up for where a line
     expect([await file.save(runtime), file.isSaveDue]).toEqual([false, isSaveDue]);
     expect(told).toHaveBeenLastCalledWith(`Couldn't save network.md: ${reason}`);
   }
+  intercept.mockReset();
+  for (const [listener] of invalidated.mock.calls) listener(file.containerId ?? "");
+  await vi.waitFor(() => expect(file.hasUnsavedText).toBe(false));
 });
 
 test("a link into a container that the user can't read begins no file", async () => {

@@ -23,9 +23,11 @@ export function readPreview(
   runtime: AppRuntime,
   file: DriveFileTarget,
 ): Promise<Partial<FilePreview>> {
-  return readFile(runtime, file).catch((failure) =>
-    isRetryableFileError(failure) ? { reconnecting: true } : { error: fileLoadErrorText(failure) },
-  );
+  return readFile(runtime, file).catch((failure) => {
+    // Some browsers have words of their own for an answer that breaks off.
+    const isOutOfReach = failure instanceof TypeError || isRetryableFileError(failure);
+    return isOutOfReach ? { reconnecting: true } : { error: fileLoadErrorText(failure) };
+  });
 }
 
 async function readFile(runtime: AppRuntime, file: DriveFileTarget): Promise<Partial<FilePreview>> {
