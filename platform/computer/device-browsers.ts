@@ -3,8 +3,8 @@ import {
   type ComputerToService,
   type CurrentDeviceSnapshot,
   findBrowserMethod,
-  noBrowserRuns,
 } from "#shared/types/computer-line.ts";
+import { noBrowserRuns } from "#shared/types/failure-codes.ts";
 import { type Methods, method } from "./calls.ts";
 import type { ProgramLine } from "./lines/program-line.ts";
 

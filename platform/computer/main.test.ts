@@ -14,9 +14,9 @@ import {
   computerRefused,
   findBrowserMethod,
   maxPiecesAhead,
-  noBrowserRuns,
   pieceBytes,
 } from "#shared/types/computer-line.ts";
+import { noBrowserRuns } from "#shared/types/failure-codes.ts";
 import { computerScript } from "../../tests/helpers/programs.ts";
 
 // Several programs start at once, which takes its time on a busy machine.

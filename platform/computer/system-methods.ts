@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { noBrowserRuns } from "#shared/types/computer-line.ts";
+import { noBrowserRuns } from "#shared/types/failure-codes.ts";
 import { type Methods, method } from "./calls.ts";
 
 const none = z.object({});

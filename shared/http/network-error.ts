@@ -3,7 +3,15 @@ export function isNetworkError(error: unknown): boolean {
   return error instanceof TypeError && isNetworkErrorText(error.message);
 }
 
+const wholeTexts = [
+  "Failed to fetch",
+  "Load failed",
+  // An answer has broken off.
+  "network error",
+  "The network connection was lost.",
+];
+
 /** Each browser words it in its own way. */
 export function isNetworkErrorText(text: string): boolean {
-  return text === "Failed to fetch" || text === "Load failed" || text.includes("NetworkError");
+  return wholeTexts.includes(text) || text.includes("NetworkError");
 }

@@ -59,8 +59,6 @@ export const setAnswerMethod = "dev.setAnswer";
  */
 export const findBrowserMethod = "browser.find";
 
-export const noBrowserRuns = "No browser runs on this computer.";
-
 /**
  * What a computer tells without being asked. It tells the service, and the programs of the device, only of the watches
  * and shells that each has begun or attached; a new web socket begins with none.

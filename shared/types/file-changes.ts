@@ -27,12 +27,6 @@ export interface TrashedFilesReply {
   files: TrashedFile[];
 }
 
-/** Why a file or folder can't have the path that it should get. Clients have words of their own for it. */
-export const nameTakenText = "An item with that name already exists";
-
-/** Why nothing can be put there. Clients take it for a folder that has gone meanwhile. */
-export const folderIsGoneText = "This folder is no longer there.";
-
 /** Why a file or folder stays where it was, and nothing is where it should go. */
 export const changedMeanwhile = "It has changed while it was copied.";
 

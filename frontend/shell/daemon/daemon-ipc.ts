@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { isAbsolute } from "node:path";
 import { recordOf, textOf } from "#shared/json.ts";
+import { fileNotFound } from "#shared/types/failure-codes.ts";
 import type { Shell } from "../shell.ts";
 
 /** Before any window: pages ask as soon as they stand, also while the line is still to come. */
@@ -10,7 +11,7 @@ export function registerDaemonIpc({ calls, daemon }: Shell) {
   calls.handle("computer:openFile", async (_, path: string | undefined) => {
     const stats = path && isAbsolute(path) ? await stat(path).catch(() => null) : null;
     // As the daemon says it.
-    if (!stats?.isFile()) throw new Error("file_not_found");
+    if (!stats?.isFile()) throw new Error(fileNotFound);
     return path;
   });
   calls.on("computer:send", (_, call) => {

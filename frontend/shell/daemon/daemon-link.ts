@@ -15,10 +15,9 @@ import {
   sessionVariables,
 } from "#shared/types/computer-line.ts";
 import type { DaemonMessage, DaemonStatus } from "#shared/types/daemon.ts";
+import { daemonAway } from "#shared/types/failure-codes.ts";
 import type { Clock } from "../clock.ts";
 import type { InstallationTask, RunDeviceProgram } from "./device-program.ts";
-
-const notConnected = "Tovane background service is not connected";
 
 /** While the program comes up, and after it has hung up. */
 const retryMs = 200;
@@ -151,7 +150,7 @@ export class DaemonLink {
   async relay(call: ComputerCall) {
     if (this.localMethods.has(call.method)) return this.tellPages(await this.answer(call));
     if (this.socket) return this.send(call);
-    this.tellPages({ type: "rpc-response", id: call.id, error: notConnected });
+    this.tellPages({ type: "rpc-response", id: call.id, error: daemonAway });
   }
 
   private connect() {

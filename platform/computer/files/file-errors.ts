@@ -1,5 +1,4 @@
-/** What clients read where nothing lies at a path. */
-export type Missing = "file_not_found" | "directory_not_found";
+import type { directoryNotFound, fileNotFound } from "#shared/types/failure-codes.ts";
 
 const missingCodes = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ELOOP"];
 const fullCodes = ["ENOSPC", "EDQUOT"];
@@ -7,7 +6,7 @@ const deniedCodes = ["EACCES", "EPERM"];
 
 /** Has an operation on the disk fail in words that clients know. */
 export async function orExplain<Result>(
-  missing: Missing,
+  missing: typeof directoryNotFound | typeof fileNotFound,
   operation: Promise<Result>,
 ): Promise<Result> {
   try {

@@ -17,7 +17,7 @@ import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { contentHash } from "#shared/device/content-hash.ts";
 import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
-import { nameTakenText } from "#shared/types/file-changes.ts";
+import { nameTakenText } from "#shared/types/failure-codes.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import { Places } from "../places.ts";
 import { fileMethods } from "./file-methods.ts";

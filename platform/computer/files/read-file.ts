@@ -1,5 +1,6 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
 import { pieceBytes } from "#shared/types/computer-line.ts";
+import { fileNotFound } from "#shared/types/failure-codes.ts";
 import { orExplain } from "./file-errors.ts";
 
 /** Reads a file, or a part of it, in pieces of base64 that can be joined. */
@@ -9,7 +10,7 @@ export async function* readPieces(
 ): AsyncGenerator<string> {
   const stats = await orExplain("file_not_found", stat(path));
   // To open a pipe would wait for whoever writes to it.
-  if (!stats.isFile()) throw new Error("file_not_found");
+  if (!stats.isFile()) throw new Error(fileNotFound);
   const file = await orExplain("file_not_found", open(path));
   try {
     for (let at = offset, end = offset + length; at < end; ) {

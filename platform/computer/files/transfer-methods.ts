@@ -13,7 +13,7 @@ import {
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { packTree, stateOfTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import type { PathInFolder } from "#shared/types/computer-line.ts";
-import { folderIsGoneText, nameTakenText } from "#shared/types/file-changes.ts";
+import { folderIsGoneText, nameTakenText } from "#shared/types/failure-codes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { ArrivingTree } from "./arriving-tree.ts";

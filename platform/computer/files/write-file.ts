@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { contentHash } from "#shared/device/content-hash.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
-import { nameTakenText } from "#shared/types/file-changes.ts";
+import { nameTakenText } from "#shared/types/failure-codes.ts";
 import { orExplain } from "./file-errors.ts";
 
 type WriteOptions = Pick<

@@ -1,3 +1,4 @@
+import { computerOffline } from "#shared/types/failure-codes.ts";
 import { requireReach } from "../computers/current-caller.ts";
 import type { DeviceFolder } from "../computers/device-folders.ts";
 import { type FilePlace, fileNameOf } from "../files/file-place.ts";
@@ -179,7 +180,7 @@ class FilesWithDevices implements ChangeableFiles {
       return { folder, path, obstacle: null, found, sent: found, isRunnable };
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;
-      const isOffline = error.message === "computer_offline";
+      const isOffline = error.message === computerOffline;
       const obstacle = isOffline
         ? `${fileNameOf(place)} lies on a computer that is offline`
         : `${fileNameOf(place)} can't be changed: ${error.message.replace(/\.$/, "")}`;

@@ -9,7 +9,13 @@ import {
   type ComputerMethods,
   lacksMethod,
 } from "#shared/types/computer-line.ts";
-import { folderIsGoneText, nameTakenText } from "#shared/types/file-changes.ts";
+import {
+  computerOffline,
+  directoryNotFound,
+  fileNotFound,
+  folderIsGoneText,
+  nameTakenText,
+} from "#shared/types/failure-codes.ts";
 import {
   type ListedPage,
   maxPageSize,
@@ -18,7 +24,6 @@ import {
 } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
-import { fileNotFound } from "../files/not-found.ts";
 import { mimeTypeOf, type OpenFile, sampleLength } from "../files/open-file.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -42,7 +47,7 @@ export const maxReadBytes = 100 * 2 ** 20;
 const isTooOld = "The program on that computer has to be updated first.";
 
 /** How computers say what clients of the service know as a 404. */
-const notFound = [fileNotFound, "directory_not_found", folderIsGoneText];
+const notFound = [fileNotFound, directoryNotFound, folderIsGoneText];
 
 /** Reads and writes folders of devices, by way of the programs there. */
 export class DeviceFolders {
@@ -216,7 +221,7 @@ export class DeviceFolders {
     // The device may also have left the space.
     const isThere = computerOf({ rows: this.rows }, spaceId, computerId) !== null;
     const line = isThere && this.connected.find(computerId);
-    if (!line) throw new Refusal(503, "computer_offline");
+    if (!line) throw new Refusal(503, computerOffline);
     return line;
   }
 }

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ComputerMethods, KeptPath } from "#shared/types/computer-line.ts";
+import { computerOffline } from "#shared/types/failure-codes.ts";
 import type { DeletionsReply, RestorationsReply, TrashedFile } from "#shared/types/file-changes.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -221,7 +222,7 @@ export class DeviceTrash {
     } catch (error) {
       // Else nobody knows yet whether it has happened.
       const isUnsure = !(error instanceof Refusal) || error.status >= 500;
-      if (isUnsure) throw new Refusal(503, "computer_offline");
+      if (isUnsure) throw new Refusal(503, computerOffline);
       this.forget(newIds);
       throw error;
     }

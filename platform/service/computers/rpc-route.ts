@@ -3,6 +3,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import type { CheckpointManifestReply, ManifestReply } from "#shared/types/changes.ts";
 import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import { computerOffline } from "#shared/types/failure-codes.ts";
 import { restoreRequest, snapshotQuery } from "../changes/change-routes.ts";
 import { Checkpoint } from "../changes/checkpoint.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -67,7 +68,7 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     if (method.startsWith("browser-import."))
       throw new Refusal(403, "Only an import asks for this.");
     // By this word who opens a file knows that the computer may come back.
-    const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
+    const offline = method.startsWith("fs.") ? computerOffline : undefined;
     refuseOutOfReach(parts, spaceId, computerId, offline);
     const isHosted = hostedComputers.has(computerId);
     const line = await hostedComputers.reach(computerId);

@@ -1,12 +1,12 @@
 import { Hono, type MiddlewareHandler } from "hono";
 import { applyPolicy } from "#shared/file-host-bridge/closed-hosts.ts";
 import { storingPage } from "#shared/file-host-bridge/stored-entries.ts";
+import { fileNotFound } from "#shared/types/failure-codes.ts";
 import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
 import { openSpaceFile } from "../files/files-and-uploads.ts";
-import { fileNotFound } from "../files/not-found.ts";
 import type { OpenFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { closedHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { containerNotFound } from "#shared/types/failure-codes.ts";
 import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
-import { containerNotFound } from "../files/not-found.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";

@@ -12,11 +12,10 @@ import {
 } from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
+import { folderIsGoneText, nameTakenText } from "#shared/types/failure-codes.ts";
 import {
   changedMeanwhile,
   type DeletionsReply,
-  folderIsGoneText,
-  nameTakenText,
   type RestorationsReply,
   type TrashedFile,
 } from "#shared/types/file-changes.ts";

@@ -4,6 +4,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
+import { computerOffline } from "#shared/types/failure-codes.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
 import { isAccount } from "../connections/is-account.ts";
 import type { Clock } from "../contract.ts";
@@ -66,7 +67,7 @@ export class Containers {
     if (!folder && this.rows.read("drive_items", id)?.mount_path) {
       throw new Refusal(409, "This does not work yet with a folder that lies on a device.");
     }
-    if (!folder) throw new Refusal(503, "computer_offline");
+    if (!folder) throw new Refusal(503, computerOffline);
     return { ...container, folder };
   }
 

@@ -3,6 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { TurnOf } from "#shared/device/own-files.ts";
 import { compareFsEntries, type FsEntry, fsCursorOf, newsTimeOf } from "#shared/sync/fs-entry.ts";
+import { directoryNotFound } from "#shared/types/failure-codes.ts";
 import { Refusal } from "../refusal.ts";
 import { followPath } from "./disk-paths.ts";
 
@@ -17,15 +18,10 @@ export interface ListedPage {
   cursor: string | null;
 }
 
-/** Clients read this text. */
-export function directoryNotFound(): Refusal {
-  return new Refusal(404, "directory_not_found");
-}
-
 /** What a directory holds, in the order of its pages. A link counts as what it leads to inside `root`. */
 export async function readEntries(root: string, folder: string): Promise<NamedEntry[]> {
   const found = await readdir(folder, { withFileTypes: true }).catch(() => {
-    throw directoryNotFound();
+    throw new Refusal(404, directoryNotFound);
   });
   const entries = await Promise.all(
     found.map(async (entry): Promise<NamedEntry | null> => {

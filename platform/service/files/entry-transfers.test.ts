@@ -16,7 +16,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Methods } from "#platform/computer/calls.ts";
-import { nameTakenText } from "#shared/types/file-changes.ts";
+import { nameTakenText } from "#shared/types/failure-codes.ts";
 import { openTestDisk, registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";

@@ -1,6 +1,7 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
+import { containerNotFound } from "#shared/types/failure-codes.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
@@ -10,7 +11,6 @@ import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
 import { openSpaceFile, writeSpaceText } from "./files-and-uploads.ts";
-import { containerNotFound } from "./not-found.ts";
 import { serveFile } from "./serve-file.ts";
 import { searchSpace } from "./space-search.ts";
 

@@ -1,9 +1,9 @@
 import { contentHash } from "#shared/device/content-hash.ts";
+import { fileChanged, fileNotFound } from "#shared/types/failure-codes.ts";
 import type { FileContentChange } from "#shared/types/realtime.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { ThreadFiles } from "../thread-files/thread-files.ts";
-import { fileNotFound } from "./not-found.ts";
 import { type OpenFile, openDiskFile, openStoredFile } from "./open-file.ts";
 
 /** A file of a space. The uploads lie in a container that bears the space's id, and has no folder. */
@@ -40,7 +40,7 @@ export async function writeSpaceText(
   const folder = deviceFolders.find(spaceId, containerId);
   if (folder) {
     if (await deviceFolders.write(folder, path, content, replaces)) return;
-    throw fileChanged();
+    throw new Refusal(409, fileChanged);
   }
   const uploads = containerId === spaceId ? new ThreadFiles(database, clock) : null;
   const check = () => {
@@ -48,7 +48,7 @@ export async function writeSpaceText(
     const found = uploads
       ? (uploads.read(spaceId, path)?.content ?? null)
       : files.read({ spaceId, containerId, computerId: null, path });
-    if (contentHash(found) !== replaces) throw fileChanged();
+    if (contentHash(found) !== replaces) throw new Refusal(409, fileChanged);
   };
   if (!uploads) return files.writeText(spaceId, containerId, path, text, check);
   check();
@@ -58,6 +58,3 @@ export async function writeSpaceText(
   const change: FileContentChange = { containerId, path };
   broadcasts.push(spaceId, "file:content-changed", change);
 }
-
-/** Clients read this text, and look at the file again. */
-const fileChanged = () => new Refusal(409, "file_changed");

@@ -1,10 +1,10 @@
 import { open } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { getMimeType, mimes } from "hono/utils/mime";
+import { fileNotFound } from "#shared/types/failure-codes.ts";
 import { MEDIA_MIME_BY_EXTENSION } from "#shared/types/file-types.ts";
 import { Refusal } from "../refusal.ts";
 import type { StoredFile } from "../stored-file.ts";
-import { fileNotFound } from "./not-found.ts";
 
 /** A file for one answer. Whoever has it closes it, or reads a stream of it to the end. */
 export interface OpenFile {

@@ -1,11 +1,11 @@
 import { readFileSync, rmdirSync } from "node:fs";
 import { basename, dirname, join, posix } from "node:path";
 import { type TurnOf, turnsIn } from "#shared/device/own-files.ts";
+import { containerNotFound, directoryNotFound, fileNotFound } from "#shared/types/failure-codes.ts";
 import { type SkillRows, skillFile } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import {
-  directoryNotFound,
   type ListedPage,
   maxPageSize,
   type NamedEntry,
@@ -25,7 +25,6 @@ import type { EntryMoves } from "./entry-moves.ts";
 import type { EntryTrash } from "./entry-trash.ts";
 import type { Bytes, FilePlace } from "./file-place.ts";
 import { type FolderWatches, parentOf } from "./folder-watches.ts";
-import { containerNotFound, fileNotFound } from "./not-found.ts";
 import type { StagedWrites, WriteOptions } from "./staged-writes.ts";
 
 /** Of listings. */
@@ -221,7 +220,7 @@ export class SpaceFiles {
     const container = this.containers.reach(spaceId, containerId);
     const root = followPath(container.folder, []);
     const folder = followPath(container.folder, names);
-    if (!root || !folder) throw directoryNotFound();
+    if (!root || !folder) throw new Refusal(404, directoryNotFound);
     return { container, root, folder };
   }
 }

@@ -5,6 +5,7 @@ import type {
   FoundLine,
   UnsearchedContainer,
 } from "#shared/types/content-search.ts";
+import { computerOffline } from "#shared/types/failure-codes.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -45,7 +46,7 @@ export async function searchSpace(
   const whileWanted = AbortSignal.any([signal, enough.signal]);
   const searchDevice = async (containerId: string) => {
     const folder = deviceFolders.find(spaceId, containerId);
-    if (!folder) throw new Refusal(503, "computer_offline");
+    if (!folder) throw new Refusal(503, computerOffline);
     await requireDevice(folder.computerId);
     return deviceFolders.search(folder, { query, limit }, whileWanted);
   };
@@ -54,7 +55,7 @@ export async function searchSpace(
     .filter(({ folder }) => !folder)
     .map(async ({ id }): Promise<LastLines> => {
       const found = await searchDevice(id).catch((error) => {
-        return { lines: [], isWhole: false, isOffline: error.message === "computer_offline" };
+        return { lines: [], isWhole: false, isOffline: error.message === computerOffline };
       });
       return { id, ...found };
     });

@@ -1,5 +1,7 @@
 import { closedHostOf } from "../../file-host-bridge/closed-hosts.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
+import { wordlessFileText } from "./open-file/content/file-errors.ts";
 
 /** Where frames and players get the files of a container. The token is another one each time. */
 export interface FileHost {
@@ -21,7 +23,7 @@ export function createFileHostTokenMinter(
   return async (spaceId, containerId) => {
     const [space, container] = [spaceId, containerId].map(encodeURIComponent);
     const response = await fetch(`/spaces/${space}/file-host/token?containerId=${container}`);
-    if (!response.ok) throw new Error(`file-host token mint failed: ${response.status}`);
+    await expectOkResponse(response, wordlessFileText);
     const { origin, token } = (await response.json().catch(() => null)) ?? {};
     if (typeof origin === "string" && typeof token === "string") return { origin, token };
     throw new Error("file-host token mint returned a malformed body");

@@ -72,7 +72,7 @@ journey(
     killDaemon(desktop);
     expect(await running).toEqual([
       "The connection to the computer was lost.",
-      "Tovane background service is not connected",
+      "Tovane background service is reconnecting. Try again in a moment.",
     ]);
     for (const page of [browser, program]) {
       await expect.poll(() => run(page, id, "echo again")).toBe("again");

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { WebSocket } from "ws";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { guardedFolder } from "#shared/device/process-guard.ts";
+import { liveSessionNotReady } from "#shared/types/failure-codes.ts";
 import type { LiveSessionNews } from "#shared/types/live-session.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -144,9 +145,7 @@ export class LiveDesktops {
   read(spaceId: string, id: string): object {
     const session = this.sessions.get(id);
     if (session?.spaceId !== spaceId) throw new Refusal(404, sessionHasEnded);
-    if (!session.screen || !session.secret) {
-      throw new Refusal(409, "Live session is not ready to open yet");
-    }
+    if (!session.screen || !session.secret) throw new Refusal(409, liveSessionNotReady);
     return this.recordOf(session, session.screen);
   }
 

@@ -1,9 +1,7 @@
 import { action, observable, observableRef } from "mobx";
-import { translateKnown } from "../../../locale/i18n.ts";
-import { toError } from "../../../to-error.ts";
-import { noBrowserRuns } from "../../../types/computer-line.ts";
+import { noBrowserRuns } from "../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
+import { expectOkResponse, hasCode, readJsonResponse } from "../../ground/api/responses.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { BrowserTabRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
@@ -163,7 +161,7 @@ export class BrowserActions {
       const call = <Result>(method: string, params: object) =>
         computer.deviceRpc<Result>(computerId, method, params);
       await closePage(call, id).catch((error) => {
-        if (toError(error).message !== translateKnown(noBrowserRuns)) throw error;
+        if (!hasCode(error, noBrowserRuns)) throw error;
       });
     }
     await computerSettings.actions.killBrowserTab(id);

@@ -1,6 +1,9 @@
+import { toError } from "../../../to-error.ts";
 import type { DaemonMessage } from "../../../types/daemon.ts";
+import { daemonAway, daemonLate } from "../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { blobOfBase64 } from "../../files/open-file/content/base64.ts";
+import { CallError } from "../../ground/api/responses.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
 interface PendingCall {
@@ -12,7 +15,7 @@ const callMs = 30_000;
 /** Any other path begins at a place that the daemon knows. */
 const wholePath = /^(\/|[a-z]:[\\/])/i;
 
-/** Calls the daemon of this device. The shell carries that, and hands each message of the daemon to every window. */
+/** Calls the daemon of this device, and fails with a `CallError`. The shell carries that, and hands each message of the daemon to every window. */
 export class DaemonLine {
   private readonly pending = new Map<string, PendingCall>();
   /** An answer to the page before a reload must not settle a call of this one. */
@@ -37,7 +40,7 @@ export class DaemonLine {
 
   async call<Result>(method: string, params: object = {}, limitMs = callMs): Promise<Result> {
     const bridge = window.tovaneComputer;
-    if (!bridge) throw new Error("Computer IPC bridge not available");
+    if (!bridge) throw new CallError(daemonAway);
     const { windowId } = this.runtime;
     const id = `crpc-${windowId && `${windowId}-`}${++this.lastNumber}`;
     return new Promise<Result>((resolve, reject) => {
@@ -45,10 +48,9 @@ export class DaemonLine {
         clearTimeout(timer);
         this.pending.delete(id);
         if (error === undefined) resolve(result as Result);
-        else reject(new Error(error));
+        else reject(new CallError(error));
       };
-      const late = { error: `Computer RPC ${method} timed out` };
-      const timer = setTimeout(settle, limitMs, late);
+      const timer = setTimeout(settle, limitMs, { error: daemonLate });
       this.pending.set(id, { settle });
       bridge.send({ type: "rpc", id, method, params });
     });
@@ -57,14 +59,17 @@ export class DaemonLine {
   /** From the disk where the page can: a long answer of the daemon takes many times longer, and reaches all windows. */
   async readFile(filePath: string): Promise<Blob> {
     const openFile = wholePath.test(filePath) && window.tovaneComputer?.openFile;
-    if (openFile) return openFile(filePath);
+    if (openFile) {
+      return openFile(filePath).catch((error) => {
+        throw new CallError(toError(error).message);
+      });
+    }
     const { data } = await this.call<{ data: string }>("fs.read", { filePath });
     return blobOfBase64(data);
   }
 
   /** Whatever the daemon was doing has ended with it. */
   private failAll() {
-    const error = "Tovane background service is not connected";
-    for (const { settle } of [...this.pending.values()]) settle({ error });
+    for (const { settle } of [...this.pending.values()]) settle({ error: daemonAway });
   }
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { daemonAway, daemonLate } from "../../../types/failure-codes.ts";
 import { testDevice } from "./testing.ts";
 
 beforeEach(() => {
@@ -43,9 +44,11 @@ test("a command fails with the daemon that runs it, and an answer that comes lat
   await computer.registerDevice("a");
   await vi.advanceTimersByTimeAsync(0);
   daemon.answers["process.exec"] = null;
-  const late = expect(computer.exec("own", "sleep 40")).rejects.toThrow("timed out");
+  const late = expect(computer.exec("own", "sleep 40")).rejects.toMatchObject({ code: daemonLate });
   await vi.advanceTimersByTimeAsync(34_999);
-  const running = expect(computer.exec("own", "sleep 9")).rejects.toThrow("is not connected");
+  const running = expect(computer.exec("own", "sleep 9")).rejects.toMatchObject({
+    code: daemonAway,
+  });
   await vi.advanceTimersByTimeAsync(1);
   await late;
   const [first] = daemon.callsOf("process.exec");

@@ -2,7 +2,7 @@ import { APP_ENV, APP_VERSION } from "../../../build-settings/build-settings.ts"
 import { toError } from "../../../to-error.ts";
 import type { ServerLinkState } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { expectOkResponse } from "../../ground/api/responses.ts";
+import { codeOf, expectOkResponse } from "../../ground/api/responses.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
 type Trigger =
@@ -61,8 +61,8 @@ export class LinkDiagnostics {
       const state = await line.call("computer.getServerLinkState", {}, stateMs);
       return { ...found, serverLinkState: state, metadata };
     } catch (error) {
-      const { message } = toError(error);
-      return { localRpcReachable: false, localRpcError: message, serverLinkState, metadata };
+      const localRpcError = codeOf(error) ?? toError(error).message;
+      return { localRpcReachable: false, localRpcError, serverLinkState, metadata };
     }
   }
 

@@ -1,6 +1,7 @@
 import { toError } from "../../../to-error.ts";
 import type { ServerLinkPhase, ServerLinkState } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { codeOf } from "../../ground/api/responses.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
@@ -63,10 +64,10 @@ export class ServerLink {
       lastPush.lastSucceededAt = Date.now();
       await this.check().catch(() => {});
     } catch (error) {
-      const { message } = toError(error);
-      lastPush.lastError = message;
+      const localRpcError = codeOf(error) ?? toError(error).message;
+      lastPush.lastError = localRpcError;
       computer.noteLinkFailure("failed");
-      void computer.diagnostics.report("credential-push-failed", { localRpcError: message });
+      void computer.diagnostics.report("credential-push-failed", { localRpcError });
       const delayMs = Math.min(firstRetryMs * 2 ** this.failedPushes++, maxRetryMs);
       clearTimeout(this.retryTimer);
       this.retryTimer = setTimeout(() => void this.push(), delayMs);

@@ -1,5 +1,6 @@
 import { onTestFinished } from "vitest";
 import type { ComputerCall, ServerLinkState } from "../../../types/computer-line.ts";
+import { daemonAway } from "../../../types/failure-codes.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
 import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
 import { type FakeStores, testAuth, testRuntime } from "../../testing.ts";
@@ -47,7 +48,7 @@ class FakeDaemon {
   }
 
   private answer({ method, params }: ComputerCall): Answer {
-    if (!this.connected) return { error: "Tovane background service is not connected" };
+    if (!this.connected) return { error: daemonAway };
     if (method === "computer.getServerLinkState") return { result: { ...this.link } };
     if (method === "computer.setServerCredentials") {
       const { computerId, machineToken } = params as Record<string, string>;

@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { liveSessionNotReady } from "../../../types/failure-codes.ts";
 import type { DesktopTabConfig } from "../../../types/tab-config.ts";
 import { replaceMembers } from "../../testing.ts";
 import { openTestPanel } from "../panel/testing.ts";
@@ -17,7 +18,7 @@ async function openTab(stored: object = {}, refusals = 1, answers: object = {}) 
       const answer = (answers as Record<string, unknown>)[request.split(" ")[0] ?? ""];
       if (answer instanceof Error) throw answer;
       if (request.startsWith("GET") && refusals-- > 0) {
-        throw new Error("Live session is not ready to open yet");
+        return Response.json({ error: liveSessionNotReady }, { status: 409 });
       }
       return { sessionId: "s", protocol: "native", ...(request.startsWith("GET") && { url }) };
     },

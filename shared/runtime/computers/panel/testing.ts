@@ -3,7 +3,7 @@ import { vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { type FakeStores, replaceMembers, testRuntime } from "../../testing.ts";
 
-/** What the service answers to a request: a body with status 200, or what the function throws. */
+/** What the service answers to a request: a body with status 200, a whole `Response`, or what the function throws. */
 type Answer = (request: string, json: unknown) => unknown;
 
 /** The panel of a page in the space "home" with one computer, the cloud computer "c", and all that it asks and tells. */
@@ -19,7 +19,8 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
       ) => {
         const path = route.replace(/:(\w+)/g, (_, name) => param[name] ?? "");
         requests.push(`${verb} ${path}`);
-        return Response.json(await answer(`${verb} ${path}`, json));
+        const answered = await answer(`${verb} ${path}`, json);
+        return answered instanceof Response ? answered : Response.json(answered);
       },
     );
   const rpc = { get: ask("GET"), post: ask("POST"), patch: ask("PATCH"), delete: ask("DELETE") };

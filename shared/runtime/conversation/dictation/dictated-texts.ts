@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action } from "mobx";
 import { isNetworkError } from "../../../http/network-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { errorText, readBody } from "../../ground/api/responses.ts";
+import { CallError, readJsonResponse } from "../../ground/api/responses.ts";
 import { untilWritingRests } from "../../ground/page/writing-pause.ts";
 import type { AudioStore } from "./audio-store.ts";
 import { KeptRecordings } from "./kept-recordings.ts";
@@ -20,9 +20,6 @@ export interface FailedDictation {
   tryAgain(): void;
   discard(): void;
 }
-
-/** Its message says for the user why the service has written nothing down. */
-class UnheardError extends Error {}
 
 /** The way from a recording to its text. */
 export class DictatedTexts {
@@ -137,14 +134,12 @@ export class DictatedTexts {
     body.append("spaceId", space.currentSpaceId);
     body.append("language", locale.currentLocale.replace(/-.*/, "").toLowerCase());
     if (prompt) body.append("prompt", prompt);
-    const answer = await api.fetch("/transcribe", { method: "POST", body });
-    if (answer.status === 501) {
-      throw new UnheardError(t`Dictation needs the service's setting TRANSCRIPTION_MODEL.`);
-    }
-    if (!answer.ok) {
-      throw new UnheardError(errorText(await readBody(answer), t`Transcription failed`));
-    }
-    return (await answer.json()).text ?? null;
+    const answer = api.fetch("/transcribe", { method: "POST", body });
+    const { text } = await readJsonResponse<{ text?: string }>(
+      answer,
+      () => t`Transcription failed`,
+    );
+    return text ?? null;
   }
 
   private targetFor({ ownerId, target }: Dictation): TranscriptTarget | undefined {
@@ -244,5 +239,7 @@ export class DictatedTexts {
 
 function messageOf(error: unknown): string {
   if (isNetworkError(error)) return t`Couldn't reach the server`;
-  return error instanceof UnheardError ? error.message : t`Transcription failed`;
+  if (!(error instanceof CallError)) return t`Transcription failed`;
+  const isUnset = error.status === 501;
+  return isUnset ? t`Dictation needs the service's setting TRANSCRIPTION_MODEL.` : error.message;
 }

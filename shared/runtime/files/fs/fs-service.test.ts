@@ -101,7 +101,8 @@ test("without the service the cached listings stay, and are checked once it can 
   const failure = { name: "FsCacheNetworkError", message: "Network error: fs resource listing" };
   await expect(fs.loadDirectory(containerId, "docs")).rejects.toMatchObject(failure);
   request.mockResolvedValueOnce(Response.json({ error: "computer_offline" }, { status: 503 }));
-  await expect(fs.loadDirectory(containerId, "docs")).rejects.toThrow("computer_offline");
+  const offline = { code: "computer_offline" };
+  await expect(fs.loadDirectory(containerId, "docs")).rejects.toMatchObject(offline);
   expect(await shown("docs")).toEqual(["drafts", "plan.txt"]);
 
   const isStale = async () => (await drive.cache.fs.readCachedState(containerId, "docs"))?.stale;

@@ -1,7 +1,8 @@
 import { isNetworkError } from "../../../http/network-error.ts";
+import { directoryNotFound } from "../../../types/failure-codes.ts";
 import { fsContentPath } from "../../../url/api-path.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { errorText, readBody } from "../../ground/api/responses.ts";
+import { hasCode, readJsonResponse } from "../../ground/api/responses.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { joinFsPath } from "../drive/node-keys.ts";
 import {
@@ -72,14 +73,10 @@ export class ServerFsSource implements FsSource {
   ): Promise<Answer> {
     const request = { param: { spaceId: this.spaceId }, query };
     const signal = AbortSignal.timeout(requestLimitMs);
-    const response = await this.runtime.api.rpc.get(route, request, { signal }).catch((error) => {
+    const answer = this.runtime.api.rpc.get(route, request, { signal });
+    return readJsonResponse<Answer>(answer, (status) => `HTTP ${status}`).catch((error) => {
+      if (hasCode(error, directoryNotFound)) throw new FsCacheDirectoryNotFoundError(what);
       throw isNetworkError(error) ? new FsCacheNetworkError(what) : error;
     });
-    if (response.ok) return response.json();
-    const body = await readBody(response);
-    if (response.status === 404 && body.error === "directory_not_found") {
-      throw new FsCacheDirectoryNotFoundError(what);
-    }
-    throw new Error(errorText(body, `HTTP ${response.status}`));
   }
 }

@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import { withStored } from "../../../file-host-bridge/stored-entries.ts";
-import { FileRefusedError } from "./content/file-errors.ts";
+import { CallError } from "../../ground/api/responses.ts";
 
 /** The agent writes a page and its styles one after the other, and each load takes what the user does in it. */
 const gatheredMs = 1000;
@@ -28,7 +28,7 @@ export class PreviewAddress {
     this.isResolved = false;
     let refusal: string | undefined;
     const src = await this.find(this.isClosed).catch((error) => {
-      if (error instanceof FileRefusedError) refusal = error.message;
+      if (error instanceof CallError) refusal = error.message;
       return null;
     });
     if (call !== this.lastCall) return;

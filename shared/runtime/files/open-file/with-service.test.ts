@@ -122,6 +122,28 @@ test("what can't be written tells why, and stays unsaved", async () => {
   expect([await file.save(runtime), (await open("a.txt")).text]).toEqual([true, "two"]);
 });
 
+test("a refused save tells the service's reason, and is made up for once a computer is back", async () => {
+  const { intercept, open, runtime } = await startFiles();
+  const told = vi.spyOn(runtime.toast, "error");
+  const invalidated = vi.spyOn(runtime.broadcast, "onFsInvalidated");
+  const file = await open("network.md");
+  file.setText("mine");
+  for (const [status, error, reason, isSaveDue] of [
+    [409, '"network.md" is a folder (404).', '"network.md" is a folder (404).', false],
+    [503, "The connection to the computer was lost.", "Couldn't reach storage", true],
+    [504, "The computer did not answer.", "The computer did not answer.", true],
+  ] as const) {
+    intercept.mockImplementation((route) =>
+      route.startsWith("POST") ? Response.json({ error }, { status }) : undefined,
+    );
+    expect([await file.save(runtime), file.isSaveDue]).toEqual([false, isSaveDue]);
+    expect(told).toHaveBeenLastCalledWith(`Couldn't save network.md: ${reason}`);
+  }
+  intercept.mockReset();
+  for (const [listener] of invalidated.mock.calls) listener(file.containerId ?? "");
+  await vi.waitFor(() => expect(file.hasUnsavedText).toBe(false));
+});
+
 test("a link into a container that the user can't read begins no file", async () => {
   const { open } = await startFiles();
   expect(await open("new.md")).toMatchObject({ loadState: "loaded", text: "" });

@@ -1,13 +1,15 @@
-import { t } from "@lingui/core/macro";
 import { readTextBody, readTextStart } from "../../../sync/decode-text.ts";
 import { selectDriveItemSpace } from "../../../sync/queries/drive.ts";
-import { toError } from "../../../to-error.ts";
 import { isTextFilePath, mediaTypeFromPath } from "../../../types/file-types.ts";
 import { fsContentPath } from "../../../url/api-path.ts";
 import type { DriveFileTarget } from "../../../url/deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
-import { fileLoadErrorText } from "../open-file/content/file-errors.ts";
+import {
+  fileLoadErrorText,
+  isRetryableFileError,
+  wordlessFileText,
+} from "../open-file/content/file-errors.ts";
 import { closedFileUrl } from "../open-file/content/read-file.ts";
 import type { FilePreview, FormField } from "./file-previews.ts";
 
@@ -22,11 +24,8 @@ export function readPreview(
   file: DriveFileTarget,
 ): Promise<Partial<FilePreview>> {
   return readFile(runtime, file).catch((failure) => {
-    const isOutOfReach =
-      failure instanceof TypeError ||
-      /network request failed|failed to fetch|network error|offline|load failed|connection/i.test(
-        toError(failure).message,
-      );
+    // Some browsers have words of their own for an answer that breaks off.
+    const isOutOfReach = failure instanceof TypeError || isRetryableFileError(failure);
     return isOutOfReach ? { reconnecting: true } : { error: fileLoadErrorText(failure) };
   });
 }
@@ -90,7 +89,7 @@ async function fetchContent(
 ): Promise<Response> {
   const spaceId = await spaceOfContainer(runtime, containerId);
   const response = await runtime.api.fetch(fsContentPath(spaceId, containerId, path));
-  await expectOkResponse(response, (status) => t`Server error (${status})`);
+  await expectOkResponse(response, wordlessFileText);
   return response;
 }
 

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { textOf } from "../../../json.ts";
 import { followLog, type LogReader, type LogStream } from "./log-stream.ts";
-import { errorText, readBody, readJsonResponse } from "./responses.ts";
+import { readBody, readJsonResponse, refusalIn } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
 export type ComponentAction = "start" | "stop" | "restart";
@@ -41,7 +41,7 @@ export class AppsApi {
     const body = await readBody(response);
     // The error page of a gateway says neither yes nor no.
     if (body.ok ?? response.ok) return body;
-    throw new Error(errorText(body, t`Component ${action} failed`));
+    throw refusalIn(body, response.status, t`Component ${action} failed`);
   }
 
   /** Settles once the release is queued. */
@@ -108,7 +108,7 @@ export class AppsApi {
     const body = await readBody(response);
     if (response.ok && body.ok !== false) return;
     const { status } = response;
-    throw new Error(errorText(body, t`Process ${action} failed (${status})`));
+    throw refusalIn(body, status, t`Process ${action} failed (${status})`);
   }
 
   streamLogSource(appId: string, sourceId: string, follow: boolean, reader: LogReader): LogStream {

@@ -1,5 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { translateKnown } from "../../../locale/i18n.ts";
+import { textOf } from "../../../json.ts";
+import type * as codes from "../../../types/failure-codes.ts";
+import { codeText } from "./failure-text.ts";
 
 /** There is no sign-in that a request could use; the account gate takes over. */
 export class AuthRequiredError extends Error {
@@ -14,18 +16,38 @@ export function isAuthRequiredError(error: unknown): error is AuthRequiredError 
   return error instanceof AuthRequiredError;
 }
 
+/** The service, or the program of a computer, has not done what it was asked. The message is for people. */
+export class CallError extends Error {
+  constructor(
+    /** What the answer calls it, word for word. Empty where it says nothing. */
+    readonly code: string,
+    /** Of an answer that came by HTTP. */
+    readonly status?: number,
+    message = codeText(code),
+  ) {
+    super(message);
+  }
+}
+
+/** Undefined for any other failure. */
+export function codeOf(error: unknown): string | undefined {
+  return error instanceof CallError ? error.code : undefined;
+}
+
+export function hasCode(error: unknown, code: (typeof codes)[keyof typeof codes]): boolean {
+  return codeOf(error) === code;
+}
+
 type PendingResponse = Response | Promise<Response>;
 
-/**
- * Fails with the service's own words when it refuses. Where it has none, `fallback` words the
- * failure.
- */
+/** Fails with a `CallError` when the service refuses. Where that has no words, `fallback` has them. */
 export async function expectOkResponse(
   pending: PendingResponse,
   fallback = wordlessRefusal,
 ): Promise<void> {
   const response = await pending;
-  if (!response.ok) throw new Error(errorText(await readBody(response), fallback(response.status)));
+  const { ok, status } = response;
+  if (!ok) throw refusalIn(await readBody(response), status, fallback(status));
 }
 
 /** Mostly that of something between the page and the service. */
@@ -51,6 +73,12 @@ export async function readBody(response: Response): Promise<Record<string, unkno
   return body && typeof body === "object" ? body : {};
 }
 
-export function errorText({ error }: Record<string, unknown>, fallback: string): string {
-  return typeof error === "string" && error ? translateKnown(error) : fallback;
+/** What a body says of a failure, else `fallback`. */
+export function refusalIn(
+  { error }: Record<string, unknown>,
+  status: number,
+  fallback: string,
+): CallError {
+  const code = textOf(error) ?? "";
+  return new CallError(code, status, codeText(code) || fallback);
 }

@@ -4,6 +4,7 @@ import { isRecord, textOf } from "../../../json.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { DesktopSignInResult, SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { codeText } from "../../ground/api/failure-text.ts";
 import { parseSignInResult } from "./parse-sign-in-result.ts";
 import { createPkcePair } from "./pkce.ts";
 import { providerFailure, SignInCancelledError, type SignInProvider } from "./sign-in-failures.ts";
@@ -127,7 +128,8 @@ export class SignInClient {
       });
     const answer: unknown = await response.json().catch(() => null);
     if (response.ok) return answer;
-    throw new Error(reasonFields.map((field) => textAt(answer, field)).find(Boolean) ?? failure);
+    const reason = reasonFields.map((field) => textAt(answer, field)).find(Boolean);
+    throw new Error(reason ? codeText(reason) : failure);
   }
 }
 

@@ -1,9 +1,12 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { activateLocale } from "../../../../locale/catalogs.ts";
+import { liveSessionNotReady } from "../../../../types/failure-codes.ts";
 import { openTestPanel } from "../testing.ts";
 
-const notReady = "Live session is not ready to open yet";
-
-afterEach(() => vi.useRealTimers());
+afterEach(async () => {
+  vi.useRealTimers();
+  await activateLocale("en");
+});
 
 test("one live session at a time is started on a computer, and listed at once", async () => {
   const session = { sessionId: "s", display: ":1", url: "/screen", canClose: false };
@@ -18,20 +21,23 @@ test("one live session at a time is started on a computer, and listed at once", 
 });
 
 test.each([
-  { answers: [notReady, "/screen"], outcome: "/screen" },
-  { answers: [notReady], outcome: notReady },
+  { answers: [liveSessionNotReady, "/screen"], outcome: "/screen" },
+  { answers: [liveSessionNotReady], outcome: liveSessionNotReady },
   { answers: [""], outcome: "nothing" },
   { answers: ["Gone", "/screen"], outcome: "Gone" },
 ])("waits for a live session that answers $answers: $outcome", async ({ answers, outcome }) => {
+  // Where a text is translated, it is known all the same.
+  await activateLocale("de");
   const { panel } = await openTestPanel(() => {
     const answer = answers.length > 1 ? answers.shift() : answers[0];
-    if (answer && !answer.startsWith("/")) throw new Error(answer);
+    const isRefusal = answer && !answer.startsWith("/");
+    if (isRefusal) return Response.json({ error: answer }, { status: 409 });
     return { sessionId: "s", url: answer };
   });
   vi.useFakeTimers();
   const found = panel.actions.sessions.waitForLiveSession("c", "s").then(
     (session) => session?.url ?? "nothing",
-    (error) => error.message,
+    (error) => error.code,
   );
   await vi.advanceTimersByTimeAsync(16_000);
   expect(await found).toBe(outcome);

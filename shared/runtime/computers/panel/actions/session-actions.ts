@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { recordOf } from "../../../../json.ts";
-import { toError } from "../../../../to-error.ts";
+import { liveSessionNotReady } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { expectOkResponse, readJsonResponse } from "../../../ground/api/responses.ts";
+import { expectOkResponse, hasCode, readJsonResponse } from "../../../ground/api/responses.ts";
 import { upsertSyncedRow } from "../../../ground/db/synced-rows.ts";
 
 const liveSessionsRoute = "/spaces/:spaceId/computers/:computerId/live-sessions";
@@ -16,9 +16,6 @@ export interface LiveSessionRecord {
   protocol?: string;
   canClose?: boolean;
 }
-
-/** The service's word for a desktop that is still starting. */
-const notReadyText = "Live session is not ready to open yet";
 
 /** What the user can have done with the terminals and live desktops of computers. */
 export class SessionActions {
@@ -89,14 +86,14 @@ export class SessionActions {
     { timeoutMs = 15_000, intervalMs = 500 } = {},
   ): Promise<LiveSessionRecord | null> {
     const start = Date.now();
-    let notReady: Error | null = null;
+    let notReady: unknown;
     while (Date.now() - start <= timeoutMs) {
       try {
         const session = await this.getLiveSession(computerId, sessionId);
         if (!session || session.url) return session;
-      } catch (thrown) {
-        notReady = toError(thrown);
-        if (notReady.message !== notReadyText) throw notReady;
+      } catch (error) {
+        if (!hasCode(error, liveSessionNotReady)) throw error;
+        notReady = error;
       }
       await new Promise((resolve) => setTimeout(resolve, intervalMs));
     }

@@ -3,9 +3,11 @@ import { observable, runInAction } from "mobx";
 import { grouped } from "../../../../grouped.ts";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../../sync/fs-entry.ts";
+import { computerOffline } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi, type TrashedPlace } from "../../../ground/api/drive-api.ts";
-import { computerOfflineText, failureText } from "../../../ground/api/failure-text.ts";
+import { codeText, failureText } from "../../../ground/api/failure-text.ts";
+import { codeOf } from "../../../ground/api/responses.ts";
 import { followMovedFile } from "../../places/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
@@ -16,7 +18,7 @@ import { ContainerQueues } from "./container-queues.ts";
 /** Of a toast with two sentences. */
 const readingMs = 10_000;
 
-/** The reasons of the service, by the paths that it has left where they were. */
+/** The reasons of the service as it gives them, by the paths that it has left where they were. `codeText` words them. */
 export type Refusals = ReadonlyMap<string, string>;
 
 /** A file or folder that is to go, with what brings it back to the list. */
@@ -217,8 +219,8 @@ export class FileChanges {
       await fs.invalidateDirectory(containerId, dirPath);
     });
     const failed = refusalText(refused.length, files.length);
-    const offline = computerOfflineText();
-    if (refused.length > 0) toast.error(reasons.has(offline) ? `${failed}: ${offline}` : failed);
+    const offline = reasons.has(computerOffline) && codeText(computerOffline);
+    if (refused.length > 0) toast.error(offline ? `${failed}: ${offline}` : failed);
     const [first] = trashed;
     if (!first) return;
     const undo = () => void this.undoDeletion(spaceId, trashed).then(openAgain);
@@ -306,7 +308,7 @@ async function refusingAll(
   try {
     return await send();
   } catch (error) {
-    const reason = failureText(error);
+    const reason = codeOf(error) || failureText(error);
     return new Map(Array.from(names, (name) => [name, reason]));
   }
 }

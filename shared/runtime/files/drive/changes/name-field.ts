@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction, when } from "mobx";
 import type { FsEntryType } from "../../../../sync/fs-entry.ts";
+import { computerOffline } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { computerOfflineText } from "../../../ground/api/failure-text.ts";
+import { codeText } from "../../../ground/api/failure-text.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import { isBlocked } from "../availability.ts";
 import { isHiddenFsName } from "../drive-items.ts";
@@ -163,7 +164,7 @@ export class NameField {
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
     const container = this.tree.items.items.find(({ id }) => id === containerId);
     if (container && isBlocked(container, this.tree.obstacleTo(container))) {
-      return this.refuse(computerOfflineText());
+      return this.refuse(codeText(computerOffline));
     }
     this.checked = entry;
     const taken = await this.runtime.fs.findTaken(containerId, dirPath, [name]).finally(() => {

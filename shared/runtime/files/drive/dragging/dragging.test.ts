@@ -139,6 +139,19 @@ test("what the service knows of a name that this page does not is told, and all 
   await shows("docs", "deep", "a.txt", "b.txt", "plan.md", "a.txt");
 });
 
+test("files that the service leaves where they are are told with its reason in words", async () => {
+  const { request, rowsOf, runtime, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    const refused = ["a.txt", "b.txt"].map((path) => [path, "computer_offline"]);
+    return String(url).endsWith("/fs/rename") ? Response.json({ refused }) : send(url, init);
+  });
+  const [target, ...rows] = rowsOf("docs", "a.txt", "b.txt");
+  if (target) await tree.commands.moveInto(rows, target);
+  expect(error).toHaveBeenCalledExactlyOnceWith('"a.txt", "b.txt": The computer is offline.');
+});
+
 test("a file that is dropped on a folder of the drive itself stays, and is told why", async () => {
   const { rowsOf, runtime, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { grouped } from "../../../../grouped.ts";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
-import { nameTakenText } from "../../../../types/file-changes.ts";
+import { nameTakenText } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { codeText } from "../../../ground/api/failure-text.ts";
 import { outermost, type Refusals } from "../changes/file-changes.ts";
 import { quoted, takenText } from "../changes/taken-names.ts";
 import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
@@ -117,7 +118,8 @@ export class RowMoves {
     for (const [reason, ofReason] of grouped([...refusals], ([, reason]) => reason)) {
       const names = ofReason.map(([path]) => lastPathSegment(path));
       // The folder may never have been opened here, or others have just put something into it.
-      toast.error(reason === nameTakenText ? takenText(names) : `${quoted(names)}: ${reason}`);
+      const isTaken = reason === nameTakenText;
+      toast.error(isTaken ? takenText(names) : `${quoted(names)}: ${codeText(reason)}`);
     }
   }
 }

@@ -1,6 +1,8 @@
 import { action, computed, observable, reaction, when } from "mobx";
 import type { Directory } from "../../../../sync/queries/fs-listings.ts";
+import { computerOffline } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { hasCode } from "../../../ground/api/responses.ts";
 import { Disposers } from "../../../ground/stores/disposers.ts";
 import { FsCacheDirectoryNotFoundError } from "../../fs/fs-source.ts";
 import type { FsNodeState } from "../availability.ts";
@@ -114,8 +116,7 @@ export class DirectoryLoader {
       this.setState(key, undefined);
     } catch (error) {
       if (!this.keys.has(key)) return this.setState(key, undefined);
-      const isComputerOff = String(error).includes("computer_offline");
-      this.setState(key, isComputerOff ? "offline" : "unreachable");
+      this.setState(key, hasCode(error, computerOffline) ? "offline" : "unreachable");
       if (error instanceof FsCacheDirectoryNotFoundError && directory.path) this.onGone(key);
       else this.retryLater(key);
       return;

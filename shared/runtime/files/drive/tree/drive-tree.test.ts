@@ -4,6 +4,7 @@ import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
 import { displayStateOf } from "../../../computers/computer-states.ts";
+import { CallError } from "../../../ground/api/responses.ts";
 import { memoryStorage, testRuntime } from "../../../testing.ts";
 import { FsCacheDirectoryNotFoundError } from "../../fs/fs-source.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
@@ -23,7 +24,7 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
   const asked: string[] = [];
   const load = async (containerId: string, path: string) => {
     asked.push(path);
-    if (failure) throw new Error(failure);
+    if (failure) throw new CallError(failure);
     const names = disk[path];
     if (!names) throw new FsCacheDirectoryNotFoundError("fs resource listing");
     const hasMore = names.at(-1) === "…";

@@ -1,14 +1,14 @@
 import { plural, t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import { isNetworkError } from "../../../../http/network-error.ts";
-import { translateKnown } from "../../../../locale/i18n.ts";
 import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
-import { nameTakenText } from "../../../../types/file-changes.ts";
+import { nameTakenText } from "../../../../types/failure-codes.ts";
 import type { FsMove } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
+import { hasCode } from "../../../ground/api/responses.ts";
 import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
 import { failToRead } from "../../file-client.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
@@ -205,7 +205,7 @@ export class DriveUploads {
       const isFolderThere = await this.put(spaceId, file, place);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
-      if (failureText(error) === translateKnown(nameTakenText)) return "taken";
+      if (hasCode(error, nameTakenText)) return "taken";
       this.failure = error;
       return "failed";
     }

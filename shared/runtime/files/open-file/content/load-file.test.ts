@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerDisplayState } from "../../../computers/computer-states.ts";
+import { CallError } from "../../../ground/api/responses.ts";
 import { replaceMembers, testRuntime } from "../../../testing.ts";
 import { FileContent } from "../file-content.ts";
 
@@ -103,7 +104,7 @@ test.each([
   ["there", "loaded"],
   ["on a disk that is not plugged in", "error"],
 ])("a missing file is a new one only when its folder is there (%s)", async (place, loadState) => {
-  const refuse = (message: string) => vi.fn().mockRejectedValue(new Error(message));
+  const refuse = (code: string) => vi.fn().mockRejectedValue(new CallError(code));
   const fs = {
     readFile: refuse("file_not_found"),
     listDirectory: place === "there" ? vi.fn() : refuse("directory_not_found"),
@@ -126,4 +127,16 @@ test("a file that is too large for the editor is not read for that", async () =>
   const fs = { readFile: async () => ({ size: 1.5e9, arrayBuffer }) };
   expect((await openLocalFile(fs)).fileTier).toBe("huge");
   expect(arrayBuffer).not.toHaveBeenCalled();
+});
+
+test("a text stays on the screen when its computer has left the space", async () => {
+  const readFile = vi.fn().mockResolvedValueOnce(new Blob(["one"]));
+  readFile.mockRejectedValue(new CallError("There is no such computer in this space.", 404));
+  const runtime = testRuntime({ computer: { readFile } });
+  const config = { spaceId: "home", computerId: "office", filePath: "/a.txt" };
+  const content = new FileContent(config, runtime);
+  await content.load(runtime);
+  await content.load(runtime, { force: true });
+  expect(readFile).toHaveBeenCalledTimes(2);
+  expect(content).toMatchObject({ loadState: "loaded", text: "one" });
 });

@@ -107,7 +107,8 @@ async function untilRead(
 
 /** What the user has changed stays, and so does a text that only could not be read again. */
 function fail(content: FileContent, error: unknown, host: FileHost) {
-  if (content.hasUnsavedText || (content.loadState === "loaded" && !isFileGone(error))) return;
+  const isGone = content.location?.type === "container" && isFileGone(error);
+  if (content.hasUnsavedText || (content.loadState === "loaded" && !isGone)) return;
   content.setLoadError(fileLoadErrorText(error, host));
 }
 

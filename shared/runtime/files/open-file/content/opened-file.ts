@@ -23,8 +23,11 @@ export class OpenedFile {
     const edits = content.isGivenReadOnly ? null : unsavedEditsOf(runtime);
     this.unsaved = edits && new UnsavedText(content, runtime, edits);
     const refetch = () => content.refetch();
-    // A film would begin anew at another address, and nothing tells that it has changed.
-    const refetchUnplayed = () => this.isPlayable || refetch();
+    const catchUp = () => {
+      // A film would begin anew at another address, and nothing tells that it has changed.
+      if (!this.isPlayable) refetch();
+      void this.catchUp();
+    };
     this.disposers.add(
       this.unsaved?.follow(),
       broadcast.onFileContentChanged(({ containerId, path }) => {
@@ -39,11 +42,11 @@ export class OpenedFile {
         // The file itself, or a folder that it lies in.
         if (names.some((name) => `${content.filePath}/`.startsWith(`${folder}${name}/`))) refetch();
       }),
+      // This also tells that the computer of a folder is back.
       broadcast.onFsInvalidated((containerId) => {
-        if (containerId === content.containerId) refetchUnplayed();
+        if (containerId === content.containerId) catchUp();
       }),
-      broadcast.onConnected(refetchUnplayed),
-      broadcast.onConnected(() => void this.catchUp()),
+      broadcast.onConnected(catchUp),
       reaction(
         () =>
           content.isOutdated && !content.isReading && !content.isSaving && !content.hasUnsavedText,

@@ -5,19 +5,16 @@ import {
   maxTextBytes,
   readTextBody,
 } from "../../../../sync/decode-text.ts";
-import { toError } from "../../../../to-error.ts";
+import { computerOffline, fileNotFound } from "../../../../types/failure-codes.ts";
 import { mediaKindFromPath, mediaTypeFromPath } from "../../../../types/file-types.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
 import { isLoopbackHost, parseUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
-import { errorText, readBody } from "../../../ground/api/responses.ts";
+import { CallError, expectOkResponse, hasCode } from "../../../ground/api/responses.ts";
 import { createFileHostTokenMinter, resolveFileHostUrl } from "../../file-host.ts";
-import { FileRefusedError } from "./file-errors.ts";
+import { wordlessFileText } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
-
-/** What the service answers when a container or a computer has no such file. */
-const fileMissing = "file_not_found";
 
 export type TextRead = { contentType?: string } & (DecodedText | { kind: "missing" });
 
@@ -32,24 +29,22 @@ export async function readText(
   resolved: ResolvedLocation,
   signal?: AbortSignal,
 ): Promise<TextRead> {
-  const { location } = resolved;
-  if (location.type === "computer" || resolved.mountPath) {
-    const file = await readFromComputer(runtime, resolved).catch(async (error) => {
-      if (toError(error).message !== fileMissing) throw error;
-      // On a disk that is not plugged in, the file may well be there.
-      if (resolved.mountPath) {
-        await runtime.computer.fs?.listDirectory(resolved.mountPath, { limit: 1 });
-      }
-      return null;
-    });
-    if (file === null) return { kind: "missing" };
+  const { location, mountPath } = resolved;
+  try {
+    if (location.type === "container" && !mountPath) {
+      const response = await fetchFile(runtime, location, signal);
+      const contentType = response.headers.get("Content-Type") ?? undefined;
+      return { contentType, ...(await readTextBody(response)) };
+    }
+    const file = await readFromComputer(runtime, resolved);
     if (file.size > maxTextBytes) return { kind: "huge" };
     return decodeText(new Uint8Array(await file.arrayBuffer()));
+  } catch (error) {
+    if (!hasCode(error, fileNotFound)) throw error;
+    // On a disk that is not plugged in, the file may well be there.
+    if (mountPath) await runtime.computer.fs?.listDirectory(mountPath, { limit: 1 });
+    return { kind: "missing" };
   }
-  const response = await fetchFile(runtime, location, signal);
-  if (!response) return { kind: "missing" };
-  const contentType = response.headers.get("Content-Type") ?? undefined;
-  return { contentType, ...(await readTextBody(response)) };
 }
 
 /** Films and sound are played from their source, and never held in memory. */
@@ -72,7 +67,7 @@ export async function readMedia(
     return { url: URL.createObjectURL(copy), contentType };
   }
   if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
-  const response = await fetchExistingFile(runtime, location, signal);
+  const response = await fetchFile(runtime, location, signal);
   return {
     url: URL.createObjectURL(await response.blob()),
     contentType: response.headers.get("Content-Type") ?? undefined,
@@ -84,7 +79,7 @@ export async function findFile(runtime: AppRuntime, resolved: ResolvedLocation):
   const { location, mountPath } = resolved;
   if (mountPath) await readFromComputer(runtime, resolved);
   else if (location.type === "container") {
-    const { body } = await fetchExistingFile(runtime, location);
+    const { body } = await fetchFile(runtime, location);
     await body?.cancel();
   }
 }
@@ -117,29 +112,19 @@ async function reachableUrl(
   // Such a name leads each device to itself.
   const serviceHost = parseUrl(baseUrl)?.hostname;
   if (serviceHost && !isLoopbackHost(serviceHost) && isLoopbackHost(new URL(url).hostname)) {
-    throw new FileRefusedError(403, t`This file only opens on the computer of the service.`);
+    throw new CallError("", 403, t`This file only opens on the computer of the service.`);
   }
   return url;
 }
 
-async function fetchExistingFile(...request: Parameters<typeof fetchFile>): Promise<Response> {
-  const response = await fetchFile(...request);
-  if (!response) throw new FileRefusedError(404, t`File not found`);
-  return response;
-}
-
-/** Null when the container has no such file. */
 async function fetchFile(
   { api }: AppRuntime,
   { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
   signal?: AbortSignal,
-): Promise<Response | null> {
+): Promise<Response> {
   const response = await new DriveApi(api).driveReadFile(spaceId, containerId, path, signal);
-  const { ok, status } = response;
-  if (ok) return response;
-  const message = errorText(await readBody(response), t`Server error (${status})`);
-  if (status === 404 && message === fileMissing) return null;
-  throw new FileRefusedError(status, message);
+  await expectOkResponse(response, wordlessFileText);
+  return response;
 }
 
 async function readFromComputer(
@@ -149,6 +134,6 @@ async function readFromComputer(
   const { path } = location;
   if (location.type === "computer") return computer.readFile(location.computerId, path);
   // Without a daemon the folders of this device are as far away as those of a computer that is off.
-  if (!computer.fs) throw new FileRefusedError(404, "computer not found or offline");
+  if (!computer.fs) throw new CallError(computerOffline, 503);
   return computer.fs.readFile(`${mountPath}/${path}`);
 }

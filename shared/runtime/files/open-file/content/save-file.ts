@@ -4,11 +4,12 @@ import { hexOf } from "../../../../hex.ts";
 import { editorText } from "../../../../sync/editor-text.ts";
 import { fileTextFrom } from "../../../../sync/line-ends.ts";
 import type { ComputerMethods } from "../../../../types/computer-line.ts";
+import { fileChanged } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { errorText, readBody } from "../../../ground/api/responses.ts";
+import { expectOkResponse, hasCode } from "../../../ground/api/responses.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
-import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
+import { fileLoadErrorText, isRetryableSaveError, wordlessFileText } from "./file-errors.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeMarkdown, mergeMarkdownApart, mergeMarkdownOver } from "./merge-markdown.ts";
 import { mergeApart, mergeOver, mergeTexts } from "./merge-texts.ts";
@@ -46,7 +47,7 @@ export async function saveFileContent(
   } catch (error) {
     const computerId = knownComputerOf(content, runtime);
     const reason = fileLoadErrorText(error, hostOf(content, runtime));
-    content.setSaveDue(isRetryableFileError(error));
+    content.setSaveDue(isRetryableSaveError(error));
     if (computerId && content.isSaveDue) void runtime.computerSettings.wakeIfAsleep(computerId);
     runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
     return false;
@@ -162,9 +163,6 @@ export function mergeWithFile(
   return merged && fileTextFrom(merged, found);
 }
 
-/** What the service answers when the text to replace is no longer there. */
-const fileChanged = "file_changed";
-
 /** Differs from all texts. */
 const noText = "\0";
 
@@ -204,13 +202,15 @@ async function writeText(
     return success;
   }
   const { spaceId, containerId } = location;
-  const response = await api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
+  const answer = api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
     param: { spaceId, containerId },
     json: { path, content: text, replaces },
   });
-  if (response.ok) return true;
-  const { status } = response;
-  const message = errorText(await readBody(response), t`Server error (${status})`);
-  if (message === fileChanged) return false;
-  throw new Error(message);
+  try {
+    await expectOkResponse(answer, wordlessFileText);
+    return true;
+  } catch (error) {
+    if (hasCode(error, fileChanged)) return false;
+    throw error;
+  }
 }
