@@ -130,33 +130,29 @@ export class DriveUploads {
     if (hasFolders && spaceId === this.runtime.space.currentSpaceId) {
       this.runtime.fs.openContainer(target.containerId).catch(() => {});
     }
+    if (failed.length === 0) return "arrived";
     const count = all.length + unreadable.length;
-    const text = taken.length === count ? takenText(taken) : failedText(failed, count);
     const hint = taken.length > 0 && otherFilesText(taken.length);
     const reason = failure !== null && failureText(failure);
-    const toast = {
+    const retry = () => {
+      const answer = this.upload(
+        left.flatMap(({ file }) => file ?? []),
+        target,
+        {
+          spaceId,
+          emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
+          onRetry,
+        },
+      );
+      onRetry?.(answer);
+    };
+    this.runtime.toast.custom({
       type: "error",
-      message: text,
+      message: taken.length === count ? takenText(taken) : failedText(failed, count),
       description: [hint, reason].filter(Boolean).join("\n") || undefined,
       duration: untilClosed,
-    } as const;
-    if (failure) {
-      const retry = () => {
-        const answer = this.upload(
-          left.flatMap(({ file }) => file ?? []),
-          target,
-          {
-            spaceId,
-            emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
-            onRetry,
-          },
-        );
-        onRetry?.(answer);
-      };
-      const actions = [{ id: "retry", label: t`Retry`, onClick: retry }];
-      this.runtime.toast.custom({ ...toast, actions });
-    } else if (failed.length > 0) this.runtime.toast.custom(toast);
-    if (failed.length === 0) return "arrived";
+      actions: failure ? [{ id: "retry", label: t`Retry`, onClick: retry }] : [],
+    });
     return isNetworkError(failure) ? "unreached" : "refused";
   }
 
