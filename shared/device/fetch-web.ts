@@ -47,7 +47,7 @@ async function ask(
     answer.destroy();
     return new Response(null, init);
   }
-  // By this a reader learns why the signal ends it.
+  // So a reader fails for the reason that the signal has.
   const body = (Readable.toWeb(answer) as ReadableStream).pipeThrough(new TransformStream(), {
     signal,
   });

@@ -20,32 +20,29 @@ export async function askServer(
     method,
     headers,
     servername: hostname,
-    signal,
   };
   const proxy = proxyFor(new URL(url));
-  if (!proxy) return send(protocol, server, body);
+  if (!proxy) return send(protocol, server, signal, body);
   if (protocol === "http:") {
     const way = wayTo(proxy, method, origin + server.path, headers);
-    return send(proxy.protocol, { ...way, signal }, body);
+    return send(proxy.protocol, way, signal, body);
   }
   const socket = await openTunnel(proxy, `${hostname}:${port || 443}`, signal);
-  return send(protocol, { ...server, socket }, body);
+  return send(protocol, { ...server, socket }, signal, body);
 }
 
 function send(
   protocol: string,
   options: RequestOptions & { socket?: Socket },
+  signal?: AbortSignal,
   body?: Buffer,
 ): Promise<IncomingMessage> {
   const start = protocol === "https:" ? requestSecure : requestPlain;
   return new Promise((resolve, reject) => {
     // A connection that is kept open may end just when it is used again.
-    const request = start({ ...options, agent: false }, resolve);
+    const request = start({ ...options, agent: false, signal }, resolve);
     request.on("connect", resolve);
-    request.on("error", (error) => {
-      const { signal } = options;
-      reject(signal?.aborted ? signal.reason : error);
-    });
+    request.on("error", (error) => reject(signal?.aborted ? signal.reason : error));
     request.end(body);
   });
 }
@@ -53,7 +50,7 @@ function send(
 /** The proxy sees nothing of what goes through. */
 async function openTunnel(proxy: URL, place: string, signal?: AbortSignal): Promise<Socket> {
   const way = wayTo(proxy, "CONNECT", place, { Host: place });
-  const { statusCode, socket } = await send(proxy.protocol, { ...way, signal });
+  const { statusCode, socket } = await send(proxy.protocol, way, signal);
   if (statusCode === 200) return socket;
   socket.destroy();
   throw new Error(`The proxy answers ${statusCode}`);

@@ -89,8 +89,10 @@ export class QuitConfirmation {
       browser.listTypedPages(browser.placements.in(window)),
       window.appTabs.listTypedPages(),
     ]);
-    const askAll = (script: string) =>
-      Promise.all(ending.map((window) => this.askPage(window, script)));
+    const askAll = async (script: string) => {
+      const answers = await Promise.all(ending.map((window) => this.askPage(window, script)));
+      return answers.flatMap(listOf).map(String);
+    };
     const [uploads, unstored, endingShells, typedPages] = await Promise.all([
       askAll(uploadsScript),
       askAll(unstoredScript),
@@ -100,15 +102,9 @@ export class QuitConfirmation {
     ]);
     return {
       endingShells,
-      typedPages: [
-        ...typedPages.flat(),
-        ...unstored.flatMap(listOf).map(String),
-        ...ending.flatMap(unseenPasswords),
-      ],
+      typedPages: [...typedPages.flat(), ...unstored, ...ending.flatMap(unseenPasswords)],
       downloads: windows ? [] : host.savedFiles.unfinished,
-      uploads: [...uploads.flatMap(listOf), ...(windows ? [] : browser.downloads.uploads)].map(
-        String,
-      ),
+      uploads: [...uploads, ...(windows ? [] : browser.downloads.uploads)],
     };
   }
 
