@@ -17,9 +17,9 @@ export class Refusal extends Error {
 }
 
 /** What the agent reads of a failed call. What was asked and has not answered in time may have done its work. */
-export function failureText(error: Error): string {
+export function failureForAgent(error: Error): { content: string; isError: true } {
   const isLate = error instanceof Refusal && error.status === 504;
-  return isLate ? `${error.message} ${mayBeDone}` : error.message;
+  return { content: isLate ? `${error.message} ${mayBeDone}` : error.message, isError: true };
 }
 
 /** Clients read the one or the other. */

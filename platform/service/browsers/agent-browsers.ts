@@ -14,7 +14,7 @@ import type { ComputerLine } from "../computers/computer-line.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
 import { computerOf } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
-import { failureText } from "../refusal.ts";
+import { failureForAgent } from "../refusal.ts";
 import { builtIn } from "./browser-rows.ts";
 
 export interface ToolUser {
@@ -72,7 +72,7 @@ export class AgentBrowsers {
       const obstacle = obstacleToCaller();
       if (obstacle) return failure(`The browser can't be reached. ${obstacle}`);
       const act = this.acts.get(input.action);
-      if (act) return act(user, input, signal).catch((error: Error) => failure(failureText(error)));
+      if (act) return act(user, input, signal).catch(failureForAgent);
     }
     const computerId = this.computerFor(user, input);
     if (!computerId) return this.noBrowserFor(user);
@@ -80,7 +80,7 @@ export class AgentBrowsers {
     const { tools } = this.parts;
     const result = await tools
       .call(spaceId, computerId, request, { userId, signal })
-      .catch((error: Error) => failure(failureText(error)));
+      .catch(failureForAgent);
     await this.noteAddress(user, computerId, input).catch(() => {});
     return result;
   }

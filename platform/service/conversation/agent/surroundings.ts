@@ -27,7 +27,7 @@ import {
 } from "../../files/file-place.ts";
 import { addSampleStorages } from "../../files/sample-storages.ts";
 import type { ServiceParts } from "../../parts.ts";
-import { failureText, Refusal } from "../../refusal.ts";
+import { failureForAgent, Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import { addSampleSecrets } from "../../vault/sample-secrets.ts";
 import { addSampleExtensions, removeExtensions } from "../../web-store/sample-extensions.ts";
@@ -133,7 +133,7 @@ export class Surroundings {
     const result: ClientToolResult = await (isOfBrowser
       ? agentBrowsers.call({ ...user, hasComputer }, request, signal)
       : tools.callUser(user, request, signal)
-    ).catch((error: Error) => ({ content: failureText(error), isError: true }));
+    ).catch(failureForAgent);
     if (signal.aborted) return result;
     const { agentSecrets } = this.parts.service;
     return this.withStoredFiles({

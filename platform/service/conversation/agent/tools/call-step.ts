@@ -1,6 +1,6 @@
 import { cancelledText, type JsonRecord, type ToolOutput } from "#shared/types/chat.ts";
 import { PromptedRun } from "../../../automations/prompted-run.ts";
-import { failureText, Refusal } from "../../../refusal.ts";
+import { failureForAgent, Refusal } from "../../../refusal.ts";
 import { refuseComputers } from "../../../spaces/require-member.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
@@ -81,7 +81,8 @@ async function carryOut(
     if (!(error instanceof Refusal) && !context.signal.aborted) {
       console.error(`A call of a tool failed: ${(error as Error).stack}`);
     }
-    return { error: agentSecrets.blot(spaceId, failureText(error as Error)) || "This failed." };
+    const { content } = failureForAgent(error as Error);
+    return { error: agentSecrets.blot(spaceId, content) || "This failed." };
   }
 }
 

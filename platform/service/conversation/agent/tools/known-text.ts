@@ -56,7 +56,7 @@ export async function writeText(
   const known = new KnownText(path, address, call);
   const before = await home.read(path);
   if (before?.length && !known.is(before)) {
-    // No reading makes one in another encoding known.
+    // One in another encoding stays unknown, however often it is read.
     throw textOf(path, before).isUtf8 ? fileChanged() : new Refusal(422, unwritable);
   }
   refuseSecretMarks(text, before);
