@@ -322,7 +322,7 @@ export interface ComputerMethods {
   /** The lines of the text files below a folder that hold the query, as `FolderSearch` finds them. */
   "fs.search": {
     params: { dirPath: string; query: string; limit: number };
-    /** Also not whole when the search took too long. */
+    /** Whole as `FolderSearch` says, and if it took no longer than it may. */
     result: { lines: FoundLine[]; isWhole: boolean };
   };
   /**

@@ -26,6 +26,6 @@ export const liveSessionNotReady = "Live session is not ready to open yet";
 
 export const noBrowserRuns = "No browser runs on this computer.";
 
-/** The shell says it of the program of its device, and a page when that has not answered in time. */
+/** The program of this device can't be reached, or has not answered in time. */
 export const daemonAway = "Tovane background service is not connected";
 export const daemonLate = "daemon_late";

@@ -15,7 +15,10 @@ const callMs = 30_000;
 /** Any other path begins at a place that the daemon knows. */
 const wholePath = /^(\/|[a-z]:[\\/])/i;
 
-/** Calls the daemon of this device, and fails with a `CallError`. The shell carries that, and hands each message of the daemon to every window. */
+/**
+ * Calls the daemon of this device, and fails with a `CallError`. The shell carries the calls, and hands each message of the
+ * daemon to every window.
+ */
 export class DaemonLine {
   private readonly pending = new Map<string, PendingCall>();
   /** An answer to the page before a reload must not settle a call of this one. */

@@ -23,9 +23,10 @@ export class CallError extends Error {
     readonly code: string,
     /** Of an answer that came by HTTP. */
     readonly status?: number,
-    message = codeText(code),
+    /** For a code without words. */
+    fallback = "",
   ) {
-    super(message);
+    super(codeText(code) || fallback);
   }
 }
 
@@ -79,6 +80,5 @@ export function refusalIn(
   status: number,
   fallback: string,
 ): CallError {
-  const code = textOf(error) ?? "";
-  return new CallError(code, status, codeText(code) || fallback);
+  return new CallError(textOf(error) ?? "", status, fallback);
 }

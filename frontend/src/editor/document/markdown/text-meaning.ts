@@ -9,7 +9,7 @@ const meant = ["level", "language", "align", "checked", "isStarted", "src", "alt
 const [open, close, further, lineBreak] = ["\u0001", "\u0002", "\u0003", "\u0004"];
 const blanksAround = new RegExp(`[ \\t\\n]*${lineBreak}[ \\t\\n]*`, "g");
 const emptyEnds = new RegExp(`^[ \\t\\n${lineBreak}]+|[ \\t\\n${lineBreak}]+$`, "g");
-/** Of a cell, markdown leaves out all blanks there, also one that doesn't break. */
+/** In a cell, markdown leaves out all blanks at both ends, also those that don't break. */
 const emptyCellEnds = new RegExp(`^[\\s${lineBreak}]+|[\\s${lineBreak}]+$`, "g");
 
 /**
