@@ -1,4 +1,4 @@
-import { decodeSigns } from "../sync/decode-text.ts";
+import { decodeSigns, encodingNamedIn } from "../sync/decode-text.ts";
 
 /** So much of a document tells its type. */
 export const documentStart = 65_536;
@@ -11,8 +11,8 @@ const namedWithin = 1024;
  * editor has for it.
  */
 export function documentType(document: Uint8Array): string {
-  const start = new TextDecoder("latin1").decode(document.subarray(0, namedWithin));
-  if (/<meta\s[^>]*charset\s*=\s*["']?(?!utf)\w/i.test(start)) return "text/html";
+  const named = encodingNamedIn(document.subarray(0, namedWithin));
+  if (named && !/^utf/i.test(named)) return "text/html";
   const { encoding } = decodeSigns(document.subarray(0, documentStart), "utf-8", false);
   return `text/html; charset=${encoding}`;
 }

@@ -79,13 +79,13 @@ export function decodeSigns(
       if (soundCount > letters.length / 2) return { text, isUtf8: false, encoding };
     }
     const older = olderEncodingNamedIn(bytes) ?? guessedEncoding(bytes.subarray(0, 100_000));
-    return { text: decodeOlder(bytes, older), isUtf8: false, encoding: older };
+    return { text: decodeAs(bytes, older), isUtf8: false, encoding: older };
   }
 }
 
 /** What a web page or XML says of its own encoding; empty where it says nothing. */
 export function encodingNamedIn(bytes: Uint8Array): string {
-  const start = decodeOlder(bytes.subarray(0, 2000), "windows-1252");
+  const start = decodeAs(bytes.subarray(0, 2000), "windows-1252");
   const name = /<(?:meta|\?xml)\b[^>]*(?:charset|encoding)\s*=\s*["']?([\w-]+)/i;
   return name.exec(start)?.[1] ?? "";
 }
@@ -101,7 +101,7 @@ function olderEncodingNamedIn(bytes: Uint8Array): string | undefined {
 }
 
 /** Asked for a whole text, Node.js takes Windows-1252 for Latin-1, which has no "€". */
-function decodeOlder(bytes: Uint8Array, encoding: string): string {
+export function decodeAs(bytes: Uint8Array, encoding: string): string {
   return new TextDecoder(encoding).decode(bytes, { stream: true });
 }
 
@@ -112,7 +112,7 @@ function decodeOlder(bytes: Uint8Array, encoding: string): string {
  */
 function guessedEncoding(bytes: Uint8Array): string {
   const latin = "windows-1252";
-  const text = decodeOlder(bytes, latin);
+  const text = decodeAs(bytes, latin);
   const words = text.match(/(?<![a-zÀ-ÿ])[À-ÿ]{2,}(?![a-zÀ-ÿ])/gi)?.join("") ?? "";
   const share = (letters: RegExp) => (words.match(letters)?.length ?? 0) / words.length;
   const isMostOfIt = words.length > 0.6 * text.replace(/[\s -~]+/g, "").length;

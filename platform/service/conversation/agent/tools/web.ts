@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { decodeSigns, encodingNamedIn } from "#shared/sync/decode-text.ts";
+import { decodeAs, decodeSigns, encodingNamedIn } from "#shared/sync/decode-text.ts";
 import { Refusal } from "../../../refusal.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { readPage } from "./page-text.ts";
@@ -102,8 +102,7 @@ function textIn({ body, headers, isCut }: WebAnswer): string {
   try {
     // One that is in UTF-16 has zeros, whatever it says.
     const label = /^(utf-?16|ucs-2|unicode)/i.test(charset) ? "utf-8" : charset;
-    // Asked for a whole text, Node.js takes Western European ones for Latin-1, which has no "€".
-    return new TextDecoder(label).decode(body, { stream: true }) + note;
+    return decodeAs(body, label) + note;
   } catch {
     // Files and old pages often name none.
     return decodeSigns(body, "utf-8", !isCut).text.replace(/^\uFEFF/, "") + note;
