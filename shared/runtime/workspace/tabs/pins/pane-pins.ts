@@ -7,13 +7,14 @@ import type { ThreadTab } from "../../../conversation/thread/tab/thread-tab.ts";
 import { readJson } from "../../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../../ground/storage/runtime-storage.ts";
 import { Timer } from "../../../ground/stores/timer.ts";
+import { isIncognitoPage } from "../config/stored-config.ts";
 import { parseStoredTabConfig } from "../config/tab-config-schemas.ts";
 import type { PinnedItem } from "./pinned-item.ts";
 
 const writeDelayMs = 100;
 
 /** The pins of one pane, stored for each user and space. */
-export class PanePins<Config = TabConfig> {
+export class PanePins<Config extends { type: string } = TabConfig> {
   @observableRef accessor pinnedItems: readonly PinnedItem<Config>[] = [];
   /** By pin: a tab without content, which knows title and activity of a thread that is not open. */
   readonly pinnedShells = new Map<string, ThreadTab>();
@@ -51,9 +52,10 @@ export class PanePins<Config = TabConfig> {
 
   /** Writes at once what still waits for its turn. */
   flush() {
-    const { scope, pinnedItems: items } = this;
+    const { scope } = this;
     this.write.stop();
     if (scope && this.hasUnwrittenChange) {
+      const items = this.pinnedItems.filter(({ config }) => !isIncognitoPage(config));
       this.storage.set(this.storageKey(scope), JSON.stringify({ items }));
     }
     this.hasUnwrittenChange = false;
