@@ -84,10 +84,9 @@ export function markText(pattern: string): MarkedText {
       ::highlight(program-found) { color: #000; background: #ffe37a }
       ::highlight(program-found-now) { color: #000; background: #ff9b3d }`);
   }
-  for (const { startContainer } of matches) {
-    const { adoptedStyleSheets: styles } = startContainer.getRootNode() as Document | ShadowRoot;
-    if (!styles.includes(world.style)) styles.push(world.style);
-  }
+  // Web components inherit it. The page may have put other styles in its place.
+  const styles = document.adoptedStyleSheets;
+  if (!styles.includes(world.style)) styles.push(world.style);
   const isAhead = ({ startContainer }: StaticRange) =>
     Number(parentOf(startContainer)?.getBoundingClientRect().bottom) > 0;
   const first = matches.findIndex(isAhead);
