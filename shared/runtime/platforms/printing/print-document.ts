@@ -32,6 +32,9 @@ const printStyles = `
 /** A document that lays out its own paper. All others get the browser's margins. */
 const pageRule = /@page\b/i;
 
+/** Otherwise a browser writes date, title and address into the margins of what it prints. */
+const emptyMargins = '@page { @top-left { content: ""; } @bottom-left { content: ""; } }';
+
 /** Charts grow to their size after the page has loaded. */
 const drawingMs = 2000;
 
@@ -70,7 +73,7 @@ export function buildPrintDocument(
     .filter((name) => variables[name])
     .map((name) => `${name}: ${variables[name]};`);
   const root = `:root { ${declarations.join(" ")} }`;
-  const margins = pageRule.test(html) ? "@page { margin: 0; }" : "";
+  const margins = pageRule.test(html) ? "@page { margin: 0; }" : emptyMargins;
   const script = autoPrint ? printScript : "";
   const isBased = !baseUrl || /<base\b/i.test(html);
   const base = !isBased ? `<base href="${baseUrl.replaceAll("&", "&amp;")}">` : "";
