@@ -13,6 +13,9 @@ import type { PinnedItem } from "./pinned-item.ts";
 
 const writeDelayMs = 100;
 
+/** Only the window in which it was pinned knows of it. */
+const isIncognito = ({ config }: PinnedItem<{ type: string }>) => isIncognitoPage(config);
+
 /** The pins of one pane, stored for each user and space. */
 export class PanePins<Config extends { type: string } = TabConfig> {
   @observableRef accessor pinnedItems: readonly PinnedItem<Config>[] = [];
@@ -47,7 +50,8 @@ export class PanePins<Config extends { type: string } = TabConfig> {
   /** Another window has written this key; the next write from here would else undo its change. */
   @action followStorage(key: string | null) {
     if (!this.scope || key !== this.storageKey(this.scope) || this.hasUnwrittenChange) return;
-    this.pinnedItems = this.read(this.scope);
+    const unwritten = this.pinnedItems.filter(isIncognito);
+    this.pinnedItems = [...this.read(this.scope), ...unwritten];
   }
 
   /** Writes at once what still waits for its turn. */
@@ -55,7 +59,7 @@ export class PanePins<Config extends { type: string } = TabConfig> {
     const { scope } = this;
     this.write.stop();
     if (scope && this.hasUnwrittenChange) {
-      const items = this.pinnedItems.filter(({ config }) => !isIncognitoPage(config));
+      const items = this.pinnedItems.filter((pin) => !isIncognito(pin));
       this.storage.set(this.storageKey(scope), JSON.stringify({ items }));
     }
     this.hasUnwrittenChange = false;
