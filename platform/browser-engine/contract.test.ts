@@ -23,7 +23,8 @@ const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, busy
 const userData = makeUserData();
 const exited = vi.fn();
 
-const words = "<p>One <b>wo</b>rd</p><p hidden>Word</p><p>Another\n Word</p>";
+const words = `<p>One <b>wo</b><i style="display: contents">rd</i></p><p hidden>Word</p>
+  <p><template shadowrootmode="open"><slot></slot>\n Word</template>Another</p>`;
 
 const pages: Record<string, string> = {
   "/words": `

@@ -235,7 +235,7 @@ describe.each([
     other.close();
   });
 
-  test.each(["its first", "another"])(
+  test.each(["its first", "another", "a restored"])(
     "a view that moves before %s document has come shows it in the other window",
     async (which) => {
       const view = openView(shellPage);
@@ -244,11 +244,17 @@ describe.each([
       const started = new Promise<void>((resolve) => {
         view.page.on("did-start-navigation", () => resolve());
       });
-      view.page.loadURL("app://tovane/one").catch(() => {});
+      const history = { addresses: ["app://tovane/one", "app://tovane/two"], position: 0 };
+      const isRestored = which === "a restored";
+      const loading = isRestored
+        ? view.page.restoreHistory(history)
+        : view.page.loadURL("app://tovane/one");
+      loading.catch(() => {});
       await started;
       other.content.add(view);
       await eventually(() => expect(view.page.getURL()).toBe("app://tovane/one"));
       await eventually(() => expect(view.page.isLoading()).toBe(false));
+      if (isRestored) expect(await view.page.readHistory()).toEqual(history);
       other.close();
     },
   );

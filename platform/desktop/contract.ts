@@ -678,8 +678,6 @@ export interface MediaFlags {
   isControlsVisible: boolean;
   canLoop: boolean;
   canToggleControls: boolean;
-  /** Chromium refuses it to views. */
-  canShowPictureInPicture: boolean;
   hasAudio: boolean;
 }
 

@@ -207,8 +207,6 @@ export class PlatformHooks extends StoreHolder {
     return false;
   }
 
-  async defaultBrowserOpenSystemSettings(): Promise<void> {}
-
   /** Documents of this folder of the device can be shown from now on. */
   async registerLocalMount(_containerId: string, _path: string): Promise<void> {}
 

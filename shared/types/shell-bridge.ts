@@ -106,7 +106,6 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   defaultBrowser?: {
     isDefault(): Promise<boolean>;
     requestDefault(): Promise<boolean>;
-    openSystemSettings(): Promise<void>;
   };
   browserImport?: BrowserImportBridge;
   browser?: ViewFamily &

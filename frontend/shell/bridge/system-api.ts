@@ -53,7 +53,6 @@ export function createSystemApi(
     defaultBrowser: {
       isDefault: () => request(transport, "defaultBrowser:isDefault"),
       requestDefault: () => request(transport, "defaultBrowser:requestDefault"),
-      openSystemSettings: () => request(transport, "defaultBrowser:openSystemSettings"),
     },
     service: { isOwn: () => request(transport, "service:isOwn") },
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },

@@ -24,7 +24,6 @@ const flags = {
   isControlsVisible: false,
   canLoop: true,
   canToggleControls: true,
-  canShowPictureInPicture: false,
   hasAudio: true,
 };
 

@@ -113,12 +113,7 @@ class BrowserContextMenu {
           ? [this.switching("showControls", "controls", mediaFlags.isControlsVisible)]
           : []),
       ],
-      [
-        this.opening(open, srcURL),
-        this.saving(save, srcURL),
-        this.entries.copying(copy, srcURL),
-        ...(mediaFlags?.canShowPictureInPicture ? [this.floating()] : []),
-      ],
+      [this.opening(open, srcURL), this.saving(save, srcURL), this.entries.copying(copy, srcURL)],
     ];
   }
 
@@ -212,15 +207,6 @@ class BrowserContextMenu {
       await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
     };
     return { ...this.entries.attempting(name, change), type: "checkbox", checked: isOn };
-  }
-
-  private floating(): MenuItem {
-    const { x, y } = this.details;
-    const script = `document.pictureInPictureElement ? document.exitPictureInPicture()
-      : document.elementsFromPoint(${x}, ${y}).find((one) => one.matches("video"))?.requestPictureInPicture()`;
-    return this.entries.attempting("pictureInPicture", () =>
-      this.page.executeJavaScript(`void (${script})`, true),
-    );
   }
 
   private open(url: string, activate?: boolean) {

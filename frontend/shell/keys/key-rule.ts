@@ -66,8 +66,8 @@ export const decideKey: KeyRule = (press, state) => {
     code === "F12" ||
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
   const isPlainCommand = hasCommand && !alt && !shift;
-  // In a text field the others move the caret, and a form would be lost.
-  const isForHistory = (isPlainCommand && !isEditable) || (modifiers === "alt+" && !isMac);
+  // On macOS this moves the caret in a text field, and a form would be lost.
+  const isForHistory = isMac ? modifiers === "meta+" && !isEditable : modifiers === "alt+";
   const browserPageKeys: [action: string, isPressed: unknown][] = [
     ["focus-omnibox", isPlainCommand && name === "l"],
     ["navigate-back", isForHistory && key === "ArrowLeft"],

@@ -161,23 +161,27 @@ test("a change of one window's keys concerns no page of another", async () => {
 
 const actions = ["tovane:focus-omnibox", "shortcut:forward", "goBack", "goForward", "openDevTools"];
 
-test.each<[Pressed, action: string | null]>([
+const onMac = "darwin";
+
+test.each<[Pressed, action: string | null, platform?: string]>([
   [["l", control], "tovane:focus-omnibox"],
   [["L", { control: true, meta: true }], "tovane:focus-omnibox"],
   [["д", { control: true, code: "KeyL" }], "tovane:focus-omnibox"],
   [["l", { control: true, shift: true }], null],
-  [["ArrowLeft", control], "goBack"],
-  [["ArrowLeft", { control: true, isEditable: true }], null],
+  [["ArrowLeft", control], null],
   [["ArrowLeft", { control: true, alt: true }], null],
-  [["ArrowRight", control], "goForward"],
+  [["ArrowRight", { alt: true }], "goForward"],
   [["ArrowLeft", { alt: true, isEditable: true }], "goBack"],
+  [["ArrowLeft", { meta: true }], "goBack", onMac],
+  [["ArrowLeft", { meta: true, isEditable: true }], null, onMac],
+  [["ArrowLeft", { alt: true }], null, onMac],
   [["Escape"], null],
   [["F12", { shift: true }], "openDevTools"],
   [["F12", { type: "keyUp" }], null],
   [["ˆ", { meta: true, alt: true, code: "KeyI" }], "openDevTools"],
   [["i", { meta: true }], null],
-])("in a browser page, %j does %s", async (pressed, action) => {
-  const { host, tovane, view } = await openWindow("browser");
+])("in a browser page, %j does %s", async (pressed, action, platform) => {
+  const { host, tovane, view } = await openWindow("browser", servingShell({ platform }));
   takeKeyboard(tovane);
   for (const url of ["https://a.example/", "https://b.example/", "https://c.example/"])
     await view.page.loadURL(url);

@@ -23,7 +23,6 @@ const defaults = {
   openVideoInNewTab: "Open video in new tab",
   saveVideoAs: "Save video as…",
   copyVideoAddress: "Copy video address",
-  pictureInPicture: "Picture in picture",
   openAudioInNewTab: "Open audio in new tab",
   saveAudioAs: "Save audio as…",
   copyAudioAddress: "Copy audio address",

@@ -67,8 +67,14 @@ test("relaunches at once, unless that would end a shell: then it asks, and says 
   transport.message("quit:quit-app");
   expect(installs()).toEqual([[false, true]]);
   listLosses.mockResolvedValue(noLosses);
+  fire("error", new Error("No network"));
   await transport.request("update:installNow");
   expect(installs()).toHaveLength(2);
+
+  fire("not-available");
+  await transport.request("update:installNow");
+  expect(installs()).toHaveLength(2);
+  expect(heardBy(window.page).slice(-2)).toEqual(["not-available", "not-available"]);
 });
 
 test("without anybody there it installs when the device allows it, or after the longest wait", async () => {

@@ -126,13 +126,14 @@ export class AppUpdates {
   }
 
   /** Everything comes back with the next start but what `listLosses` finds, so it asks for that alone. */
-  private async installNow({ window }: ShellWindow) {
+  private async installNow(asking: ShellWindow) {
     const { feed } = this;
     if (!feed) return;
+    if (!this.downloaded) return this.tellLast(asking);
     const { quitConfirmation } = this.shell;
     const quit = () => feed.quitAndInstall(false, true);
     if (!hasLosses(await quitConfirmation.listLosses())) return quit();
-    quitConfirmation.confirmQuit(window, {
+    quitConfirmation.confirmQuit(asking.window, {
       quit,
       onCancel: () =>
         this.downloaded && this.sendUpdateStatus({ status: "downloaded", ...this.downloaded }),

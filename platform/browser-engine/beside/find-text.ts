@@ -23,26 +23,38 @@ export function markText(pattern: string): MarkedText {
   const paragraphs: Text[][] = [];
   let lastBlock: Element | null = null;
   const blocks = new Map<Element, Element | null>();
+  /** Around what a web component draws lies the component. */
+  const parentOf = (node: Node): Element | undefined =>
+    node.parentElement ?? (node.getRootNode() as Partial<ShadowRoot>).host;
   const blockOf = (element: Element): Element | null => {
     let block = blocks.get(element);
     if (block === undefined) {
       const { display } = getComputedStyle(element);
-      const isInline = /^(inline|contents)$/.test(display) && element.parentElement;
-      block = isInline ? blockOf(element.parentElement) : element;
-      if (!element.checkVisibility({ visibilityProperty: true })) block = null;
+      const parent = /^(inline|contents)$/.test(display) && parentOf(element);
+      block = parent ? blockOf(parent) : element;
+      // One without a box of its own counts as hidden there.
+      const isShown =
+        display === "contents" || element.checkVisibility({ visibilityProperty: true });
+      if (!isShown) block = null;
       blocks.set(element, block);
     }
     return block;
   };
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const text = walker.currentNode as Text;
-    const block = text.parentElement && blockOf(text.parentElement);
-    if (!block) continue;
-    if (block === lastBlock) paragraphs.at(-1)?.push(text);
-    else paragraphs.push([text]);
+  const collect = (node: Node) => {
+    if (!(node instanceof Text)) {
+      const placed = node instanceof HTMLSlotElement ? node.assignedNodes() : [];
+      const shown = (node as Element).shadowRoot ?? node;
+      for (const child of placed.length > 0 ? placed : shown.childNodes) collect(child);
+      return;
+    }
+    const parent = parentOf(node);
+    const block = parent && blockOf(parent);
+    if (!block) return;
+    if (block === lastBlock) paragraphs.at(-1)?.push(node);
+    else paragraphs.push([node]);
     lastBlock = block;
-  }
+  };
+  collect(document.body);
 
   const wanted = new RegExp(pattern, "gu");
   for (const texts of paragraphs) {
@@ -71,10 +83,12 @@ export function markText(pattern: string): MarkedText {
     world.style.replaceSync(`
       ::highlight(program-found) { color: #000; background: #ffe37a }
       ::highlight(program-found-now) { color: #000; background: #ff9b3d }`);
-    document.adoptedStyleSheets.push(world.style);
   }
+  // Web components inherit it. The page may have put other styles in its place.
+  const styles = document.adoptedStyleSheets;
+  if (!styles.includes(world.style)) styles.push(world.style);
   const isAhead = ({ startContainer }: StaticRange) =>
-    Number(startContainer.parentElement?.getBoundingClientRect().bottom) > 0;
+    Number(parentOf(startContainer)?.getBoundingClientRect().bottom) > 0;
   const first = matches.findIndex(isAhead);
   return { total: matches.length, first };
 }
@@ -89,6 +103,7 @@ export function showMatch(index: number | null) {
   CSS.highlights.set("program-found-now", highlight);
 
   const text = match.startContainer as Text;
+  const parent = text.parentElement ?? (text.getRootNode() as Partial<ShadowRoot>).host;
   const range = new Range();
   // The page may have changed its text meanwhile.
   range.setStart(text, Math.min(match.startOffset, text.length));
@@ -97,7 +112,7 @@ export function showMatch(index: number | null) {
     const { top, bottom, left, right } = range.getBoundingClientRect();
     return top >= 0 && left >= 0 && bottom <= innerHeight && right <= innerWidth;
   };
-  if (!isInView() || window.top !== window) text.parentElement?.scrollIntoView({ block: "center" });
+  if (!isInView() || window.top !== window) parent?.scrollIntoView({ block: "center" });
   // The element may be longer than the window.
   if (!isInView()) scrollBy(0, range.getBoundingClientRect().top - innerHeight / 2);
 }

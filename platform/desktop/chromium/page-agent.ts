@@ -180,7 +180,6 @@ export function runPageAgent() {
         canLoop: true,
         // Without them nothing is left of a sound that could be clicked.
         canToggleControls: media instanceof HTMLVideoElement,
-        canShowPictureInPicture: false,
         hasAudio: !media.error,
       };
     }

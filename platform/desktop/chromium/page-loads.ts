@@ -23,6 +23,8 @@ interface PendingLoad {
   /** Known once Chromium has an answer from the server, or none. */
   loader?: string;
   isByOpener?: boolean;
+  /** It is one of these. */
+  history?: History;
   errorCode?: string;
   resolve(): void;
   reject(error: LoadError): void;
@@ -86,11 +88,12 @@ export class PageLoads {
 
   /** Where the page is to be when it is made anew: an address that is on its way counts as reached. */
   get destination(): { history: History; url: string } {
-    const { departure, nextUrl, url } = this;
+    const { departure, pending, url } = this;
     const history = this.history.all;
-    if (!nextUrl || !departure) return { history, url };
-    const addresses = [...history.addresses.slice(0, history.position + 1), nextUrl];
-    return { history: { addresses, position: addresses.length - 1 }, url: nextUrl };
+    if (!pending || !departure || pending.loader === this.currentLoader) return { history, url };
+    const addresses = [...history.addresses.slice(0, history.position + 1), pending.url];
+    const next = pending.history ?? { addresses, position: addresses.length - 1 };
+    return { history: next, url: pending.url };
   }
 
   /** No document has come yet, and the first is on its way. */
@@ -216,6 +219,7 @@ export class PageLoads {
     const loaded = isSource
       ? this.begin(url.slice(sourceScheme.length), { showsSource: true })
       : this.load(url);
+    if (this.pending) this.pending.history = history;
     await this.page.target.session;
     this.history.goOnFrom(history);
     await loaded.catch((error: LoadError) => {

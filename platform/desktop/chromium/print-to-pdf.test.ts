@@ -23,6 +23,13 @@ test("prints what the scripts of a document draw in its first second, in its own
   expect(pdf).toContain("/MediaBox [0 0 300 ");
 });
 
+test("prints on the paper of the system", async () => {
+  vi.stubEnv("LC_ALL", "C");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const pdf = Buffer.from(await printToPdf("<p>Letter</p>", options, surroundings));
+  expect(pdf.toString("latin1")).toContain("/MediaBox [0 0 595");
+});
+
 test("gives up a document that does not get ready", async () => {
   const limited = { ...options, readyWithinMs: 100 };
   const printing = printToPdf("<script>for (;;);</script>", limited, surroundings);

@@ -1,3 +1,4 @@
+import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, writeFileSync } from "node:fs";
@@ -5,6 +6,7 @@ import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
@@ -26,6 +28,9 @@ export interface PrintSurroundings {
 const size = { width: 1024, height: 768 };
 
 const snapshotReadyMs = 20_000;
+
+/** In inches. */
+const a4 = { paperWidth: 210 / 25.4, paperHeight: 297 / 25.4 };
 
 /** Views cannot be printed, so a second Chromium without a display opens the document for it. */
 export async function printToPdf(
@@ -106,7 +111,10 @@ async function withPrinter<Result>(
 }
 
 async function readPdf(page: DevToolsSession, options: PaperOptions): Promise<Uint8Array> {
-  const { data } = await page.send("Page.printToPDF", options);
+  // By itself Chromium takes American paper. Only some systems know this program and that word.
+  const paper = await promisify(execFile)("locale", ["height"]).catch(() => null);
+  const isA4 = paper?.stdout.trim() === "297";
+  const { data } = await page.send("Page.printToPDF", { ...(isA4 && a4), ...options });
   return Buffer.from(data, "base64");
 }
 

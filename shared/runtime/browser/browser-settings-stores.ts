@@ -14,7 +14,7 @@ export interface BrowserSettingsStores {
   panes: { navigation: { openResource(request: { config: TabConfig }): unknown } };
   defaultBrowser: Pick<
     AppRuntime["defaultBrowser"],
-    "isAvailable" | "isDefault" | "openSystemSettings" | "requestDefault" | "requested"
+    "isAvailable" | "isDefault" | "requestDefault"
   >;
   browser: { adblock: { enabled: boolean; toggle(): void } | null };
   browserHistory: {

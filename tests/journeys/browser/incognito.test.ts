@@ -40,6 +40,11 @@ journey(
       await window.tovane?.siteInfo?.setPermission(tabId ?? "", "camera", "allow");
     }, tabId);
     await expect.poll(() => button(page, "Shields").textContent()).toBe("1");
+    await page.evaluate(() => {
+      const { sidebarPins, work } = window.__TOVANE_RUNTIME__?.panes ?? {};
+      if (work?.activeTab) sidebarPins?.pinConfig(work.activeTab.config, "Pin");
+    });
+    await page.getByText("Pin", { exact: true }).waitFor();
     await visit("/small.txt");
     await (await panelsOf(page)).getByText("small.txt").waitFor();
     await desktop.quit();

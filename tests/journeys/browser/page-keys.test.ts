@@ -72,7 +72,7 @@ journey(
     await keyboard.press("Control+r");
     await expect.poll(() => address.inputValue()).toBe(`${typed}/long`);
     await button(page, "Reload").waitFor();
-    await keyboard.press("Control+ArrowLeft");
+    await keyboard.press("Alt+ArrowLeft");
     await expect.poll(shown).toBe(`${site}/dark`);
 
     const panels = await panelsOf(page);

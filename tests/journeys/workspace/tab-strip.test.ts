@@ -138,6 +138,9 @@ journey("selects, drags and closes several tabs at once", async ({ page, expect 
   }
   await drag(page, "Box 1", "Box 7");
   await expect.poll(() => boxes(page)).toBe("3 4 6 7 2 1 5 8");
+  await tabNamed(page, "Box 5").hover();
+  await card(page).getByRole("button", { name: "Close" }).click();
+  await expect.poll(() => boxes(page)).toBe("3 4 6 7 2 1 8");
   await page.keyboard.press("Control+w");
   await expect.poll(() => boxes(page)).toBe("3 4 6 7 8");
 });

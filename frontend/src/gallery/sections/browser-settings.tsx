@@ -42,16 +42,8 @@ function sampleStores(): BrowserSettingsStores {
   const defaultBrowser = observable({
     isAvailable: true,
     isDefault: null as boolean | null,
-    requested: false,
-    /** The second try succeeds. */
     async requestDefault() {
-      runInAction(() => {
-        defaultBrowser.isDefault = defaultBrowser.requested;
-        defaultBrowser.requested = true;
-      });
-    },
-    async openSystemSettings() {
-      tell("open system settings");
+      runInAction(() => (defaultBrowser.isDefault = true));
     },
   });
   const browserHistory = observable({

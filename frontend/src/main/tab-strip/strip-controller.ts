@@ -167,7 +167,9 @@ export class StripController {
   }
 
   private runCardAction({ action, tabId, pinId }: TabHoverCardRun) {
-    if (tabId) void runTabContextMenuAction(runtime, tabId, action);
+    // The card is about one tab, the menu about all selected ones.
+    if (tabId && action === "close") this.store.closeTab(tabId);
+    else if (tabId) void runTabContextMenuAction(runtime, tabId, action);
     else if (pinId && action === "toggle-pin") this.store.unpinItem(pinId);
   }
 }

@@ -8,7 +8,6 @@ import { noSyncEngine, testRuntime } from "../../testing.ts";
 const system = {
   isDefault: vi.fn(async () => false),
   requestDefault: vi.fn(async () => false),
-  openSystemSettings: vi.fn(async () => {}),
 };
 
 /** The store of a window whose shell can ask the system. */
@@ -49,11 +48,11 @@ test("it looks again whenever the page comes into view, as the system's settings
   await vi.waitFor(() => expect(store.isDefault).toBe(true));
 });
 
-test("a request counts as made also when it fails", async () => {
+test("a request may fail, and be made again", async () => {
   const store = openWindow();
   system.requestDefault.mockRejectedValueOnce(new Error("refused"));
   await store.requestDefault();
-  expect(store.requested).toBe(true);
+  expect(store.isDefault).not.toBe(true);
   system.requestDefault.mockResolvedValueOnce(true);
   await store.requestDefault();
   expect(store.isDefault).toBe(true);
@@ -63,5 +62,5 @@ test("without a shell that can ask, nothing is offered or asked", async () => {
   const { defaultBrowser } = testRuntime();
   defaultBrowser.init();
   await defaultBrowser.requestDefault();
-  expect(defaultBrowser).toMatchObject({ isAvailable: false, isDefault: null, requested: false });
+  expect(defaultBrowser).toMatchObject({ isAvailable: false, isDefault: null });
 });

@@ -9,8 +9,6 @@ export class DefaultBrowserStore implements RuntimeModule {
 
   /** Null while the system has given no answer. */
   @observable accessor isDefault: boolean | null = null;
-  /** The system has been asked, which may leave the choice to its own settings. */
-  @observable accessor requested = false;
   @observable accessor promptDismissed = false;
   private readonly disposers = new Disposers();
 
@@ -44,14 +42,7 @@ export class DefaultBrowserStore implements RuntimeModule {
   async requestDefault(): Promise<void> {
     if (!this.isAvailable) return;
     const isDefault = await this.runtime.defaultBrowserRequestDefault().catch(() => this.isDefault);
-    runInAction(() => {
-      this.isDefault = isDefault;
-      this.requested = true;
-    });
-  }
-
-  async openSystemSettings(): Promise<void> {
-    if (this.isAvailable) await this.runtime.defaultBrowserOpenSystemSettings();
+    runInAction(() => (this.isDefault = isDefault));
   }
 
   @action dismissPrompt() {

@@ -43,11 +43,8 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
 
   get tabIcon(): TabIcon {
     const config: TabConfig = this.config;
-    if (config.type === "browser") {
-      if (config.incognito) return { kind: "static", icon: "incognito" };
-      if (!config.favicon && !/^https?:/i.test(config.url ?? "")) {
-        return { kind: "static", icon: "globe" };
-      }
+    if (config.type === "browser" && !config.incognito && !config.favicon) {
+      if (!/^https?:/i.test(config.url ?? "")) return { kind: "static", icon: "globe" };
     }
     return tabIconForConfig(config);
   }

@@ -48,6 +48,7 @@ test("offers each version once, and keeps quiet when its installation has failed
     update.status.send({ status: "downloaded", version, releaseNotes: "Notes" });
   }
   expect(toasts).toHaveLength(2);
+  update.status.send({ status: "error" });
 
   const [whatsNew, relaunch] = toasts[1]?.actions ?? [];
   whatsNew?.onClick?.();

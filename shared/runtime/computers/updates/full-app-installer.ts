@@ -51,8 +51,9 @@ export class FullAppInstaller extends AppUpdater {
     return this.checkForUpdates();
   }
 
+  /** A later check may have failed. What is loaded still is, and only the shell knows of it. */
   override async applyUpdate(): Promise<boolean> {
-    if (!this.bridge || !this.requiresRestart) return false;
+    if (!this.bridge) return false;
     this.setApplying(true);
     this.bridge.installNow();
     return true;

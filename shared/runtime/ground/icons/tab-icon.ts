@@ -43,7 +43,7 @@ export type TabIcon =
 
 /** What the icon depends on in the configuration of a tab. */
 export type TabIconConfig =
-  | { type: "browser"; url?: string; favicon?: string }
+  | { type: "browser"; url?: string; favicon?: string; incognito?: boolean }
   | { type: "app"; appId: string; appName: string; iconUrl?: string | null }
   | { type: "file"; filePath: string }
   | { type: "thread" | "new" }
@@ -73,6 +73,8 @@ export function tabIconForConfig(config: TabIconConfig): TabIcon {
     case "new":
       return { kind: "brand" };
     case "browser":
+      // Its own icon would be fetched, and kept, as that of any other page.
+      if (config.incognito) return { kind: "static", icon: "incognito" };
       return config.url
         ? { kind: "favicon", url: config.url, faviconUrl: config.favicon }
         : { kind: "static", icon: "globe" };

@@ -28,7 +28,6 @@ const CONTEXT_MENU_LABELS = {
   openVideoInNewTab: msg`Open video in new tab`,
   saveVideoAs: msg`Save video as…`,
   copyVideoAddress: msg`Copy video address`,
-  pictureInPicture: msg`Picture in picture`,
   openAudioInNewTab: msg`Open audio in new tab`,
   saveAudioAs: msg`Save audio as…`,
   copyAudioAddress: msg`Copy audio address`,

@@ -155,10 +155,6 @@ export class DesktopAppRuntime extends PageRuntime {
     return bridge().defaultBrowser?.requestDefault() ?? false;
   }
 
-  override async defaultBrowserOpenSystemSettings(): Promise<void> {
-    await bridge().defaultBrowser?.openSystemSettings();
-  }
-
   /** An older shell tells only some of them. */
   override async listLosses(userId?: string): Promise<Losses> {
     return { ...(await super.listLosses(userId)), ...(await bridge().quit?.listLosses(userId)) };

@@ -22,6 +22,14 @@ test.each([
   expect(page).not.toContain("padding: 16px");
 });
 
+test("only a document that lays out its own paper may use all of it", () => {
+  const slides = "<style>@page { size: 1280px 720px }</style>";
+  const printed = [slides, "<h1>Dear neighbours</h1>"].map((html) =>
+    buildPrintDocument(html, variables),
+  );
+  expect(printed.map((page) => page.includes("@page { margin: 0; }"))).toEqual([true, false]);
+});
+
 test("prints a whole document that has no head", () => {
   const html = "<html><p>Hi</p></html>";
   expect(buildPrintDocument(html, variables)).toBe(html);

@@ -27,8 +27,13 @@ const printStyles = `
 @media print {
   html, body { margin: 0 !important; padding: 0 !important; background: white !important; }
 }
-* { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
-@page { margin: 0; }`;
+* { -webkit-print-color-adjust: exact; print-color-adjust: exact; }`;
+
+/** A document that lays out its own paper. All others get the browser's margins. */
+const pageRule = /@page\b/i;
+
+/** Otherwise a browser writes date, title and address into the margins of what it prints. */
+const emptyMargins = '@page { @top-left { content: ""; } @bottom-left { content: ""; } }';
 
 /** Charts grow to their size after the page has loaded. */
 const drawingMs = 2000;
@@ -68,10 +73,11 @@ export function buildPrintDocument(
     .filter((name) => variables[name])
     .map((name) => `${name}: ${variables[name]};`);
   const root = `:root { ${declarations.join(" ")} }`;
+  const margins = pageRule.test(html) ? "@page { margin: 0; }" : emptyMargins;
   const script = autoPrint ? printScript : "";
   const isBased = !baseUrl || /<base\b/i.test(html);
   const base = !isBased ? `<base href="${baseUrl.replaceAll("&", "&amp;")}">` : "";
-  const head = `${base}<style>${root}${isWhole ? "" : baseStyles}${printStyles}</style>${script}`;
+  const head = `${base}<style>${root}${isWhole ? "" : baseStyles}${printStyles}${margins}</style>${script}`;
   if (!isWhole) {
     return `<!DOCTYPE html><html><head><meta charset="utf-8">${head}</head><body>${html}</body></html>`;
   }

@@ -9,7 +9,7 @@ import { createTab } from "../tabs/tab-factories.ts";
 
 const folder = { type: "drive-folder", spaceId: "a", driveItemId: "d", path: "docs" } as const;
 
-test("pins and folded sections belong to their space, and the pins to all windows", () => {
+test("pins and folded sections belong to their space, and all pins but those of incognito pages to all windows", () => {
   const storage = memoryStorage();
   const { panes, runtime, goTo } = startPanes(storage);
   const pins = panes.sidebarPins;
@@ -39,11 +39,13 @@ test("pins and folded sections belong to their space, and the pins to all window
   const scope = panes.scopeKey ?? "";
   const other = testRuntime({}, { baseStorage: storage }).panes.sidebarPins;
   other.switchToScope(scope);
+  other.pinConfig({ type: "browser", url: "https://secret.test/", incognito: true }, "5");
+  other.flush();
   pins.togglePinConfig(folder, "2");
   runtime.thread.closeEverywhere("t");
   panes.flush();
   other.followStorage(pins.storageKey(scope));
-  expect(titles(other)).toBe("34");
+  expect([titles(), titles(other)]).toEqual(["34", "345"]);
 });
 
 test("the state of the line shows for three seconds at least", () => {

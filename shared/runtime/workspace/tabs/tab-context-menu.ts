@@ -116,6 +116,8 @@ function perform(
     // There the page loads anew.
     if (tab.type !== "browser" || !(await runtime.browser.mayLeave(tab.browserTabId, true))) return;
     const luggage = await packTab(runtime, tab);
+    // One of an earlier start that nobody has looked at has no page yet that could move.
+    await runtime.browser.ensureBrowserTab(tab.browserTabId)?.open();
     const asked = { tabId: tab.browserTabId, targetWindowId, luggage };
     const moved = await moveBrowserTabToWindow?.(asked);
     if (moved?.ok === false) throw new Error(moved.error);

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { CheckCircleIcon } from "@phosphor-icons/react/CheckCircle";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { Button, OutlineButton } from "../../../components/button/button.tsx";
+import { Button } from "../../../components/button/button.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { Section } from "../section.tsx";
 import { useBrowserSettings } from "./browser-settings-context.ts";
@@ -56,16 +56,9 @@ export const DefaultBrowserSettings = observer(function DefaultBrowserSettings()
             {t`Tovane is your default browser`}
           </Status>
         ) : (
-          <>
-            <Button onClick={() => void defaultBrowser.requestDefault()}>
-              {t`Make Tovane your default browser`}
-            </Button>
-            {defaultBrowser.requested && (
-              <OutlineButton onClick={() => void defaultBrowser.openSystemSettings()}>
-                {t`Open system settings`}
-              </OutlineButton>
-            )}
-          </>
+          <Button onClick={() => void defaultBrowser.requestDefault()}>
+            {t`Make Tovane your default browser`}
+          </Button>
         )}
       </SectionButtons>
       <ImportLink type="button" onClick={() => browserImport.open()}>

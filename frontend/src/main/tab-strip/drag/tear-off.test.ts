@@ -30,12 +30,13 @@ test("what is typed after a quick drop is for the tab, also while that has yet t
   document.body.innerHTML = "<div data-region=tabs><b></b></div>";
   const chip = document.querySelector("b") as HTMLElement;
   const tearOff = new TearOff(bridge as TabsBridge, tabs);
-  const moveTo = (clientY: number) => {
-    const move = new PointerEvent("pointermove", { clientY });
+  const moveTo = (clientX: number, clientY: number) => {
+    const move = new PointerEvent("pointermove", { clientX, clientY });
     Object.defineProperty(move, "target", { value: chip });
     return tearOff.takeOver(drag, { tabs: [tab] }, move);
   };
-  expect([moveTo(40), moveTo(41)]).toEqual([false, true]);
+  // The bar lies at the upper left, and has no size here.
+  expect([moveTo(200, 40), moveTo(0, 41)]).toEqual([false, true]);
   await vi.waitFor(() => expect(startDrag).toHaveBeenCalled());
   expect(borrowedKeyboard.isUndecided).toBe(false);
   window.dispatchEvent(new PointerEvent("pointerup"));

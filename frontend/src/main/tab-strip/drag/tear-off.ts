@@ -161,7 +161,8 @@ async function untilShown() {
   for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
 }
 
-function isInside({ left, right, top, bottom }: DOMRect, { clientX, clientY }: PointerEvent) {
+/** Sideways the bar ends with the window: who wants the first place often pulls a tab too far. */
+function isInside({ top, bottom }: DOMRect, { clientX, clientY }: PointerEvent) {
   const isInHeight = clientY >= top - slackPx && clientY <= bottom + slackPx;
-  return clientX >= left && clientX <= right && isInHeight;
+  return clientX >= 0 && clientX <= innerWidth && isInHeight;
 }

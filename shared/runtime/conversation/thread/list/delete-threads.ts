@@ -85,7 +85,10 @@ function takeLeave(runtime: AppRuntime, threadId: string) {
   return { comeBack, release };
 }
 
-function pinsOf<Config extends object>(list: PanePins<Config>, threadId: string): (() => void)[] {
+function pinsOf<Config extends { type: string }>(
+  list: PanePins<Config>,
+  threadId: string,
+): (() => void)[] {
   const pins = list.pinnedItems.filter(
     ({ config }) => "threadId" in config && config.threadId === threadId,
   );

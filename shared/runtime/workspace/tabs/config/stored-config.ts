@@ -1,7 +1,7 @@
 import type { BrowserTabConfig, TabConfig } from "../../../../types/tab-config.ts";
 
 /** One that is forgotten when it closes. */
-export const isIncognitoPage = (config: TabConfig): boolean =>
+export const isIncognitoPage = (config: { type: string; incognito?: boolean }): boolean =>
   config.type === "browser" && config.incognito === true;
 
 /** One that belongs to the extension's run. */

@@ -7,13 +7,17 @@ import type { ThreadTab } from "../../../conversation/thread/tab/thread-tab.ts";
 import { readJson } from "../../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../../ground/storage/runtime-storage.ts";
 import { Timer } from "../../../ground/stores/timer.ts";
+import { isIncognitoPage } from "../config/stored-config.ts";
 import { parseStoredTabConfig } from "../config/tab-config-schemas.ts";
 import type { PinnedItem } from "./pinned-item.ts";
 
 const writeDelayMs = 100;
 
+/** Only the window in which it was pinned knows of it. */
+const isIncognito = ({ config }: PinnedItem<{ type: string }>) => isIncognitoPage(config);
+
 /** The pins of one pane, stored for each user and space. */
-export class PanePins<Config = TabConfig> {
+export class PanePins<Config extends { type: string } = TabConfig> {
   @observableRef accessor pinnedItems: readonly PinnedItem<Config>[] = [];
   /** By pin: a tab without content, which knows title and activity of a thread that is not open. */
   readonly pinnedShells = new Map<string, ThreadTab>();
@@ -46,14 +50,16 @@ export class PanePins<Config = TabConfig> {
   /** Another window has written this key; the next write from here would else undo its change. */
   @action followStorage(key: string | null) {
     if (!this.scope || key !== this.storageKey(this.scope) || this.hasUnwrittenChange) return;
-    this.pinnedItems = this.read(this.scope);
+    const unwritten = this.pinnedItems.filter(isIncognito);
+    this.pinnedItems = [...this.read(this.scope), ...unwritten];
   }
 
   /** Writes at once what still waits for its turn. */
   flush() {
-    const { scope, pinnedItems: items } = this;
+    const { scope } = this;
     this.write.stop();
     if (scope && this.hasUnwrittenChange) {
+      const items = this.pinnedItems.filter((pin) => !isIncognito(pin));
       this.storage.set(this.storageKey(scope), JSON.stringify({ items }));
     }
     this.hasUnwrittenChange = false;

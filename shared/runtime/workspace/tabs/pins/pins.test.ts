@@ -74,7 +74,7 @@ test("pinning and selecting wake only the observers of that tab", () => {
   expect(observer).toHaveBeenCalledTimes(1);
 });
 
-test("pins are written once, under their own space, without a file's text or where a page has been, and read one by one", () => {
+test("pins are written once, under their own space, without a file's text, where a page has been or an incognito one, and read one by one", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const storage = memoryStorage();
@@ -85,6 +85,7 @@ test("pins are written once, under their own space, without a file's text or whe
   tabs.pinConfig({ type: "vault" }, "b");
   const history = { addresses: ["https://secret.test/"], position: 0 };
   tabs.pinConfig({ ...page, history }, "c");
+  tabs.pinConfig({ ...page, incognito: true }, "secret");
   vi.advanceTimersByTime(100);
   expect(set.mock.calls.filter(([key]) => key === pinsKey)).toHaveLength(1);
   expect(storage.get(pinsKey)).not.toContain("secret");

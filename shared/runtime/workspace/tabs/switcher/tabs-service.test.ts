@@ -38,7 +38,11 @@ test("the menu offers what fits the tab's place, kind and selection", async () =
   await move();
   expect(mayLeave).toHaveBeenCalledWith(page.browserTabId, true);
   expect(moveBrowserTabToWindow).not.toHaveBeenCalled();
+  const open = vi.fn(() => expect(moveBrowserTabToWindow).not.toHaveBeenCalled());
+  const unseen = { open } as unknown as ReturnType<typeof runtime.browser.ensureBrowserTab>;
+  vi.spyOn(runtime.browser, "ensureBrowserTab").mockReturnValueOnce(unseen);
   await move();
+  expect(open).toHaveBeenCalledOnce();
   expect(moveBrowserTabToWindow).toHaveBeenCalledWith({
     tabId: page.browserTabId,
     targetWindowId: "w",
