@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import styled, { keyframes } from "styled-components";
+import { translateKnown } from "#shared/locale/i18n.ts";
 import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
@@ -150,7 +151,7 @@ const Offer = observer(function Offer(props: {
   const hint = variant === "primary" && shortcutKeyLabels("mod+enter").join(" ");
   const element = (
     <Button subtitle={hint} disabled={!enabled} onClick={onClick}>
-      {button.label}
+      {translateKnown(button.label)}
     </Button>
   );
   if (!reason) return element;
