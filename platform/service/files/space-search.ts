@@ -48,7 +48,9 @@ export async function searchSpace(
     const folder = deviceFolders.find(spaceId, containerId);
     if (!folder) throw new Refusal(503, computerOffline);
     await requireDevice(folder.computerId);
-    return deviceFolders.search(folder, { query, limit }, whileWanted);
+    const { lines, isWhole } = await deviceFolders.search(folder, { query, limit }, whileWanted);
+    // An older program there says so only when the search took too long.
+    return { lines, isWhole: isWhole && lines.length < limit };
   };
   const all = containers.ofSpace(spaceId);
   const onDevices = all
