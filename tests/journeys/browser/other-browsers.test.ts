@@ -4,6 +4,7 @@ import { chromium, type Page } from "playwright-core";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 /** A real one, in which somebody has signed the guest book and left a page open. */
@@ -62,7 +63,7 @@ journey(
       (url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }),
       `${site}/form`,
     );
-    const guestBook = await desktop.view();
+    const guestBook = await webPage(page, `${site}/form`);
     await guestBook.getByText("Visit 3").waitFor();
   },
 );

@@ -22,7 +22,9 @@ journey(
     const { card, row } = await openBrowsers(page, 23);
     await row("Tovane browser").click();
     // A click elsewhere on the row offers what can be done with the session.
-    await row("Session").locator("svg").first().click();
+    await row(/^Session$/)
+      .locator("svg")
+      .click();
     const tabs = row(/^Page \d+$/);
     await expect.poll(() => tabs.count()).toBe(10);
     await row("Show 10 more · 13 hidden").click();

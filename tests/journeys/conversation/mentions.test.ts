@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { addLocalRows } from "../../helpers/page/local-database.ts";
-import { messenger } from "../../helpers/page/messenger.ts";
+import { messenger, messengerFrame } from "../../helpers/page/messenger.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import {
   button,
@@ -111,6 +111,7 @@ journey(
     expect((await posted).postDataJSON().message).toMatch(/^Odd: \[Tovane\]\(\S+\) @to$/);
     await form.waitFor({ state: "detached" });
     await messenger(page).getByRole("button", { name: "Close" }).click();
+    await messengerFrame(page).waitFor({ state: "detached" });
 
     await keyboard.press("Control+Shift+/");
     await focusedField.waitFor();
