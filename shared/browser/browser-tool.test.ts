@@ -33,6 +33,9 @@ const pages: Record<string, string> = {
       document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`
     </script>`,
   "/inner": `<p>From next door</p><button onclick="this.textContent = 'Pressed'">Inner</button>`,
+  "/around": `<p>Apply</p><iframe></iframe><script>
+    document.querySelector("iframe").src = \`//two.localhost:\${location.port}/passport\`</script>`,
+  "/passport": `<label>Passport <input type="file"></label>`,
   "/shown": `<style>input { -webkit-text-security: none !important }</style>
     <input name="password" value="hunter2secret">`,
   "/next": "<title>Next</title><p>The next page</p>",
@@ -82,7 +85,7 @@ const pages: Record<string, string> = {
 };
 
 const { host, end } = startTestHost();
-const site = createServer((request, response) => {
+const server = createServer((request, response) => {
   const { headers, socket, url = "" } = request;
   response.setHeader("Content-Type", headers["content-type"] ?? "text/html");
   if (request.method === "POST" && !url.startsWith("/echo")) posted++;
@@ -95,10 +98,13 @@ let posted = 0;
 let mayPostAgain = false;
 let engine: BrowserEngine;
 let address = "";
+/** By which `snapshot` names it. */
+let site = "";
 
 beforeAll(async () => {
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve).unref());
-  address = `http://one.localhost:${(site.address() as AddressInfo).port}`;
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve).unref());
+  address = `http://one.localhost:${(server.address() as AddressInfo).port}`;
+  site = new URL(address).host;
   await host.app.whenReady();
   const window: Window = host.windows.create({
     width: 800,
@@ -170,20 +176,28 @@ async function openTab(path: string) {
   const browserTabId = crypto.randomUUID();
   const names = { browserTabId, sessionId: "s", profileId: "p" };
   await engine.lifecycle.createTab({ ...names, url: address + path });
-  const run = (action: string, input: JsonRecord = {}, signal?: AbortSignal) => {
+  const run = (action: string, input: JsonRecord = {}, signal?: AbortSignal, reached = facade) => {
     const operationId = crypto.randomUUID();
     const context = { ...names, operationId, navigationGeneration: 0, signal };
-    return execute(action, asOffered(browserTabId, action, input), facade, context);
+    return execute(action, asOffered(browserTabId, action, input), reached, context);
   };
   const loaded = { navigationGeneration: 1, loading: false };
   const hasLoaded = () => expect(engine.getTabStatus(browserTabId)).toMatchObject(loaded);
   await vi.waitFor(hasLoaded, 10_000);
+  // What no ref names is used only where the agent knows to be.
+  await run("status");
   const refOf = (snapshot: string, name: string) =>
     snapshot
       .split("\n")
       .find((line) => line.includes(name))
       ?.split(" ")[0];
-  return { run, refOf, browserTabId };
+  const leaveFor = async (url: string) => {
+    await run("eval", { script: `void (location.href = "${url}")` });
+    const hasLeft = () =>
+      expect(engine.getTabStatus(browserTabId)).toMatchObject({ url, loading: false });
+    await vi.waitFor(hasLeft, 10_000);
+  };
+  return { run, refOf, leaveFor, browserTabId };
 }
 
 test("the agent reads a page with all its documents, fills it in and sends it", async () => {
@@ -214,7 +228,7 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   expect((await run("content")).content).toContain("Pressed");
   expect((await run("eval", { script: "const one = 1; one + 1" })).content).toBe("2");
   const paths = [relative(homedir(), import.meta.filename)];
-  expect((await run("upload", { text: "Letter", paths })).isError).toBe(false);
+  expect((await run("upload", { text: "Letter", site, paths })).isError).toBe(false);
   const script = "const [file] = document.querySelector('[type=file]').files; file.name";
   expect((await run("eval", { script })).content).toBe('"browser-tool.test.ts"');
 });
@@ -263,6 +277,69 @@ test("what somebody has written in a box or a field of several lines goes only w
   expect((await run("snapshot")).content).toContain('textbox "Search" = "Coffee"');
 });
 
+test("what no ref names is left alone where the page has gone since the agent was told of it", async () => {
+  const { run, refOf, leaveFor } = await openTab("/form");
+  const copy = `${address.replace("one", "two")}/form`;
+  await leaveFor(copy);
+  const paths = [relative(homedir(), import.meta.filename)];
+  const calls: [string, JsonRecord][] = [
+    ["click", { text: "Sign" }],
+    ["type", { label: "Name", text: "Ann" }],
+    ["fill_form", { fields: [{ text: "Name", value: "Ann" }] }],
+    ["select", { text: "Way", value: "by bus" }],
+    ["check", { text: "Again" }],
+    ["uncheck", { text: "Again" }],
+    ["key", { key: "Enter" }],
+    ["dialog", { accept: true }],
+    ["upload", { text: "Letter", site, paths }],
+  ];
+  const code = "browser_ref_stale";
+  for (const [action, input] of calls) {
+    const content = expect.stringContaining(copy);
+    expect(await run(action, input)).toMatchObject({ isError: true, code, content });
+  }
+  const { content } = await run("snapshot");
+  for (const [action, input] of calls) {
+    const about = { isError: action === "upload" };
+    expect(await run(action, input), action).toMatchObject(about);
+  }
+  const sent = await run("upload", { text: "Letter", site: new URL(copy).host, paths });
+  expect(sent).toMatchObject({ isError: false });
+  // A ref ends with its document, and says enough.
+  await leaveFor(`${address}/form`);
+  expect(await run("click", { ref: refOf(content, "Sign") })).toMatchObject({ code });
+});
+
+test("a page that asks, and shows nothing before that is answered, tells by it where it is", async () => {
+  const { run, leaveFor } = await openTab("/form");
+  const copy = `${address.replace("one", "two")}/form`;
+  await leaveFor(copy);
+  const ask = async () => ({ ok: true, value: { type: "confirm", text: "Order?" } });
+  const page = { runInFrames: () => new Promise(() => {}) };
+  const host = { question: ask, answerQuestion: ask };
+  const asking = { ...facade, page, host } as unknown as typeof facade;
+  const agree = () => run("dialog", { accept: true }, undefined, asking);
+  expect(await agree()).toMatchObject({ code: "browser_ref_stale" });
+  const asked = await run("snapshot", {}, undefined, asking);
+  expect(asked).toMatchObject({ code: "browser_dialog_open" });
+  expect(asked.content).toContain(`${copy} asks (confirm): "Order?"`);
+  expect((await agree()).content).toContain('Agreed to "Order?"');
+});
+
+test("files go only to the site that the call names, whatever page it is embedded in", async () => {
+  const { run, refOf } = await openTab("/around");
+  const inner = await run("wait", { text: "Passport" });
+  expect(inner.isError).toBe(false);
+  const field = { ref: refOf((await run("snapshot")).content, "file field") };
+  const paths = [relative(homedir(), import.meta.filename)];
+  const other = site.replace("one", "two");
+  const refused = await run("upload", { ...field, site, paths });
+  expect(refused).toMatchObject({ isError: true, code: "browser_element_unusable" });
+  expect(refused.content).toContain(`belongs to ${other}`);
+  const given = await run("upload", { ...field, site: `http://${other}/passport`, paths });
+  expect(given).toMatchObject({ isError: false });
+});
+
 test("boxes and file fields that a site draws itself are seen and used", async () => {
   const { run, refOf } = await openTab("/flat");
   const { content } = await run("snapshot");
@@ -280,7 +357,7 @@ test("boxes and file fields that a site draws itself are seen and used", async (
   const file = { ref: refOf(content, "file field") };
   expect((await run("click", file)).content).toContain('"upload"');
   const paths = [relative(homedir(), import.meta.filename)];
-  expect(await run("upload", { ...file, paths })).toMatchObject({ isError: false });
+  expect(await run("upload", { ...file, site, paths })).toMatchObject({ isError: false });
 });
 
 test("a field is not filled in with a part of what it was to hold", async () => {
@@ -323,9 +400,10 @@ test("what a call names by a text is what is called so, and not what has its let
 test("a field for one file is given no more", async () => {
   const { run } = await openTab("/portal");
   const path = relative(homedir(), import.meta.filename);
+  const plan = { text: "Plan", site };
   const refused = { isError: true, code: "browser_element_unusable" };
-  expect(await run("upload", { text: "Plan", paths: [path, path] })).toMatchObject(refused);
-  expect(await run("upload", { text: "Plan", paths: [path] })).toMatchObject({ isError: false });
+  expect(await run("upload", { ...plan, paths: [path, path] })).toMatchObject(refused);
+  expect(await run("upload", { ...plan, paths: [path] })).toMatchObject({ isError: false });
 });
 
 test("what stands apart on a page is read apart", async () => {
