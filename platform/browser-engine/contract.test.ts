@@ -392,6 +392,8 @@ describe.each([
       };
       await eventually(() => expect(status()).toMatchObject({ url, loading: true }));
       expect(await isOnTop()).toBe(false);
+      const read = engine.page.runInFrames(contextOf(browserTabId), { script: "1" });
+      expect(await valueIn(read)).toEqual([]);
       await valueIn(engine.navigation.stop(contextOf(browserTabId)));
       await eventually(() =>
         expect(status()).toMatchObject({ url: "about:blank", loading: false }),

@@ -14,6 +14,7 @@ import { checkInput } from "#platform/service/conversation/agent/tools/tool.ts";
 import type { JsonRecord } from "../types/chat.ts";
 import { createBrowserActionExecutor } from "./browser-action-executor.ts";
 import { BROWSER_ACTIONS } from "./browser-actions.ts";
+import { BrowserScanStore } from "./browser-scan-store.ts";
 import { createEngineFacade } from "./engine-facade.ts";
 import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
@@ -62,7 +63,7 @@ const pages: Record<string, string> = {
       <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
       <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany<option value="vi">US Virgin Islands<option value="us">United States</select></label>
-      <label>Plan <input type="file"></label></form>`,
+      <label>Plan <input type="file"></label><label>Photos <input type="file" webkitdirectory></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
     <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
@@ -310,6 +311,15 @@ test("what no ref names is left alone where the page has gone since the agent wa
   expect(await run("click", { ref: refOf(content, "Sign") })).toMatchObject({ code });
 });
 
+test("what the agent was told outlasts a long lunch, and no ref comes to mean two things", () => {
+  let now = 0;
+  const scans = new BrowserScanStore(() => now);
+  const tab = { sessionId: "s", browserTabId: "t" };
+  Object.assign(scans.of(tab), { lastRef: 5, site: "https://shop.test" }).frames.set("f1", "frame");
+  now = 7_200_000;
+  expect(scans.of(tab)).toEqual({ lastRef: 5, site: "https://shop.test", frames: new Map() });
+});
+
 test("a page that asks, and shows nothing before that is answered, tells by it where it is", async () => {
   const { run, leaveFor } = await openTab("/form");
   const copy = `${address.replace("one", "two")}/form`;
@@ -404,6 +414,9 @@ test("a field for one file is given no more", async () => {
   const refused = { isError: true, code: "browser_element_unusable" };
   expect(await run("upload", { ...plan, paths: [path, path] })).toMatchObject(refused);
   expect(await run("upload", { ...plan, paths: [path] })).toMatchObject({ isError: false });
+  // It would stay empty.
+  const photos = { text: "Photos", site, paths: [path] };
+  expect(await run("upload", photos)).toMatchObject(refused);
 });
 
 test("what stands apart on a page is read apart", async () => {

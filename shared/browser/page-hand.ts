@@ -92,7 +92,7 @@ export class PageHand {
     if (originOf(status) === this.scan.site) return status;
     throw new BrowserToolError(
       "browser_ref_stale",
-      `Nothing was done: the tab shows ${status.url} by now, which you haven't read. Take a "snapshot" first.`,
+      `The tab shows ${status.url} by now, which you haven't read, so nothing was done there. Take a "snapshot" first.`,
     );
   }
 

@@ -83,7 +83,7 @@ export function locateElement(
   };
 }
 
-type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
+type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "folder" | "none";
 
 /** Where a text goes, seen from what stands in its field already. */
 export type TextPlace = "before" | "behind" | "instead";
@@ -113,9 +113,9 @@ export function enterField(
   if (isInput && /^(checkbox|radio)$/.test(element.type)) return as("tick");
   if (isInput && element.type === "file")
     return {
-      ...as("file"),
+      ...as(element.matches("[webkitdirectory]") ? "folder" : "file"),
       site: location.host || URL.parse(self.origin)?.host || location.href,
-      room: element.matches("[multiple], [webkitdirectory]") ? undefined : 1,
+      room: element.multiple ? undefined : 1,
     };
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
     return as("value");

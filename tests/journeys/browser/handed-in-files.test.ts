@@ -68,7 +68,7 @@ journey(
     await tab.evaluate((url) => location.assign(url), `http://${copy}/`);
     await webPage(page, `http://${copy}/`);
     await allow();
-    await said(`the tab shows http://${copy}/ by now`);
+    await said(`The tab shows http://${copy}/ by now`);
     expect(got).toEqual([]);
 
     await look();
