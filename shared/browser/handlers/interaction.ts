@@ -119,7 +119,7 @@ export const interactionHandlers: BrowserActionHandlers = {
     if (keys.length === 0)
       return failed("failed", 'Name a "key" such as "Enter", "Escape" or "Control+a".');
     const target = targetOf(input);
-    const element = target && (await hand.locate(target));
+    const element = target && (await hand.locateOnKnownSite(target));
     if (element) await enter(hand, element, "behind");
     const before = await hand.statusOnKnownSite();
     await press(hand, keys, hand.scan.activeFrameId);
