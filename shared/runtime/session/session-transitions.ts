@@ -351,9 +351,10 @@ export class SessionTransitions {
   }
 
   private closeTabs() {
-    const { browser, panes } = this.runtime;
+    const { browser, panes, terminal } = this.runtime;
     panes.reset();
     browser.reset();
+    terminal.hidePanel();
   }
 
   private clearDatabase(): Promise<void> {
