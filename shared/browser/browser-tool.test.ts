@@ -81,7 +81,7 @@ const pages: Record<string, string> = {
       audio.srcObject = new AudioContext().createMediaStreamDestination().stream;
       document.onvisibilitychange = () => document.hidden || audio.play();
     </script>`,
-  "/chatty": `<script>console.error("Broken"); for (let i = 1; i < 100; i++) console.log("Line", i)</script>`,
+  "/chatty": `<script>for (let i = 1; i < 100; i++) console[i === 2 || i === 98 ? "error" : "log"]("Line", i)</script>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -528,13 +528,13 @@ test("a long page is read in parts, and a wait ends with its call", async () => 
   expect(await waiting).toMatchObject({ isError: true, code: "browser_operation_aborted" });
 });
 
-test("the errors of a page come before what it has written since", async () => {
+test("the errors of a page are told with the last that it has written", async () => {
   const { run } = await openTab("/chatty");
   const lines = (await run("console")).content.split("\n");
-  expect(lines).toHaveLength(61);
-  expect(lines[0]).toMatch(/^error: Broken/);
-  expect(lines.at(-2)).toMatch(/Line 99/);
-  expect(lines.at(-1)).toBe("[40 of the last 100 lines are left out.]");
+  const numbers = lines.map((line) => line.match(/Line (\d+)/)?.[1]);
+  expect(numbers.slice(0, 3)).toEqual(["2", "40", "41"]);
+  expect(numbers.slice(-4)).toEqual(["97", "98", "99", undefined]);
+  expect(lines.at(-1)).toBe("[38 of the last 99 lines are left out.]");
 });
 
 test("models are offered all that an answer names", () => {

@@ -136,10 +136,10 @@ export const observationHandlers: BrowserActionHandlers = {
     const { console: readConsole } = hand.facet("observe");
     const lines = await hand.ask(() => readConsole(hand.context));
     if (lines.length === 0) return said("The console is empty.");
-    const errors = lines.filter(({ level }) => level === "error");
-    const others = lines.filter(({ level }) => level !== "error");
-    const excess = Math.max(0, lines.length - maxLines);
-    const kept = [...errors.slice(-maxLines), ...others.slice(excess)];
+    const end = lines.length - maxLines;
+    const told = lines.filter(({ level }, index) => level === "error" || index >= end);
+    const kept = told.slice(-2 * maxLines);
+    const excess = lines.length - kept.length;
     const texts = kept.map(({ level, text, source, line }) => {
       const place = source ? ` (${source.slice(-80)}:${line})` : "";
       return `${level}: ${text.slice(0, 500)}${place}`;
