@@ -1,11 +1,13 @@
 // @vitest-environment happy-dom
 import { Editor } from "@tiptap/core";
 import { expect, test, vi } from "vitest";
+import { WEB_ORIGIN } from "#shared/build-settings/public-addresses.ts";
 import { DocumentFiles } from "./document-files.ts";
 import { documentPaste } from "./document-paste.ts";
 import type { DocumentProps } from "./document-props.ts";
 import { documentNodes, Picture } from "./markdown/document-nodes.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
+import { Mention } from "./markdown/testing.ts";
 import { TaskItemWithCheckbox } from "./task-item.ts";
 
 /** An editor of a document in a folder that takes files. */
@@ -22,7 +24,7 @@ function openDocument(text: string, folder: string) {
   };
   const editor: Editor = new Editor({
     element: document.createElement("div"),
-    extensions: [...documentNodes, TaskItemWithCheckbox, Picture],
+    extensions: [...documentNodes, TaskItemWithCheckbox, Picture, Mention],
     editorProps: documentPaste(
       () => files,
       () => props,
@@ -236,4 +238,50 @@ test("rows from below the head of a table go out without needless signs", () => 
     headCell: first + table.child(1).nodeSize + 1,
   });
   expect(use(editor, "copy")["text/plain"]).toBe("| 1.234,56 |\n| --- |\n| 31.12.2026 |");
+});
+
+const people = "| Who | What |\n| --- | --- |\n| Ann | two |\n\nend\n";
+
+/** Selects the cell of "Ann", or has the caret behind it. */
+function findAnn({ commands, state }: Editor, isCell: boolean) {
+  state.doc.descendants(({ text }, position) => {
+    if (text !== "Ann") return;
+    if (isCell) commands.setCellSelection({ anchorCell: position - 2 });
+    else commands.setTextSelection(position + text.length);
+  });
+}
+
+const codeLines = "<div style='white-space: pre'><div>if (a_b) {</div><div>  c();</div></div>";
+
+test.each([
+  ["<p>, <b>so</b></p><p><a href='/b'>b</a></p>", "", "Ann, **so**<br>[b](/b)"],
+  ["<ul><li>a</li><li>b<ol start='4'><li>May</li></ol></li></ul>", "", "Anna<br>b<br>4. May"],
+  ["<p>: </p><table><tr><td>1</td><td>2</td></tr></table>", "", "Ann:<br>1<br>2"],
+  [codeLines, "if (a_b) {\n  c();", "Ann`if (a_b) {`<br>`  c();`"],
+  ["", " a\n\nb", "Anna<br>b"],
+  ["", ` [b](${WEB_ORIGIN}/ref/app/1)\n\nc`, `Ann[b](${WEB_ORIGIN}/ref/app/1)<br>c`],
+])("blocks become lines in a cell: %s %j", (markup, text, cell) => {
+  const { editor, written } = openDocument(people, "one");
+  findAnn(editor, false);
+  use(editor, "paste", { "text/html": markup, "text/plain": text || "several\nlines" });
+  expect(written()).toBe(people.replace("Ann", cell));
+});
+
+test("blocks that are copied in a document become lines in a cell, with their pictures", async () => {
+  const { editor } = openDocument(`${sentence}\n\n# b`, "one");
+  editor.commands.selectAll();
+  const content = use(editor, "copy");
+  const other = openDocument(people, "two");
+  findAnn(other.editor, true);
+  use(other.editor, "paste", content);
+  const cell = `${sentence.replace("c.png", "2%20c.png")}<br>b`;
+  await vi.waitFor(() => expect(other.written()).toBe(people.replace("Ann", cell)));
+});
+
+test("rows bring their cells into a table", () => {
+  const { editor, written } = openDocument(people, "one");
+  findAnn(editor, false);
+  const rows = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>";
+  use(editor, "paste", { "text/html": rows, "text/plain": "a\tb\nc\td" });
+  expect(written()).toBe(people.replace("| Ann | two |", "| a | b |\n| c | d |"));
 });
