@@ -1,4 +1,4 @@
-import { Fragment, type Node, type Schema, Slice } from "@tiptap/pm/model";
+import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from "@tiptap/pm/model";
 import { cellAround } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { mentionDetails } from "#shared/types/mention.ts";
@@ -89,7 +89,7 @@ export const documentPaste = (
     const { tr, schema, selection } = view.state;
     const text = clipboardData?.getData("text/plain") ?? "";
     if (selection.$from.parent.type.spec.code) return false;
-    const fitted = (slice: Slice) => (cellAround(selection.$from) ? asLines(slice, schema) : slice);
+    const fitted = (slice: Slice) => (isInCell(selection.$from) ? asLines(slice, schema) : slice);
     const content = fitted(pasted);
     if (files().takePictures(content, isCopied(pasted) ? copied?.from : undefined)) return true;
     const markup = clipboardData?.getData("text/html") ?? "";
@@ -109,11 +109,12 @@ export const documentPaste = (
     view.dispatch(tr.scrollIntoView());
     return true;
   },
-  handleDrop(view, { dataTransfer, clientX, clientY }) {
-    // A browser gives a picture of the page as a file, too.
-    if (view.dragging) return false;
+  handleDrop(view, { dataTransfer, clientX, clientY }, dropped) {
     const place = view.posAtCoords({ left: clientX, top: clientY });
-    return takeFiles(files(), dataTransfer, place?.pos);
+    // A browser gives a picture of the page as a file, too.
+    if (!view.dragging && takeFiles(files(), dataTransfer, place?.pos)) return true;
+    // In a cell they would tear its table.
+    return place !== null && hasBlocks(dropped) && isInCell(view.state.doc.resolve(place.pos));
   },
   clipboardTextParser: (text, { doc }, isPlain) => {
     const kind = kindOfText(text);
@@ -128,6 +129,8 @@ function hasBlocks({ content }: Slice): boolean {
   });
   return count > 1;
 }
+
+const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
 /** What several blocks are in a cell, which holds one. Rows bring cells of their own. */
 function asLines(slice: Slice, schema: Schema): Slice {

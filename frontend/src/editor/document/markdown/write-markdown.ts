@@ -184,7 +184,7 @@ function asWritten(node: Node): Node | Node[] {
   const others = marks.filter((mark) => mark.type.name !== "code");
   if (text === undefined) return node.mark(others);
   if (!text.includes("\n")) return node;
-  const lineBreak = type.schema.node("hardBreak", null, null, others);
+  const lineBreak = type.schema.node("hardBreak", null, undefined, others);
   return text
     .split("\n")
     .flatMap((line, index) => [
