@@ -287,7 +287,7 @@ test("blocks that are dropped onto a cell stay where they were", () => {
   const slice = editor.state.selection.content();
   findAnn(editor, false);
   const { from } = editor.state.selection;
-  view.posAtCoords = () => ({ pos: from, inside: from });
+  view.posAtCoords = () => ({ pos: from, inside: from, affinity: 1 });
   const drop = (dragging: typeof view.dragging) => {
     view.dragging = dragging;
     use(editor, "drop", { "text/html": "<p>a</p><p>b</p>" });
