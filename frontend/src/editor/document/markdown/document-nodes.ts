@@ -278,7 +278,8 @@ export const documentNodes: Extensions = [
     // The name of a file, such as "notes.md", would be taken for an address.
     shouldAutoLink: (url) => /^(https?:\/\/|www\.)/i.test(url),
   }),
-  Table.configure(ownDirection),
+  // Backspace below a table would select it as a whole, and delete it the next time.
+  Table.extend({ selectable: false }).configure(ownDirection),
   TableRow,
   TableHeader.extend(plainCell),
   TableCell.extend(plainCell),
