@@ -149,6 +149,11 @@ test.each([
     '<table data-pm-slice="0 0 []"><tr><td colspan="2"><p>a</p></td></tr><tr><td><p>1</p></td><td><p>2</p></td></tr></table>',
     "| a |  |\n| --- | --- |\n| 1 | 2 |",
   ],
+  [
+    "the numbers in a cell",
+    "<table><tr><td>Who</td><td><ol start='4'><li><p>May</p></li><li>June<ol><li>a</li></ol></li></ol></td></tr></table>",
+    "| Who | 4. May<br>5. June<br>1. a |\n| --- | --- |",
+  ],
   ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
   [
     "raised and lowered digits",
