@@ -256,6 +256,7 @@ function findAnn({ commands, state }: Editor, isCell: boolean) {
   });
 }
 
+const mention = `[b](${WEB_ORIGIN}/ref/app/1)`;
 const codeLines = "<div style='white-space: pre'><div>if (a_b) {</div><div>  c();</div></div>";
 
 test.each([
@@ -264,7 +265,7 @@ test.each([
   ["<p>: </p><table><tr><td>1</td><td>2</td></tr></table>", "", "Ann:<br>1<br>2"],
   [codeLines, "if (a_b) {\n  c();", "Ann`if (a_b) {`<br>`  c();`"],
   ["", " a\n\nb", "Anna<br>b"],
-  ["", ` [b](${WEB_ORIGIN}/ref/app/1)\n\nc`, `Ann[b](${WEB_ORIGIN}/ref/app/1)<br>c`],
+  ["", ` ${mention}\n\nc`, `Ann${mention}<br>c`],
 ])("blocks become lines in a cell: %s %j", (markup, text, cell) => {
   const { editor, written } = openDocument(people, "one");
   findAnn(editor, false);
@@ -302,10 +303,15 @@ test("blocks that are dropped onto a cell stay where they were", () => {
   expect(written()).toBe(text);
 });
 
-test("rows bring their cells into a table", () => {
+const rows = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>";
+
+test.each([
+  ["of a page", rows, "a\tb\nc\td", "b"],
+  ["from a code editor", codeLines, "| a | b |\n| --- | --- |\n| c | d |", "b"],
+  ["with a mention", "", `| a | ${mention} |\n| --- | --- |\n| c | d |`, mention],
+])("rows %s bring their cells into a table", (_, markup, text, second) => {
   const { editor, written } = openDocument(people, "one");
   findAnn(editor, false);
-  const rows = "<table><tr><td>a</td><td>b</td></tr><tr><td>c</td><td>d</td></tr></table>";
-  use(editor, "paste", { "text/html": rows, "text/plain": "a\tb\nc\td" });
-  expect(written()).toBe(people.replace("| Ann | two |", "| a | b |\n| c | d |"));
+  use(editor, "paste", { "text/html": markup, "text/plain": text });
+  expect(written()).toBe(people.replace("| Ann | two |", `| a | ${second} |\n| c | d |`));
 });

@@ -1,5 +1,5 @@
 import { Fragment, type Node, type ResolvedPos, type Schema, Slice } from "@tiptap/pm/model";
-import { cellAround } from "@tiptap/pm/tables";
+import { cellAround, handlePaste as pasteCells } from "@tiptap/pm/tables";
 import type { EditorProps } from "@tiptap/pm/view";
 import { mentionDetails } from "#shared/types/mention.ts";
 import { filesAlone } from "../extensions/files-alone.ts";
@@ -84,7 +84,8 @@ export const documentPaste = (
   transformPastedHTML: inMarkdownForm,
   transformPastedText: (text, isPlain) =>
     copied && isPlain && isCopiedMarkdown(text) ? wordsOf(copied.slice) : text,
-  handlePaste(view, { clipboardData }, pasted) {
+  handlePaste(view, event, pasted) {
+    const { clipboardData } = event;
     if (takeFiles(files(), clipboardData)) return true;
     const { tr, schema, selection } = view.state;
     const text = clipboardData?.getData("text/plain") ?? "";
@@ -92,22 +93,29 @@ export const documentPaste = (
     const fitted = (slice: Slice) => (isInCell(selection.$from) ? asLines(slice, schema) : slice);
     const content = fitted(pasted);
     if (files().takePictures(content, isCopied(pasted) ? copied?.from : undefined)) return true;
+    const insert = (slice: Slice) => {
+      const fitting = fitted(slice);
+      const areCells = pasteCells(view, event, fitting);
+      if (!areCells) view.dispatch(tr.replaceSelection(fitting).scrollIntoView());
+      return true;
+    };
+    // What fits as it is can be left to the editor.
+    const insertPasted = () => content !== pasted && insert(content);
     const markup = clipboardData?.getData("text/html") ?? "";
-    const isOwn = isFromEditor(markup) || isCopiedMarkdown(text);
+    if (isFromEditor(markup) || isCopiedMarkdown(text)) return insertPasted();
     const isLine = !/[\r\n]/.test(text);
     const slice = new Slice(mentionFragmentFromText(text, schema), 0, 0);
-    if (!isOwn && hasMention(slice)) {
-      tr.replaceSelection(isLine ? slice : fitted(readPastedText(schema, text, "markdown")));
+    if (hasMention(slice)) {
+      return insert(isLine ? slice : readPastedText(schema, text, "markdown"));
     }
     // The cells of a row stand in one line, too.
-    else if (!isOwn && text && isLine && !hasBlocks(pasted))
+    if (text && isLine && !hasBlocks(pasted)) {
       tr.insertText(withMovedDigits(text, wordsOf(pasted)));
-    else if (!isOwn && isFromCodeEditor(clipboardData))
-      tr.replaceSelection(fitted(readPastedText(schema, text)));
-    else if (content !== pasted) tr.replaceSelection(content);
-    else return false;
-    view.dispatch(tr.scrollIntoView());
-    return true;
+      view.dispatch(tr.scrollIntoView());
+      return true;
+    }
+    if (isFromCodeEditor(clipboardData)) return insert(readPastedText(schema, text));
+    return insertPasted();
   },
   handleDrop(view, { dataTransfer, clientX, clientY }, dropped) {
     const place = view.posAtCoords({ left: clientX, top: clientY });
