@@ -52,6 +52,7 @@ const CONTEXT_MENU_LABELS = {
   save: msg`Save`,
   siteOpensProgram: msg`%s wants to open another program:`,
   linkOpensProgram: msg`This link opens another program:`,
+  siteOpensLink: msg`%s wants to open this in Tovane:`,
   open: msg`Open`,
   reloadPostsAgain: msg`To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.`,
   sendAgain: msg`Send again`,
