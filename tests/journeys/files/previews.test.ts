@@ -128,6 +128,10 @@ journey(
     await page.getByRole("button", { name: "Open in tab" }).nth(1).click();
     const allow = page.getByRole("button", { name: "Allow", exact: true });
     await allow.waitFor();
+    // Whoever was clicking there before it came goes on for a while.
+    const { x, y } = (await allow.boundingBox()) ?? { x: 0, y: 0 };
+    for (let press = 0; press < 5; press++) await page.mouse.click(x + 5, y + 5, { delay: 300 });
+    await allow.and(page.locator(":disabled")).waitFor();
     expect(told).toEqual([]);
     await allow.click();
     await expect.poll(() => told).toEqual(["/hunter2/ticks"]);
