@@ -58,7 +58,7 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),
-    sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
+    sitePermissions: shell.sitePermissions,
     incognitoPermissions: new SitePermissionStore(),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
     readListRule: () => readFile(join(shell.host.app.resourcesPath, "shell/list-rule.js"), "utf8"),

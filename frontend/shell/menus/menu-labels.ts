@@ -49,6 +49,9 @@ const defaults = {
   linkOpensProgram: "This link opens another program:",
   siteOpensLink: "%s wants to open this in Tovane:",
   open: "Open",
+  appWantsDevices: "This app wants to use your camera and microphone.",
+  appWantsPlace: "This app wants to know where you are.",
+  allow: "Allow",
   reloadPostsAgain:
     "To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.",
   sendAgain: "Send again",
