@@ -3,7 +3,9 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { getRequestListener } from "@hono/node-server";
+import { listenAtSecondAddress } from "#shared/device/second-address.ts";
 import type { Service } from "./app.ts";
+import { userAt } from "./door.ts";
 
 /**
  * Takes the port before `prepare` runs, so a start that finds the port taken touches nothing
@@ -17,6 +19,8 @@ export async function serve(
   const patience = { requestTimeout: 0, keepAliveTimeout: 60_000 };
   const options = { ...patience, shouldUpgradeCallback: offersWebSocket };
   const server = createServer(options);
+  // A page that says its last words and closes is nobody's by the time that they are read.
+  server.on("connection", (socket) => void userAt(socket));
   const ready = listen(server, port).then(() => prepare(portOf(server)));
   const answer: Parameters<typeof getRequestListener>[0] = async (request, env) =>
     (await ready).app.fetch(request, env);
@@ -67,11 +71,18 @@ function portOf(server: Server): number {
   return (server.address() as AddressInfo).port;
 }
 
-async function listen(server: Server, port: number) {
+async function listen(server: Server, port: number): Promise<void> {
   try {
     await once(server.listen(port, "127.0.0.1"), "listening");
+    await listenAtSecondAddress(server);
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
+    server.close();
+    if (port === 0 && code === "EADDRINUSE") {
+      // The free port was taken at the second address.
+      await once(server, "close");
+      return listen(server, port);
+    }
     const reason = code === "EADDRINUSE" ? "is taken" : `cannot be used (${code})`;
     throw new Error(`Port ${port} ${reason}; SERVICE_PORT sets another.`);
   }
