@@ -1,9 +1,13 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
+import { type AddressInfo, connect, createServer } from "node:net";
+import { networkInterfaces } from "node:os";
 import { json } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { HttpBindings } from "@hono/node-server";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Service } from "./app.ts";
 import type { TestService } from "./contract.ts";
+import { obstacleToConnection } from "./door.ts";
 import { serve } from "./server.ts";
 import { startTestService } from "./testing.ts";
 
@@ -45,6 +49,46 @@ test("answers a request that offers a protocol it does not speak", async () => {
   const outgoing = post({ ...headers, "Content-Length": String(body.length) });
   outgoing.end(body);
   expect(await answerTo(outgoing)).toEqual({ status: 200, body: { codePage: "/dev/inbox" } });
+});
+
+const hasIPv6 = Object.values(networkInterfaces()).some((found) =>
+  found?.some(({ address }) => address === "::1"),
+);
+
+test.runIf(hasIPv6)(
+  "answers where browsers look first, and nowhere unless it has both",
+  async () => {
+    const { port } = new URL(service.url);
+    const body = JSON.stringify({ email: "anna@test.example" });
+    const answer = await fetch(`http://[::1]:${port}/auth/send-code`, { method: "POST", body });
+    // So it knows the owner there too.
+    expect(await answer.json()).toEqual({ codePage: "/dev/inbox" });
+
+    const other = createServer().listen(0, "::1");
+    await once(other, "listening");
+    const { port: taken } = other.address() as AddressInfo;
+    const prepare = vi.fn();
+    await expect(serve(taken, prepare)).rejects.toThrow(`Port ${taken} is taken`);
+    expect(prepare).not.toHaveBeenCalled();
+    await expect(fetch(`http://127.0.0.1:${taken}`)).rejects.toThrow();
+    other.close();
+  },
+);
+
+test("knows who has sent the last words of a page that has gone", async () => {
+  const obstacles: (string | null)[] = [];
+  const fetchLate = async (_request: Request, { incoming }: HttpBindings) => {
+    if (incoming.url === "/last") await once(leaving.destroy(), "close");
+    obstacles.push(await obstacleToConnection("owner", incoming.socket));
+    return new Response();
+  };
+  const { server, url } = await serve(0, () => ({ app: { fetch: fetchLate } }) as never as Service);
+  const leaving = connect(Number(new URL(url).port), "127.0.0.1");
+  await once(leaving, "connect");
+  await fetch(url);
+  leaving.write("GET /last HTTP/1.1\r\nHost: localhost\r\n\r\n");
+  await vi.waitFor(() => expect(obstacles).toEqual([null, null]));
+  server.close();
 });
 
 test("breaks an answer off that is shorter than it was announced", { timeout: 5000 }, async () => {
