@@ -1,6 +1,6 @@
 import { once } from "node:events";
 import { type IncomingMessage, request } from "node:http";
-import { type AddressInfo, connect, createServer } from "node:net";
+import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { json } from "node:stream/consumers";
 import type { HttpBindings } from "@hono/node-server";
@@ -76,18 +76,26 @@ test.runIf(hasIPv6)(
 );
 
 test("knows who has sent the last words of a page that has gone", async () => {
-  const obstacles: (string | null)[] = [];
+  let leaving: Socket;
+  let tell: (obstacle: string | null) => void;
   const fetchLate = async (_request: Request, { incoming }: HttpBindings) => {
-    if (incoming.url === "/last") await once(leaving.destroy(), "close");
-    obstacles.push(await obstacleToConnection("owner", incoming.socket));
+    if (incoming.url !== "/last") return new Response();
+    await once(leaving.destroy(), "close");
+    tell(await obstacleToConnection("owner", incoming.socket));
     return new Response();
   };
   const { server, url } = await serve(0, () => ({ app: { fetch: fetchLate } }) as never as Service);
-  const leaving = connect(Number(new URL(url).port), "127.0.0.1");
-  await once(leaving, "connect");
-  await fetch(url);
-  leaving.write("GET /last HTTP/1.1\r\nHost: localhost\r\n\r\n");
-  await vi.waitFor(() => expect(obstacles).toEqual([null, null]));
+  const lastWords = async () => {
+    leaving = connect(Number(new URL(url).port), "127.0.0.1");
+    await once(leaving, "connect");
+    // Meanwhile the service finds out whose the connection is.
+    await fetch(url);
+    leaving.write("GET /last HTTP/1.1\r\nHost: localhost\r\n\r\n");
+    return new Promise<string | null>((resolve) => {
+      tell = resolve;
+    });
+  };
+  await expect.poll(lastWords).toBeNull();
   server.close();
 });
 

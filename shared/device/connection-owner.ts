@@ -1,8 +1,8 @@
-import { readFile } from "node:fs/promises";
+import { createReadStream } from "node:fs";
 import type { Socket } from "node:net";
 import { endianness } from "node:os";
 
-/** Where Linux lists its connections. It takes some milliseconds to list them. */
+/** Where Linux lists its connections. */
 const ofIPv4 = "/proc/net/tcp";
 const ofIPv6 = "/proc/net/tcp6";
 
@@ -22,11 +22,21 @@ export async function ownerOfPeer(socket: Socket): Promise<number | null> {
   for (let reading = 0; reading < maxReadings; reading++) {
     for (const table of tables) {
       // Without IPv6 the second is missing.
-      const [, state] = line.exec(await readFile(table, "utf8").catch(() => "")) ?? [];
+      const state = await findLine(table, line).catch(() => null);
       if (!state) continue;
       const [, , , , uid, , inode] = state.split(/\s+/);
       return inode === "0" ? null : Number(uid);
     }
+  }
+  return null;
+}
+
+/** Reads no further than to that line: first pages wait for it, and a busy machine takes milliseconds to list all. */
+async function findLine(table: string, line: RegExp): Promise<string | null> {
+  // Linux hands out whole lines.
+  for await (const lines of createReadStream(table, "latin1")) {
+    const [, state] = line.exec(lines) ?? [];
+    if (state) return state;
   }
   return null;
 }
