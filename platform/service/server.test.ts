@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { type IncomingMessage, request } from "node:http";
+import { get, type IncomingMessage, request } from "node:http";
 import { type AddressInfo, connect, createServer, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { json } from "node:stream/consumers";
@@ -79,17 +79,17 @@ test("knows who has sent the last words of a page that has gone", async () => {
   let leaving: Socket;
   let tell: (obstacle: string | null) => void;
   const fetchLate = async (_request: Request, { incoming }: HttpBindings) => {
-    if (incoming.url !== "/last") return new Response();
-    await once(leaving.destroy(), "close");
-    tell(await obstacleToConnection("owner", incoming.socket));
+    if (incoming.url === "/last") await once(leaving.destroy(), "close");
+    const obstacle = await obstacleToConnection("owner", incoming.socket);
+    if (incoming.url === "/last") tell(obstacle);
     return new Response();
   };
   const { server, url } = await serve(0, () => ({ app: { fetch: fetchLate } }) as never as Service);
   const lastWords = async () => {
     leaving = connect(Number(new URL(url).port), "127.0.0.1");
     await once(leaving, "connect");
-    // Meanwhile the service finds out whose the connection is.
-    await fetch(url);
+    // Once it knows whose a later connection is, the service mostly knows it of this one.
+    await once(get(url, { agent: false }), "response");
     leaving.write("GET /last HTTP/1.1\r\nHost: localhost\r\n\r\n");
     return new Promise<string | null>((resolve) => {
       tell = resolve;
