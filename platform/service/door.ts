@@ -31,12 +31,12 @@ async function findUser(socket: Socket): Promise<number | null> {
 /** Why nothing is answered on a connection; null when it is. All other guards are for those who are let in here. */
 export async function obstacleToConnection(people: People, socket: Socket): Promise<string | null> {
   if (people === "anyone") return null;
-  // Who has started the service by "sudo" opens it in a browser of their own.
+  // Whoever has started the service by "sudo" opens it in a browser of their own.
   const own: unknown[] = [0, process.getuid?.(), Number(process.env.SUDO_UID)];
   return own.includes(await userAt(socket)) ? null : closed;
 }
 
-/** The same for a request, which somebody else's may be behind the connection of a proxy. */
+/** The same for a request. One that a proxy passes on is somebody else's, whoever runs the proxy. */
 export async function obstacleToRequest(
   people: People,
   request: IncomingMessage | undefined,
