@@ -1,4 +1,5 @@
 import type { IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { type Context, type Handler, Hono } from "hono";
 import { limitApiKeys } from "./api-keys/api-key-access.ts";
@@ -49,7 +50,7 @@ import { databaseChangesPage, databaseRoutes } from "./databases/database-routes
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { transcriptionRoutes } from "./dictation/transcription-routes.ts";
-import { obstacleToRequest } from "./door.ts";
+import { obstacleToConnection, obstacleToRequest } from "./door.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
 import { SkillUploads } from "./drive/skill-uploads.ts";
 import type { ServiceEnv } from "./env.ts";
@@ -108,6 +109,8 @@ export interface Service {
   app: Hono<ServiceEnv>;
   /** Through it other parts of the service write rows that clients hold too. */
   rows: SyncedRows;
+  /** A page that says its last words and closes is nobody's by the time that they are read. So it is asked for as it connects. */
+  noteConnection(socket: Socket): void;
   /** Takes over a connection that asks to become a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   /** Ends what goes on by itself; the database may be closed then. */
@@ -303,6 +306,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   return {
     app,
     rows,
+    noteConnection: (socket) => void obstacleToConnection(settings.people, socket),
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();

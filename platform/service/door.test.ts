@@ -86,6 +86,21 @@ test("anybody reaches the webhooks, by any name", async () => {
   expect(await ask("POST /hooks/a", headers)).toMatchObject({ status: 404 });
 });
 
+test("the last words of a page arrive, though it has left by the time that they are read", async () => {
+  const body = JSON.stringify({ email: "leaving@test.example" });
+  const head = `POST /auth/send-code HTTP/1.1\r\nHost: localhost\r\nContent-Length: ${body.length}`;
+  const leave = async () => {
+    const page = connect(port, "127.0.0.1");
+    await once(page, "connect");
+    // Once it knows whose a later connection is, the service mostly knows it of this one.
+    await ask("GET /");
+    page.write(`${head}\r\n\r\n${body}`);
+    page.destroy();
+    return (await ask("GET /dev/inbox")).body;
+  };
+  await expect.poll(leave).toContain("leaving@test.example");
+});
+
 test("the service's own git gets in, and is not taken for the owner", async () => {
   const sendCode = (via: string) => ask("POST /auth/send-code", { Via: via });
   expect(await sendCode("1.1 tovane")).toEqual({ status: 200, body: '{"codePage":null}' });

@@ -1,13 +1,11 @@
 import { once } from "node:events";
-import { get, type IncomingMessage, request } from "node:http";
-import { type AddressInfo, connect, createServer, type Socket } from "node:net";
+import { type IncomingMessage, request } from "node:http";
+import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { json } from "node:stream/consumers";
-import type { HttpBindings } from "@hono/node-server";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { Service } from "./app.ts";
 import type { TestService } from "./contract.ts";
-import { obstacleToConnection } from "./door.ts";
 import { serve } from "./server.ts";
 import { startTestService } from "./testing.ts";
 
@@ -75,35 +73,11 @@ test.runIf(hasIPv6)(
   },
 );
 
-test("knows who has sent the last words of a page that has gone", async () => {
-  let leaving: Socket;
-  let tell: (obstacle: string | null) => void;
-  const fetchLate = async (_request: Request, { incoming }: HttpBindings) => {
-    if (incoming.url === "/last") await once(leaving.destroy(), "close");
-    const obstacle = await obstacleToConnection("owner", incoming.socket);
-    if (incoming.url === "/last") tell(obstacle);
-    return new Response();
-  };
-  const { server, url } = await serve(0, () => ({ app: { fetch: fetchLate } }) as never as Service);
-  const lastWords = async () => {
-    leaving = connect(Number(new URL(url).port), "127.0.0.1");
-    await once(leaving, "connect");
-    // Once it knows whose a later connection is, the service mostly knows it of this one.
-    await once(get(url, { agent: false }), "response");
-    leaving.write("GET /last HTTP/1.1\r\nHost: localhost\r\n\r\n");
-    return new Promise<string | null>((resolve) => {
-      tell = resolve;
-    });
-  };
-  await expect.poll(lastWords).toBeNull();
-  server.close();
-});
-
 test("breaks an answer off that is shorter than it was announced", { timeout: 5000 }, async () => {
   const fetchShort = () => new Response("one", { headers: { "Content-Length": "5" } });
   const { server, url } = await serve(
     0,
-    () => ({ app: { fetch: fetchShort } }) as never as Service,
+    () => ({ app: { fetch: fetchShort }, noteConnection() {} }) as never as Service,
   );
   await expect(fetch(url).then((answer) => answer.text())).rejects.toThrow();
   server.close();

@@ -5,7 +5,6 @@ import type { Duplex } from "node:stream";
 import { getRequestListener } from "@hono/node-server";
 import { listenAtSecondAddress } from "#shared/device/second-address.ts";
 import type { Service } from "./app.ts";
-import { userAt } from "./door.ts";
 
 /**
  * Takes the port before `prepare` runs, so a start that finds the port taken touches nothing
@@ -19,8 +18,6 @@ export async function serve(
   const patience = { requestTimeout: 0, keepAliveTimeout: 60_000 };
   const options = { ...patience, shouldUpgradeCallback: offersWebSocket };
   const server = createServer(options);
-  // A page that says its last words and closes is nobody's by the time that they are read.
-  server.on("connection", (socket) => void userAt(socket));
   const ready = listen(server, port).then(() => prepare(portOf(server)));
   const answer: Parameters<typeof getRequestListener>[0] = async (request, env) =>
     (await ready).app.fetch(request, env);
@@ -42,6 +39,7 @@ export async function serve(
     );
   });
   const service = await ready;
+  server.on("connection", (socket) => service.noteConnection(socket));
   return { url: `http://127.0.0.1:${portOf(server)}`, server, service };
 }
 
