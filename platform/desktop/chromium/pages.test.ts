@@ -1256,7 +1256,7 @@ test("who writes in an embedded page goes on in the same field when the keyboard
     await expect.poll(() => page.executeJavaScript(place)).toBe("textarea");
   }
   // Who has left the field by a press beside it is not led back there.
-  const { height } = await page.executeJavaScript("({ height: innerHeight })");
+  const height = (await page.executeJavaScript("innerHeight")) as number;
   await press(page, 50, height - 10);
   await expect.poll(() => page.executeJavaScript(place)).toBe("body");
   await press(page, 50, height / 2 - 20);
