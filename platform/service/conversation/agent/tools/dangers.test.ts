@@ -405,6 +405,17 @@ test("a shell on a device is judged before the device has said that it is open",
   computer.socket.close();
 }, 30_000);
 
+test("who allows a command on a device is asked for what else it would run", async () => {
+  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  const removeRule = await putRule("terminal", "allow", [
+    { field: "command", op: "startsWith", value: "git status" },
+  ]);
+  const run = (command: string) => anna.ask("terminal", { action: "run", command, computerId });
+  expect(await run("git status 2>&1")).toBe("failed: The computer is offline.");
+  expect(await run("git status; id")).toBe("asks: Allow this on your own device?");
+  await removeRule();
+});
+
 test("a database is closed by its id and by its name, and opened by its id alone", async () => {
   const told = await anna.ask("db", { action: "create", name: "Payroll" });
   const databaseId = /database (.+)\)/.exec(told)?.[1] ?? "";
