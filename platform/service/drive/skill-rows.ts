@@ -96,6 +96,15 @@ export class SkillRows {
     });
   }
 
+  /** Null where a file that describes a skill has other files around it than those of that skill. */
+  folderOf({ space_id, container_drive_item_id, file_path }: SqlRow): SpacePlace | null {
+    const spaceId = String(space_id);
+    const { id: containerId } = this.containers.main(spaceId);
+    const path = posix.dirname(String(file_path ?? ""));
+    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === skillsFolder;
+    return isOwn ? { spaceId, containerId, path } : null;
+  }
+
   /** A file or folder has moved. */
   move(from: Place, to: Place): void {
     for (const skill of this.skillsAt(from, null)) {

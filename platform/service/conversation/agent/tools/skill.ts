@@ -69,12 +69,14 @@ export const skill: Tool = {
       input: { name },
       consequence: ({ name }) => `The skill "${name}" would go into the trash.`,
       run({ name }, call) {
-        const { container_drive_item_id, file_path } = skillNamed(name, call);
-        call.service.entries.delete({
+        const found = skillNamed(name, call);
+        const { entries, skills } = call.service;
+        const file = {
           spaceId: call.message.spaceId,
-          containerId: String(container_drive_item_id),
-          path: String(file_path).replace(/\/[^/]+$/, ""),
-        });
+          containerId: String(found.container_drive_item_id),
+          path: String(found.file_path),
+        };
+        entries.delete(skills.folderOf(found) ?? file);
         return `Deleted ${name}`;
       },
     }),
