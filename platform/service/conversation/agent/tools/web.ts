@@ -54,6 +54,11 @@ export const httpRequest = singleTool("http_request", {
       .describe("Headers whose values are in the vault. The user is asked for each host"),
   },
   async run({ secrets, ...request }, call) {
+    const names = [...Object.keys(request.headers), ...secrets.map(({ header }) => header)];
+    // Many sites share one address, and this alone would choose among them.
+    if (names.some((name) => name.toLowerCase() === "host")) {
+      throw new Refusal(422, "The address names the host.");
+    }
     const secretHeaders = secretHeadersFor(request.url, secrets, call);
     const answer = await askWeb({ ...request, secretHeaders }, call);
     const told = toldHeaders.flatMap((name) => {
