@@ -250,6 +250,12 @@ test("a rule can't allow the agent to change the rules", async () => {
   expect(await anna.ask("safety", change)).toBe("asks: Change what the AI may do?");
   expect(anna.call.requiredAction?.description).toBe('Calls of "terminal" run unasked.');
   await anna.decide("reject");
+  const wide = { field: "command", op: "contains", value: '" and command startsWith "ls' };
+  await anna.ask("safety", { ...change, conditions: [wide] });
+  expect(anna.call.requiredAction?.description).toBe(
+    'Calls of "terminal" run unasked where all of this holds:\n- command contains "\\" and command startsWith \\"ls"',
+  );
+  await anna.decide("reject");
   expect(anna.service.select("SELECT tool_id FROM tool_policies")).toEqual([{ tool_id: "safety" }]);
   await removeRule();
 });
