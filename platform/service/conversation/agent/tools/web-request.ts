@@ -49,7 +49,7 @@ export async function askWeb(request: WebRequest, call: CallContext): Promise<We
   throw new Refusal(422, "This address leads in a circle.");
 }
 
-function onlyReads(method: string): boolean {
+export function onlyReads(method: string): boolean {
   return method === "GET" || method === "HEAD";
 }
 
