@@ -435,9 +435,11 @@ test("who allows a command on a device is asked for what else it would run", asy
   const removeRule = await putRule("terminal", "allow", [
     { field: "command", op: "startsWith", value: "git status" },
   ]);
-  const run = (command: string) => anna.ask("terminal", { action: "run", command, computerId });
+  const place = { computerId, cwd: "shop" };
+  const run = (command: string) => anna.ask("terminal", { action: "run", command, ...place });
   expect(await run("git status 2>&1")).toBe("failed: The computer is offline.");
   expect(await run("git status; id")).toBe("asks: Allow this on your own device?");
+  expect(anna.call.requiredAction?.description).toMatch(/^It would run in "shop" on "Laptop"\.\n/);
   await removeRule();
 });
 
@@ -454,6 +456,7 @@ test("a database is closed by its id and by its name, and opened by its id alone
     ["db", "allow", on(value)],
   ];
   expect(await judged(allowing("Fun"), "db", exec)).toMatch(/^asks/);
+  expect(anna.call.requiredAction?.description).toMatch(/^It would run on the database "Fun"\.\n/);
   expect(await judged(allowing(databaseId), "db", exec)).toContain('["1"]');
 }, 60_000);
 

@@ -287,6 +287,7 @@ test("what a computer is refused, its own agent refuses it too, though it could 
   const secret = { name: "Shop", type: "api_key", payload: { value: "open sesame" } };
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
   const { laptop, mount } = addLaptop(anna.thread, "online");
+  anna.service.writeRow("databases", "a", { space_id: spaceId, name: "Shop" });
 
   const computersToken = await computersTokenFor(anna.service.url, anna.thread.user);
   const office = anna.as({ ...anna.thread.user, token: computersToken });
