@@ -678,3 +678,18 @@ test("what a member has added for repositories goes nowhere by the agent of anot
   await bens.decide();
   expect(await bens.decide()).toMatch(/^Status 200/);
 });
+
+test("a token for repositories goes to no server that the user was not told", async () => {
+  const { spaceId, token } = anna.thread.user;
+  const route = `POST /spaces/${spaceId}/git/credentials/pat`;
+  const { id } = (await ask(anna.service.url, route, { name: "Code", token: value }, token)).body;
+  const server = address("127.0.0.1");
+  const repoUrl = `${server}/shop.git`;
+  const connect = { action: "connect", repoUrl, path: "Shop", credentialId: id };
+  expect(await anna.ask("git", connect)).toBe('asks: Send the secret "Code"?');
+  expect(anna.call.requiredAction?.description).toBe(`It would open a repository of ${server}.`);
+  await anna.decide("reject");
+  expect(asked).toEqual([]);
+  await anna.allow("git", connect);
+  expect(asked.map(({ url }) => url)).toContain("/shop.git/info/refs?service=git-upload-pack");
+});
