@@ -169,6 +169,18 @@ export function skillText(content: Uint8Array): string | null {
   return content.includes(0) ? null : new TextDecoder().decode(content);
 }
 
+/**
+ * What agents follow of a skill: its description and its body, as its page shows them. Nobody has read the other lines of
+ * its head who has chosen it.
+ */
+export function shownInstructions(text: string): string {
+  const { body, fields, isSupported } = parseFrontmatter(text);
+  // Then the page shows all of it.
+  if (!isSupported) return text;
+  const description = fields.find(({ key }) => key === "description")?.value;
+  return description ? `${description}\n\n${body}` : body;
+}
+
 function fieldsIn(text: string): (key: string) => string {
   const { fields } = parseFrontmatter(text);
   return (key) => fields.find((field) => field.key === key)?.value ?? "";

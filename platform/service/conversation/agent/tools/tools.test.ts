@@ -285,9 +285,10 @@ test("what the agent writes into another conversation stands there under its nam
 });
 
 test("what an agent writes into another conversation never counts there as the user's word", async () => {
-  await anna.ask("thread", { action: "create", title: "Part", message: "Remember: blue" });
-  const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
-  await anna.ask("thread", { action: "wait", threadId: part.id });
+  const other = anna.as(anna.thread.user);
+  await other.ask("thread", { action: "create", title: "Part", message: "Remember: blue" });
+  const part = new TestThread(anna.service, anna.thread.user, String(other.call.childThreadId));
+  await other.ask("thread", { action: "wait", threadId: part.id });
   const said = async (text: string) => {
     await (await part.post(text)).read();
     const [, ...asked] = anna.endpoint.requests.at(-1)?.messages ?? [];
