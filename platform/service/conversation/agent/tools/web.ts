@@ -91,12 +91,15 @@ function secretHeadersFor(
   const place = [origin, ...manner].filter(Boolean).join(", ");
   for (const { name, field } of secrets) {
     const { id, title } = agentSecrets.find(spaceId, { name, field });
+    const reading = `secret ${JSON.stringify([id, field, origin])}`;
+    // Who lets a key read the orders each night has let it pay nobody back.
+    const changing = `${reading} changing`;
+    if (isReading && call.isGranted(changing)) continue;
     call.requireGrant({
       title: `Send the secret ${title}${agentSecrets.ownerOf(spaceId, id)}?`,
       description: `It would go to ${place}.`,
       elements: allowButton,
-      // Who lets a key read the orders each night has let it pay nobody back.
-      grant: `secret ${JSON.stringify([id, field, origin])}${isReading ? "" : " changing"}`,
+      grant: isReading ? reading : changing,
     });
   }
   return Object.fromEntries(
