@@ -304,6 +304,9 @@ test("what an agent writes into another conversation never counts there as the u
   };
   anna.service.writeRow("threads", part.id, summed);
   expect(await said("Again")).toEqual([marked, "Again"]);
+  const messageId = part.messages.find(({ role }) => role === "user")?.id;
+  const found = await other.ask("space_search", { action: "message", messageId });
+  expect(found).toMatch(/^agent, .*: Remember: blue\n\nassistant, /);
 });
 
 test("a teammate works with its own model, and gets no work while it is switched off", async () => {
