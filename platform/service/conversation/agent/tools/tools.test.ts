@@ -291,13 +291,16 @@ test("what an agent writes into another conversation never counts there as the u
   await other.ask("thread", { action: "wait", threadId: part.id });
   const said = async (text: string) => {
     await (await part.post(text)).read();
-    const [, ...asked] = anna.endpoint.requests.at(-1)?.messages ?? [];
-    return asked.filter(({ role }) => role === "user").map(textOf);
+    // Other conversations may still be at work.
+    const asked = anna.endpoint.requests.findLast(({ messages }) => {
+      return textOf(messages.at(-1)) === text;
+    });
+    return asked?.messages.filter(({ role }) => role === "user").map(textOf);
   };
   const marked = expect.stringMatching(
     /^Remember: blue\s+\(An agent has written this, not the user\./,
   );
-  expect(await said("Mine")).toEqual([marked, "Mine"]);
+  expect(await said("Which colour?")).toEqual([marked, "Which colour?"]);
   const summed = {
     rolling_summary: "Blue.",
     summary_up_to_message_id: String(part.replies.at(-1)?.id),
