@@ -48,8 +48,10 @@ test("links from outside reach the intake, and the shell's menus hear of sign-in
   const fakes = { session, locale, urlIntake: { captureLaunchUrl } };
   await desktopRuntime({ menu, onOpenFromOS: links.add }, fakes).init();
 
-  links.send({ url: "tovane-local://settings/profile" });
-  expect(captureLaunchUrl.mock.calls).toEqual([["tovane-local://settings/profile"]]);
+  links.send({ url: "tovane-local://settings/profile", isByPage: true });
+  expect(captureLaunchUrl.mock.calls).toEqual([
+    ["tovane-local://settings/profile", { isByPage: true }],
+  ]);
   runInAction(() => {
     session.isLoggedInAsUser = true;
     Object.assign(locale, { currentLocale: "de" });
@@ -138,6 +140,15 @@ test("only the service gets the user's token with a picture's address", async ()
   expect(asset.writeRemote.mock.calls.map((call) => call[2].Authorization)).toEqual([
     "Bearer t",
     undefined,
+  ]);
+
+  // The shell would take the token to whoever listens at "::1".
+  vi.spyOn(runtime.api, "baseUrl", "get").mockReturnValue("http://localhost:4680");
+  for (const port of [4680, 5173])
+    await runtime.cacheRemoteAsset("c", `http://localhost:${port}/logo.png`);
+  expect(asset.writeRemote.mock.calls.slice(2).map((call) => call[1])).toEqual([
+    "http://127.0.0.1:4680/logo.png",
+    "http://localhost:5173/logo.png",
   ]);
 });
 
