@@ -247,13 +247,13 @@ test("rows from below the head of a table go out without needless signs", () => 
 
 const people = "| Who | What |\n| --- | --- |\n| Ann | two |\n\nend\n";
 
-/** Selects the cell of "Ann", or has the caret behind it. */
-function findAnn({ commands, state }: Editor, isCell: boolean) {
+/** Behind the name "Ann", which fills a cell. */
+function placeInCell({ state }: Editor): number {
+  let place = 0;
   state.doc.descendants(({ text }, position) => {
-    if (text !== "Ann") return;
-    if (isCell) commands.setCellSelection({ anchorCell: position - 2 });
-    else commands.setTextSelection(position + text.length);
+    if (text === "Ann") place = position + text.length;
   });
+  return place;
 }
 
 const mention = `[b](${WEB_ORIGIN}/ref/app/1)`;
@@ -268,7 +268,7 @@ test.each([
   ["", ` ${mention}\n\nc`, `Ann${mention}<br>c`],
 ])("blocks become lines in a cell: %s %j", (markup, text, cell) => {
   const { editor, written } = openDocument(people, "one");
-  findAnn(editor, false);
+  editor.commands.setTextSelection(placeInCell(editor));
   use(editor, "paste", { "text/html": markup, "text/plain": text || "several\nlines" });
   expect(written()).toBe(people.replace("Ann", cell));
 });
@@ -278,7 +278,7 @@ test("blocks that are copied in a document become lines in a cell, with their pi
   editor.commands.selectAll();
   const content = use(editor, "copy");
   const other = openDocument(people, "two");
-  findAnn(other.editor, true);
+  other.editor.commands.setCellSelection({ anchorCell: placeInCell(other.editor) - 5 });
   use(other.editor, "paste", content);
   const cell = `${sentence.replace("c.png", "2%20c.png")}<br>b`;
   await vi.waitFor(() => expect(other.written()).toBe(people.replace("Ann", cell)));
@@ -291,9 +291,8 @@ test("blocks that are dropped onto a cell stay where they were", () => {
   const { content } = editor.state.doc;
   editor.commands.setTextSelection({ from: content.size - 12, to: content.size - 1 });
   const slice = editor.state.selection.content();
-  findAnn(editor, false);
-  const { from } = editor.state.selection;
-  view.posAtCoords = () => ({ pos: from, inside: from, affinity: 1 });
+  const pos = placeInCell(editor);
+  view.posAtCoords = () => ({ pos, inside: pos, affinity: 1 });
   const drop = (dragging: typeof view.dragging) => {
     view.dragging = dragging;
     use(editor, "drop", { "text/html": "<p>a</p><p>b</p>" });
@@ -311,7 +310,7 @@ test.each([
   ["with a mention", "", `| a | ${mention} |\n| --- | --- |\n| c | d |`, mention],
 ])("rows %s bring their cells into a table", (_, markup, text, second) => {
   const { editor, written } = openDocument(people, "one");
-  findAnn(editor, false);
+  editor.commands.setTextSelection(placeInCell(editor));
   use(editor, "paste", { "text/html": markup, "text/plain": text });
   expect(written()).toBe(people.replace("| Ann | two |", `| a | ${second} |\n| c | d |`));
 });

@@ -140,7 +140,7 @@ function hasBlocks({ content }: Slice): boolean {
 
 const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
-/** What several blocks are in a cell, which holds one. Rows bring cells of their own. */
+/** For a cell, which holds a single paragraph: several blocks as its lines. Rows bring cells of their own. */
 function asLines(slice: Slice, schema: Schema): Slice {
   const { content, openStart } = slice;
   const role = content.firstChild?.type.spec.tableRole;
@@ -149,7 +149,7 @@ function asLines(slice: Slice, schema: Schema): Slice {
   const words: Node[] = [];
   let number = "";
   content.descendants((node, _, parent, index) => {
-    if (parent?.type.name === "orderedList") number = markersOf(parent, false)[index] ?? "";
+    if (parent?.type.name === "orderedList") number += markersOf(parent, false)[index] ?? "";
     if (node.isInline) words.push(parent?.type.spec.code ? node.mark([schema.mark("code")]) : node);
     if (!node.isTextblock) return;
     if (words.length > 0) words.push(schema.node("hardBreak"));
