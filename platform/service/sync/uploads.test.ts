@@ -182,6 +182,29 @@ test("lets nobody pass a user's device off as a computer on which the agent need
   ]);
 });
 
+test.each<[string, SqlRow, SqlRow]>([
+  [
+    "live_sessions",
+    { computer_id: "c", source_kind: "desktop", platform: "desktop", display: ":1" },
+    { protocol: "vnc", url: "ws://own" },
+  ],
+  [
+    "skills",
+    { name: "Tea" },
+    { container_drive_item_id: "main", file_path: "skills/tea/SKILL.md" },
+  ],
+  ["drive_items", { name: "Files", path: "Files 2", type: "storage" }, { storage_id: "own" }],
+])("leaves where things are to the service, in %s", async (table, data, place) => {
+  const id = randomUUID();
+  const row = { space_id: anna.spaceId, ...data };
+  service.writeRow(table, id, { ...row, ...place });
+  const others = Object.fromEntries(Object.keys(place).map((column) => [column, "other"]));
+  const whole = put(table, { ...row, ...others }, id);
+  const { errors } = await anna.upload([{ table, op: "PATCH", id, data: others }, whole]);
+  expect(errors).toEqual([]);
+  expect(service.select(`SELECT * FROM ${table} WHERE id = ?`, [id])).toMatchObject([place]);
+});
+
 test("lets only its user tell of the shells, folders and pages of a device", async () => {
   const colleague = await signInAsMember(service, anna, "emil");
   const { id: laptop } = await registerDevice(service.url, anna);
