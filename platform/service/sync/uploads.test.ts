@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
@@ -182,7 +183,7 @@ test("lets nobody pass a user's device off as a computer on which the agent need
   ]);
 });
 
-test.each<[string, SqlRow, SqlRow]>([
+test.each<[TableName, SqlRow, SqlRow]>([
   [
     "live_sessions",
     { computer_id: "c", source_kind: "desktop", platform: "desktop", display: ":1" },
