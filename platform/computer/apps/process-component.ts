@@ -55,7 +55,7 @@ export class ProcessComponent implements Component {
     // The last one that could be built goes on.
     if (!build.ok) return build;
     this.code = build.files[0]?.content ?? "";
-    this.writeCode();
+    this.writeTo(this.file);
     if (!wanted.isTriggered) await this.restart();
     else if (isFirst) this.schedule();
     return build;
@@ -120,15 +120,16 @@ export class ProcessComponent implements Component {
 
   private start(log: AppLog, input?: string): Program {
     const { environment: env, folder, wanted } = this.parts;
+    const { file } = this;
     // The system clears its folder for temporary files, and the last start may be months ago.
-    if (!existsSync(this.file)) attempt(() => this.writeCode());
-    return new Program(this.file, { folder, path: wanted.path, env }, log, input);
+    if (!existsSync(file)) attempt(() => this.writeTo(file));
+    return new Program(file, { folder, path: wanted.path, env }, log, input);
   }
 
   /** On a full disk half a program would run, and seem to have done its work. */
-  private writeCode() {
-    const draft = `${this.file}.draft`;
-    writeFileSync(draft, this.code);
-    renameSync(draft, this.file);
+  private writeTo(file: string) {
+    const unfinished = `${file}.unfinished`;
+    writeFileSync(unfinished, this.code);
+    renameSync(unfinished, file);
   }
 }

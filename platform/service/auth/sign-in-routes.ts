@@ -46,34 +46,31 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return user;
   };
 
-  return (
-    new Hono<ServiceEnv>()
-      .use("/send-code", ownPagesOnly)
-      .use("/sign-in/*", ownPagesOnly)
-      .post("/send-code", async (c) => {
-        codes.send((await readBody(c, codeRequest, noAddress)).email);
-        // No mail is sent.
-        return c.json({ codePage: (await isAskedByOwner(c)) ? "/dev/inbox" : null });
-      })
-      .post("/sign-in/email-otp", async (c) => {
-        const { email, otp } = await readBody(c, codeSignIn, noAddress);
-        const isRight = codes.redeem(email, otp, await isAskedByOwner(c));
-        if (!isRight) throw new Refusal(401, "Wrong or expired code");
-        return c.json(signIn(email));
-      })
-      // Whoever runs the service can have its providers vouch for any address.
-      .post("/sign-in/social", ownerOnly, async (c) => {
-        const { provider, idToken } = await readBody(c, socialSignIn);
-        const email = await checks[provider](idToken.token, idToken.nonce);
-        if (!email)
-          throw new Refusal(401, "This sign-in could not be confirmed. Please try again.");
-        return c.json(signIn(email));
-      })
-      .get("/token", async (c) => c.json({ token: await tokens.sign(sessionUser(c).id) }))
-      .get("/get-session", (c) => c.json({ user: profileOf(sessionUser(c)) }))
-      .post("/sign-out", (c) => {
-        users.endSession(bearerOf(c));
-        return c.json({});
-      })
-  );
+  return new Hono<ServiceEnv>()
+    .use("/send-code", ownPagesOnly)
+    .use("/sign-in/*", ownPagesOnly)
+    .post("/send-code", async (c) => {
+      codes.send((await readBody(c, codeRequest, noAddress)).email);
+      // No mail is sent.
+      return c.json({ codePage: (await isAskedByOwner(c)) ? "/dev/inbox" : null });
+    })
+    .post("/sign-in/email-otp", async (c) => {
+      const { email, otp } = await readBody(c, codeSignIn, noAddress);
+      const isRight = codes.redeem(email, otp, await isAskedByOwner(c));
+      if (!isRight) throw new Refusal(401, "Wrong or expired code");
+      return c.json(signIn(email));
+    })
+    .post("/sign-in/social", ownerOnly, async (c) => {
+      // The providers are stand-ins, which vouch for any address.
+      const { provider, idToken } = await readBody(c, socialSignIn);
+      const email = await checks[provider](idToken.token, idToken.nonce);
+      if (!email) throw new Refusal(401, "This sign-in could not be confirmed. Please try again.");
+      return c.json(signIn(email));
+    })
+    .get("/token", async (c) => c.json({ token: await tokens.sign(sessionUser(c).id) }))
+    .get("/get-session", (c) => c.json({ user: profileOf(sessionUser(c)) }))
+    .post("/sign-out", (c) => {
+      users.endSession(bearerOf(c));
+      return c.json({});
+    });
 }
