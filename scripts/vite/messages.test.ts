@@ -7,7 +7,10 @@ import { messageMacros } from "./messages.ts";
 
 test("a text keeps its context in a build for users, which runs nothing that lies among temporary files", async () => {
   const temporary = mkdtempSync(join(tmpdir(), "messages-"));
-  onTestFinished(() => rmSync(temporary, { recursive: true }));
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    rmSync(temporary, { recursive: true });
+  });
   vi.stubEnv("TMPDIR", temporary);
   vi.stubEnv("NODE_ENV", "production");
   const { transform } = messageMacros() as unknown as {
