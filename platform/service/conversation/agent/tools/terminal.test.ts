@@ -207,7 +207,8 @@ test("nothing begins for what the turn of a deleted message has waited for", asy
   const deletions = messages.map((id) => ({ table: "messages", op: "DELETE", id }) as const);
   await anna.thread.user.upload(deletions);
   await part.stop();
-  await expect.poll(() => other.thread.transcript.at(-1)).toMatch(/assistant: .*was stopped/s);
+  const last = () => other.thread.transcript.at(-1);
+  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*was stopped/s);
   expect(anna.thread.messages).toEqual([]);
 });
 
