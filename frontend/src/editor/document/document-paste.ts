@@ -142,10 +142,11 @@ const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
 /** For a cell, which holds a single paragraph: several blocks as its lines. Rows bring cells of their own. */
 function asLines(slice: Slice, schema: Schema): Slice {
-  const { content, openStart } = slice;
+  const { content, openStart, openEnd } = slice;
   const role = content.firstChild?.type.spec.tableRole;
   const isTable = role === "row" || (role === "table" && content.childCount === 1);
-  if (isTable || (openStart > 0 && !hasBlocks(slice))) return slice;
+  const isAlone = content.childCount === 1 && openStart === openEnd && !hasBlocks(slice);
+  if (isTable || (openStart > 0 && isAlone)) return slice;
   const words: Node[] = [];
   let number = "";
   content.descendants((node, _, parent, index) => {
