@@ -308,13 +308,16 @@ test("calls that only the client can answer reach the window in which the user w
   expect(await ask("tabs.remove", { tabIds })).toBeUndefined();
   await pagesOf(second, "work").open("hidden");
   const resting = { browserTabId: "resting", title: "Of last time", url: "https://one.example/" };
-  second.tovane.browser.setRestingTabs([resting]);
+  second.tovane.browser.setRestingTabs({ partition, tabs: [resting] });
   expect(extensionHooks(shell).restingTabs(partition)).toEqual([resting]);
   expect(await ask("tabs.update", { tabId: chromeTabIdFor("resting") })).toEqual([
     "second",
     "row-a",
     { tabId: "resting" },
   ]);
+  // The window shows another space, and its extensions are yet to follow.
+  second.tovane.browser.setRestingTabs({ partition: "persist:work", tabs: [resting] });
+  expect(extensionHooks(shell).restingTabs(partition)).toEqual([]);
   const hidden = ask("tabs.update", { tabId: chromeTabIdFor("hidden") });
   await expect(hidden).rejects.toThrow("Unknown Chrome tab ID");
 
