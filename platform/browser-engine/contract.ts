@@ -433,4 +433,6 @@ export interface ForwardedCall {
   /** Such as "bookmarks.search". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
 }

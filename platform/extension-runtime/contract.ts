@@ -151,6 +151,8 @@ export interface LeftCall {
   /** Such as "tabs.query". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
   /** In which the extension has called; a worker has none. */
   page?: WebContents;
 }

@@ -329,9 +329,12 @@ test("an extension whose user has refused asks for more only after a press", asy
   await ask();
   await ask();
   expect(forwardUnknownApi).toHaveBeenCalledTimes(1);
+  const told = (isCalled: boolean) => expect.objectContaining({ isCalled });
+  expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(false));
   await frame?.executeJavaScript("0", true);
   await page?.executeJavaScript(request);
   expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
+  expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(true));
 }, 60_000);
 
 test("a popup is a page of its extension, and no other that would pass for it", async () => {

@@ -159,6 +159,8 @@ export interface ExtensionProductRequest {
   /** Such as "bookmarks.search". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
 }
 
 export interface ExtensionProductAnswer {

@@ -283,7 +283,13 @@ test("calls that only the client can answer reach the window in which the user w
     });
   }
   const ask = (type: string, payload: unknown = {}) =>
-    shell.extensionRequests.forward({ partition, extensionId: "a", type, payload });
+    shell.extensionRequests.forward({
+      partition,
+      extensionId: "a",
+      type,
+      payload,
+      isCalled: false,
+    });
   expect(await ask("bookmarks.search", "x")).toEqual(["second", "row-a", "x"]);
   const pages = pagesOf(first, "home");
   await pages.open("tab");
@@ -357,6 +363,7 @@ test("a page beside a tab is what its extension has set last, and stays with the
       extensionId: "a",
       type: `sidePanel.${method}`,
       payload,
+      isCalled: false,
     });
   host.sessions
     .fromPartition(partition)

@@ -123,7 +123,9 @@ class PartitionExtensions implements PartitionRuntime {
         const { host, pathname } = new URL(place.document.url);
         const extension = this.running.get(host);
         const kind = pathname === backgroundPath ? "worker" : "page";
-        if (extension) this.take(text, place, extension, kind);
+        if (!extension) return;
+        if (text.startsWith("+")) extension.noteCall();
+        this.take(text.slice(1), place, extension, kind);
       },
     });
     this.session.onDocument((document, stage) => this.follow(document, stage));
@@ -158,7 +160,8 @@ class PartitionExtensions implements PartitionRuntime {
       this.session.openWorld({
         name: `${name} ${extension.id} ${start}`,
         script,
-        receive: (text, place) => this.take(text, place, extension, kind),
+        receive: (text, place) =>
+          this.take(kind === "site" ? text.slice(1) : text, place, extension, kind),
       });
     const { documents } = this;
     const { findFault } = this.background;

@@ -51,8 +51,7 @@ export class RunningExtension {
   talkingSites: TalkingSites | null = null;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
-  /** When the user has last called it, as by its button. */
-  calledAt = Number.NEGATIVE_INFINITY;
+  private calledAt = Number.NEGATIVE_INFINITY;
   private hasAsked = false;
   private readonly awaited = new Map<string, () => void>();
   private isStarting = false;
@@ -216,7 +215,7 @@ export class RunningExtension {
 
   /** What the user has refused would come again without end, so each further question needs a press of theirs. */
   async askUser(ask: () => Promise<unknown>): Promise<unknown> {
-    if (this.hasAsked && !(await this.isPressed())) {
+    if (this.hasAsked && !this.isCalled) {
       throw new Error("This function must be called during a user gesture");
     }
     this.hasAsked = true;
@@ -225,14 +224,14 @@ export class RunningExtension {
     return answer;
   }
 
-  private async isPressed(): Promise<boolean> {
-    if (performance.now() - this.calledAt < pressLastsMs) return true;
-    const pages = [...this.contexts].filter(({ kind }) => kind === "page");
-    const presses = pages.map(({ place }) =>
-      // It may have gone.
-      place.run("navigator.userActivation.isActive").catch(() => false),
-    );
-    return (await Promise.all(presses)).includes(true);
+  /** The user means it, as by its button, its keyword or a press in one of its pages. */
+  noteCall() {
+    this.calledAt = performance.now();
+  }
+
+  /** What it does now may be what the user waits for. */
+  get isCalled(): boolean {
+    return performance.now() - this.calledAt < pressLastsMs;
   }
 
   /** Whether it may know that a tab shows that address. */

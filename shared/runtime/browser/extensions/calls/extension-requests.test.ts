@@ -1,38 +1,48 @@
-import { expect, test, vi } from "vitest";
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserBridge } from "../../../../types/browser-bridge.ts";
 import { startBrowser } from "../../testing.ts";
 import type { ChromeApiContext } from "./chrome-call.ts";
 import { ExtensionRequests } from "./extension-requests.ts";
 
-test("an extension whose window shows another space has its own pages, and nothing of that space", async () => {
-  const { browser, calls, goTo, pageTab, runtime } = startBrowser();
-  await browser.openUrl({ url: "https://own.test/" });
-  await vi.waitFor(() => expect(browser.viewTabs.size).toBe(1));
-  const own = pageTab(0).browserTabId;
-  await vi.waitFor(() => expect(browser.hasLiveView(own)).toBe(true));
-  const answers: Record<string, { result?: object; error?: string }> = {};
+interface Answer {
+  result?: unknown;
+  error?: string;
+}
+
+/** Extensions ask by the shell, each by the id of its row. Of these the open space has "of-work". */
+function start() {
+  const started = startBrowser();
+  const { browser, runtime } = started;
+  const waiting = new Map<string, (answer: Answer) => void>();
   let ask = (_: object) => {};
   const bridge = {
     onExtensionipcClientRequest: (listener: typeof ask) => {
       ask = listener;
       return () => {};
     },
-    resolveExtensionipcClientRequest: async ({ requestId = "", ...answer }) => {
-      answers[requestId] = answer;
-    },
+    resolveExtensionipcClientRequest: async ({ requestId = "", ...answer }) =>
+      waiting.get(requestId)?.(answer),
   };
   const rows = { whenRead: async () => {}, enabledRows: [{ id: "of-work" }] };
   const context = { runtime, browser, browserExtensions: rows } as unknown as ChromeApiContext;
   new ExtensionRequests(bridge as never as BrowserBridge, context).start();
-  const answerTo = async (appId: string, type: string, payload: object) => {
-    ask({ requestId: type, appId, type, payload });
-    return vi.waitFor(() => {
-      const answer = answers[type];
-      if (!answer) throw new Error(`${type} has no answer`);
-      delete answers[type];
-      return answer;
-    });
+  return {
+    ...started,
+    answerTo: (appId: string, type: string, payload: object, isCalled = false) =>
+      new Promise<Answer>((resolve) => {
+        const requestId = crypto.randomUUID();
+        waiting.set(requestId, resolve);
+        ask({ requestId, appId, type, payload, isCalled });
+      }),
   };
+}
+
+test("an extension whose window shows another space has its own pages, and nothing of that space", async () => {
+  const { answerTo, browser, calls, goTo, pageTab } = start();
+  await browser.openUrl({ url: "https://own.test/" });
+  const own = pageTab(0).browserTabId;
+  await vi.waitFor(() => expect(browser.hasLiveView(own)).toBe(true));
 
   goTo("work");
   await browser.openUrl({ url: "https://work.test/" });
@@ -60,4 +70,28 @@ test("an extension whose window shows another space has its own pages, and nothi
   expect(await answerTo("of-work", "tabs.update", {})).toMatchObject({
     result: { url: "https://work.test/", active: true },
   });
+});
+
+test("what an extension shows takes the keyboard from nobody who writes, unless they have called it", async () => {
+  const { answerTo, calls, pageTab, tabs } = start();
+  const field = document.body.appendChild(document.createElement("textarea"));
+  onTestFinished(() => field.remove());
+  vi.spyOn(document, "hasFocus").mockReturnValue(true);
+  field.focus();
+  const create = (isCalled: boolean) =>
+    answerTo("of-work", "tabs.create", { url: "https://a.test/" }, isCalled);
+  expect(await create(true)).toMatchObject({ result: { active: true } });
+  expect(await create(false)).toMatchObject({ result: { active: false } });
+  const [first, second] = [pageTab(0), pageTab(1)];
+  expect(tabs.activeTab).toBe(first);
+  const show = (isCalled: boolean) =>
+    answerTo("of-work", "tabs.update", { tabId: second.browserTabId, active: true }, isCalled);
+  calls.length = 0;
+  await show(false);
+  expect([tabs.activeTab, calls]).toEqual([first, []]);
+  await show(true);
+  expect([tabs.activeTab, calls]).toEqual([second, ["lifecycle.focus"]]);
+  field.blur();
+  await create(false);
+  expect(tabs.activeTab).toBe(pageTab(2));
 });

@@ -30,7 +30,7 @@ const pageCalls = [
 export class ExtensionRequests {
   constructor(
     private readonly bridge: BrowserBridge,
-    private readonly context: Omit<ChromeApiContext, "appId">,
+    private readonly context: Omit<ChromeApiContext, "appId" | "isCalled">,
   ) {}
 
   start(): Disposer {
@@ -49,14 +49,15 @@ export class ExtensionRequests {
     await this.bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
   }
 
-  private async answer({ type, payload, appId }: ExtensionProductRequest): Promise<unknown> {
+  private async answer(request: ExtensionProductRequest): Promise<unknown> {
+    const { type, payload, appId, isCalled } = request;
     const { browser, browserExtensions } = this.context;
     await browserExtensions.whenRead();
     const isOfSpace = browserExtensions.enabledRows.some(({ id }) => id === appId);
     const browserTabId = textOf(recordOf(payload).tabId) ?? "";
     const isOfPage = pageCalls.includes(type) && browser.sessionIdOf(browserTabId) !== null;
     if (!isOfSpace && !isOfPage) throw new Error(`chrome.${type}: another space is open`);
-    return routeChromeApiCall(type, payload, { ...this.context, appId });
+    return routeChromeApiCall(type, payload, { ...this.context, appId, isCalled });
   }
 }
 

@@ -3,6 +3,7 @@ import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
 import { isWebUrl } from "../../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { waitAtMost } from "../../../ground/db/time-limit.ts";
+import { isInField } from "../../../ground/page/writing-place.ts";
 import { PageTabs } from "../../pages/page-tabs.ts";
 import type { PageView } from "../../pages/page-view.ts";
 import { zoomLevelFor, zoomPercent } from "../../tab/zoom.ts";
@@ -89,15 +90,22 @@ function addressFor(url: unknown): string {
   throw new Error(`Extensions can't open ${address}`);
 }
 
-export async function openTab(context: ChromeApiContext, url: unknown, activate = true) {
+/** It has the keyboard then: whoever writes in the client keeps that, unless they have called the extension. */
+function mayComeForward({ isCalled }: ChromeApiContext): boolean {
+  return isCalled || !globalThis.document?.hasFocus() || !isInField(document.activeElement);
+}
+
+export async function openTab(context: ChromeApiContext, url: unknown, isWanted = true) {
+  const activate = isWanted && mayComeForward(context);
   const request = { url: addressFor(url), openIntent: { activate } };
   const browserTabId = (await context.browser.openUrl(request)) ?? "";
   await waitForViewTab(context, browserTabId);
   return toChromeTab(context, browserTabId);
 }
 
-async function showTab({ browser, runtime }: ChromeApiContext, browserTabId: string) {
-  if (!isShownHere(browserTabId, runtime)) return;
+async function showTab(context: ChromeApiContext, browserTabId: string) {
+  const { browser, runtime } = context;
+  if (!isShownHere(browserTabId, runtime) || !mayComeForward(context)) return;
   new PageTabs(runtime).bringForward(browserTabId);
   const view = browser.ensureBrowserTab(browserTabId);
   await view?.open();
