@@ -81,6 +81,8 @@ test("a session hears of its documents, and a call tells from which of them and 
   expect(calls.at(-1)).toBe("late: Late from /inner, /inner, true");
 
   early?.close();
+  // Whoever has read it before comes late.
+  early?.setStartScript(`addEventListener("begin", (event) => event.preventDefault())`);
   await page.loadURL(address("/last"));
   expect(page.getTitle()).toBe("undefined,undefined,true");
   await expect(late?.enter(inner)).rejects.toThrow("gone");
@@ -124,7 +126,8 @@ test("a script that is sent while a page leaves runs in no other page", async ()
         (host) => hosts.add(host),
         () => {},
       );
-    const sent: Promise<unknown>[] = [];
+    const sent = places.map(run);
+    await Promise.all(sent);
     let isLeaving = true;
     const leaving = page.loadURL(pageOf(`site${turn + 1}`)).finally(() => {
       isLeaving = false;

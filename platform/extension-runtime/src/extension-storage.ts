@@ -23,6 +23,7 @@ export class StoredValues {
   private values: Promise<Values> | null = null;
   private writing: Promise<void> = Promise.resolve();
   private nextWrite: Promise<void> | null = null;
+  private isCleared = false;
 
   /** Without a file they are those that are given. */
   constructor(
@@ -47,8 +48,9 @@ export class StoredValues {
     return this.nextWrite;
   }
 
-  /** Resolves when nothing is being written any more. */
-  async settled(): Promise<void> {
+  /** Resolves when nothing is being written any more. What somebody still saves is gone with the extension. */
+  async clear(): Promise<void> {
+    this.isCleared = true;
     await (this.nextWrite ?? this.writing).catch(() => {});
   }
 
@@ -58,7 +60,7 @@ export class StoredValues {
   }
 
   private async write() {
-    if (!this.file) return;
+    if (!this.file || this.isCleared) return;
     const unfinished = `${this.file}.tmp`;
     await mkdir(join(this.file, ".."), { recursive: true });
     await writeFile(unfinished, JSON.stringify(await this.read()), { flush: true });
@@ -117,7 +119,7 @@ export class ExtensionStorage {
 
   /** For an extension that has ended. Answers the folders that it has removed. */
   async clear(): Promise<string[]> {
-    await Promise.all([this.kept, ...this.stored.values()].map((values) => values.settled()));
+    await Promise.all([this.kept, ...this.stored.values()].map((values) => values.clear()));
     return clearStored(this.folder);
   }
 
