@@ -701,6 +701,22 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
     })`);
   expect(await signIn("/sign-in?")).toBe(`https://${id}.chromiumapp.org/done?code=1`);
   await expect(signIn("/asks/")).rejects.toThrow("interaction");
+  const asking = run(
+    `chrome.identity.launchWebAuthFlow({ url: "${addressOf("/a")}", interactive: true })`,
+  );
+  const refused = expect(asking).rejects.toThrow("approve");
+  const isTitled = (title: string) =>
+    vi.waitFor(() => {
+      const window = stage.host.windows.all().find((one) => one.getTitle() === title);
+      if (!window) throw new Error(`No window is called ${title}`);
+      return window;
+    }, busyMs);
+  const { page: signInPage } = await isTitled(new URL(addressOf("/")).host);
+  await vi.waitFor(() => expect(signInPage.getTitle()).toBe("Site"), busyMs);
+  await signInPage.executeJavaScript(`void (location.href = "${addressOf("/a", "two")}")`);
+  await isTitled(new URL(addressOf("/", "two")).host);
+  signInPage.close();
+  await refused;
 }, 60_000);
 
 test("an extension hears the sites that it lists, and other extensions unless it lists some", async () => {
