@@ -33,7 +33,6 @@ const site = createServer(({ url = "", headers }, response) => {
 const addressOf = (path: string, name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}${path}`;
 
-const requestTabCreate = vi.fn(() => "");
 const forwardUnknownApi = vi.fn(async ({ type, payload }: ForwardedCall) => [type, payload]);
 
 const activeTabId = vi.fn<() => string | null>(() => null);
@@ -43,7 +42,6 @@ beforeAll(async () => {
   stage = await startExtensionStage({
     activeTabId,
     forwardUnknownApi,
-    requestTabCreate,
   });
 }, 60_000);
 
@@ -281,13 +279,13 @@ test("an extension's own pages lead to each other, and sites only to what is mea
   await page.executeJavaScript("document.querySelector('a').click()");
   await isTitled("Second");
   expect(await page.executeJavaScript("chrome.runtime.openOptionsPage()")).toBeUndefined();
-  const options = { url: `chrome-extension://${id}/options.html`, active: true };
-  expect(requestTabCreate).toHaveBeenCalledWith(partition, options);
   await page.executeJavaScript("chrome.tabs.create({ url: 'open.html' })");
-  const payload = { url: `chrome-extension://${id}/open.html` };
-  expect(forwardUnknownApi).toHaveBeenCalledWith(
-    expect.objectContaining({ type: "tabs.create", payload }),
-  );
+  for (const file of ["options.html", "open.html"]) {
+    const payload = { url: `chrome-extension://${id}/${file}` };
+    expect(forwardUnknownApi).toHaveBeenCalledWith(
+      expect.objectContaining({ type: "tabs.create", payload }),
+    );
+  }
 
   await page.loadURL(addressOf("/"));
   const follow = (path: string) =>

@@ -44,7 +44,7 @@ export class ExtensionProductBridge {
   }
 
   /** The window in which the user was last, or which has last asked for the extensions of the partition. */
-  windowFor(partition: string): ShellWindow {
+  private windowFor(partition: string): ShellWindow {
     const found = this.shell.extensions.windowOf(partition);
     if (!found) throw new Error(`No focused browser tab for partition ${partition}`);
     return found;

@@ -243,7 +243,8 @@ export class ExtensionCalls {
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
         if (!options_page) throw new Error("Could not create an options page.");
-        return this.options.openTab({ url: extension.ownPage(options_page), active: true });
+        await this.leave(context, "tabs.create", [{ url: extension.ownPage(options_page) }]);
+        return;
       }
       case "getContexts":
         return this.contextsFor(extension, values[0] as ContextFilter | undefined);
