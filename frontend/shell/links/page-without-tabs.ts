@@ -3,7 +3,7 @@ import type { DesktopHost, WebContents, Window } from "#platform/desktop/contrac
 const windowWidth = 440;
 const windowHeight = 640;
 
-/** Whoever has signed in at a provider need not do so again the next time. */
+/** Whoever has signed in at a provider need not do so again the next time, until somebody logs out here. */
 const SIGN_IN_PARTITION = "persist:desktop-sign-in";
 const pageOptions = { role: "sign-in", partition: SIGN_IN_PARTITION };
 
@@ -22,6 +22,11 @@ export async function openWithoutTabs(
   if (isOwnBrowser) return openWindow(host, url, title, signal);
   await host.system.openExternal(url);
   return null;
+}
+
+/** Else the next person at this device would be somebody else there by one press. */
+export function clearPagesWithoutTabs({ sessions }: DesktopHost): Promise<void> {
+  return sessions.fromPartition(SIGN_IN_PARTITION).clearStorageData();
 }
 
 function openWindow(host: DesktopHost, url: string, title: string, signal?: AbortSignal): Window {

@@ -7,6 +7,7 @@ import {
   isWorthReopening,
   type WindowSnapshot,
 } from "#shared/types/windows.ts";
+import { clearPagesWithoutTabs } from "../links/page-without-tabs.ts";
 import type { Shell } from "../shell.ts";
 
 const MAX_RECENTLY_CLOSED_WINDOWS = 25;
@@ -96,8 +97,9 @@ export class RecentlyClosedWindows {
     return entry;
   }
 
-  /** Nobody else may see what the user had open. */
+  /** Nobody else may see what the user had open, nor sign in as them where that was a provider's page. */
   forgetUser(userId: string) {
+    clearPagesWithoutTabs(this.shell.host).catch(() => {});
     const closed = this.getRecentlyClosed();
     this.list(closed.filter(({ windowSnapshot }) => windowSnapshot.userId !== userId));
     for (const byUser of this.currentByWindowId.values()) byUser.delete(userId);

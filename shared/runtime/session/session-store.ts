@@ -77,6 +77,11 @@ export class SessionStore implements RuntimeModule {
     return this.transitions.activeSession;
   }
 
+  /** Whose unfinished work the page holds: the user's, or that of one whom the service has signed out. */
+  get ownerId(): string | null {
+    return this.transitions.ownerId;
+  }
+
   /** It is not yet known who the page works as, or the identity is changing. */
   get isLoading(): boolean {
     return this.transitions.isLoading;

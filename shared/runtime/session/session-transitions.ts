@@ -45,6 +45,11 @@ const disconnectTimeoutMs = 5_000;
 export class SessionTransitions {
   @observableRef accessor activeSession: ActiveSession | null = null;
   @observable accessor sessionToken: string | null = null;
+  /**
+   * The user whose unfinished work the page holds. It ends as they begin to leave. Whom the service has signed out was
+   * not asked, and keeps it until somebody else enters.
+   */
+  @observable accessor ownerId: string | null = null;
   @observable accessor isLoading = true;
   @observableRef accessor startupError: Error | null = null;
 
@@ -294,6 +299,7 @@ export class SessionTransitions {
     const run: SessionRun = new SessionRun(this.runtime, identity, onLateFailure);
     this.run = run;
     this.activeSession = identity;
+    this.ownerId = this.userId;
     this.isLoading = false;
     return run;
   }
@@ -307,6 +313,7 @@ export class SessionTransitions {
 
   private async leave(releaseDatabase = () => this.runtime.db.resetEngine()): Promise<void> {
     const { auth, db, instant, session, space, syncStatus, wallpaperGate } = this.runtime;
+    if (!this.run?.isRejected) this.endWork();
     let hasOpened = !this.startupError;
     // After a stop that has failed, the second try goes past the step at fault.
     if (this.run && this.isRunning) {
@@ -339,10 +346,15 @@ export class SessionTransitions {
     });
   }
 
+  @action private endWork() {
+    this.ownerId = null;
+  }
+
   private closeTabs() {
-    const { browser, panes } = this.runtime;
+    const { browser, panes, terminal } = this.runtime;
     panes.reset();
     browser.reset();
+    terminal.hidePanel();
   }
 
   private clearDatabase(): Promise<void> {

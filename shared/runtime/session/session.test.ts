@@ -131,6 +131,8 @@ interface Transition {
   path: (string | null)[];
   signedIn?: string[];
   files?: string[];
+  /** Whose unfinished work the page holds, if not that of the user it has then. */
+  owner?: string;
 }
 
 const transitions: Record<string, Transition> = {
@@ -172,6 +174,7 @@ const transitions: Record<string, Transition> = {
     path: [null, "ben", null],
     signedIn: ["anna"],
     files: ["anna", "ben"],
+    owner: "ben",
   },
   "another user without a network": {
     act: ({ session }) => {
@@ -187,6 +190,7 @@ const transitions: Record<string, Transition> = {
     act: ({ session }) => session.signOutInvalidSession(),
     path: [null],
     signedIn: ["ben"],
+    owner: "anna",
   },
   "nobody, by logging out": {
     act: async ({ session }) => {
@@ -258,6 +262,7 @@ test.each(Object.entries(transitions))("from a user to %s", async (_, expected) 
   expect(await expected.act(tab)).toEqual(expected.answers);
   expect(path).toEqual(expected.path.map((name) => [name, null, false]));
   expect(session.isLoading).toBe(false);
+  expect(nameOf(session.ownerId ?? "")).toBe(expected.owner ?? nameOf(session.user?.id));
   const signedIn = accounts.accounts.filter(({ isLoggedIn }) => isLoggedIn);
   expect(signedIn.map(({ id }) => nameOf(id))).toEqual(expected.signedIn ?? ["anna", "ben"]);
   expect(filesOnDevice().sort()).toEqual(expected.files ?? ["anna"]);

@@ -2,6 +2,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
+import { chooseInAccountMenu, signedInAddress } from "../../helpers/page/sidebar.ts";
 import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
@@ -140,6 +141,33 @@ journey(
     await expect.poll(() => focused.inputValue()).toBe("cloud");
   },
 );
+
+journey("each account has a shell of its own in the panel", async ({ desktop, expect }) => {
+  const [anna, ben] = [await desktop.storeAccount(), await desktop.storeAccount()];
+  const page = await desktop.start();
+  const enter = async (email: string) => {
+    await page.getByRole("region", { name: email }).getByText("Home").click();
+    await expect.poll(() => signedInAddress(page)).toBe(email);
+    await untilReady(page);
+    expect(await page.getByRole("complementary", { name: "Terminal panel" }).count()).toBe(0);
+    await page.keyboard.press("Control+k");
+    const panels = await panelsOf(page);
+    await panels.getByRole("combobox").fill("terminal panel");
+    await panels.getByRole("option", { name: "Terminal panel" }).click();
+    await page.locator(".xterm-helper-textarea:focus").waitFor({ state: "attached" });
+  };
+  await enter(anna);
+  await page.keyboard.type("sleep 1000\n");
+  await expect.poll(() => screenOf(page)).toContain("sleep 1000");
+  await chooseInAccountMenu(page, "Switch account", "Manage accounts");
+  await enter(ben);
+  await page.keyboard.type("echo $((6 * 7))\n");
+  await expect.poll(() => screenOf(page)).toMatch(/^42$/m);
+  expect(await screenOf(page)).not.toContain("sleep");
+  await chooseInAccountMenu(page, "Switch account", "Manage accounts");
+  await enter(anna);
+  await expect.poll(() => screenOf(page)).toMatch(/sleep 1000\s*$/);
+});
 
 /** Makes a cloud computer, and stops it again. */
 async function leaveStoppedComputer(page: Page) {

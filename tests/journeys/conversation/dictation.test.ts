@@ -1,9 +1,9 @@
 import type { Page, Route } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { chatRow, switchSpace } from "../../helpers/page/sidebar.ts";
+import { chatRow, newConversation, switchSpace } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { button, messageBox, send, textIn } from "../../helpers/page/thread-pane.ts";
+import { button, messageBox, send, shownThread, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 declare global {
@@ -42,12 +42,16 @@ const openMicrophones = (page: Page) =>
   page.evaluate(() => window.microphones.map(({ active }) => active));
 
 /** By the keys: the toast of a failure may lie above the button. */
-async function dictate(page: Page) {
+async function beginToSpeak(page: Page) {
   await button(page, "Voice input").press("Enter");
   await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.audio.levels.some(Boolean));
   await button(page, "Send").waitFor({ state: "detached" });
   // The recorder has nothing to give before its first packet is full.
   await page.waitForTimeout(200);
+}
+
+async function dictate(page: Page) {
+  await beginToSpeak(page);
   await button(page, "Stop recording").press("Enter");
 }
 
@@ -156,3 +160,22 @@ journey(
     await expect.poll(() => textIn(messageBox(page))).toBe("and more");
   },
 );
+
+journey("a recording ends when another chat covers its own", async ({ page, expect }) => {
+  await signIn(page);
+  await page.evaluate(watchMicrophones);
+  await newConversation(page);
+  await send(page, "Plans");
+  await chatRow(page, "Plans").waitFor();
+  await chatRow(page, "Tovane").click();
+  await shownThread(page, "Tovane").waitFor();
+  await beginToSpeak(page);
+  await chatRow(page, "Plans").click();
+  await expect.poll(() => openMicrophones(page)).toEqual([false]);
+  await page.waitForFunction(() => !window.__TOVANE_RUNTIME__?.audio.isTranscribing);
+  expect(await textIn(messageBox(page))).toBe("");
+  await chatRow(page, "Tovane").click();
+  await messageBox(page)
+    .getByText(/^dictation/)
+    .waitFor();
+});

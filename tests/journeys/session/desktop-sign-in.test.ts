@@ -1,9 +1,11 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { inject } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { openSpace, signedInAddress } from "../../helpers/page/sidebar.ts";
+import { chooseInAccountMenu, openSpace, signedInAddress } from "../../helpers/page/sidebar.ts";
 import { askForCode } from "../../helpers/page/sign-in.ts";
 import { journey } from "../journey.ts";
 
@@ -83,4 +85,29 @@ journey("signs in with Google in the system's browser", async ({ desktop, page, 
   await openSpace(client, "Home").waitFor();
   expect(await signedInAddress(client)).toBe(email);
   expect(code).toMatch(/^\d{6}$/);
+});
+
+journey("no provider knows the last person after a log-out", async ({ desktop, expect }) => {
+  const schemes = ["http", "https"].map(
+    (scheme) => `x-scheme-handler/${scheme}=tovane-local.desktop\n`,
+  );
+  const settings = join(desktop.folder, "mimeapps.list");
+  writeFileSync(settings, `[Default Applications]\n${schemes.join("")}`);
+  const client = await desktop.start();
+  const openProvider = async (form: Page) => {
+    await button(form, "Continue with Google").click();
+    const provider = await desktop.view();
+    await provider.getByLabel("Email address").waitFor();
+    return provider;
+  };
+  const provider = await openProvider(await openForm(client));
+  await provider.evaluate(() => localStorage.setItem("account", "anna"));
+  const email = await addressWithSpace("Home");
+  await signInAt(provider, email);
+  await openSpace(client, "Home").waitFor();
+  await chooseInAccountMenu(client, "Log out");
+  await button(await panelsOf(client), "Log out").click();
+  await client.getByRole("region", { name: email }).getByText("Sign in").click();
+  const next = await openProvider(client);
+  expect(await next.evaluate(() => localStorage.getItem("account"))).toBe(null);
 });

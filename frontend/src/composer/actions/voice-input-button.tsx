@@ -2,9 +2,10 @@ import { t } from "@lingui/core/macro";
 import { MicrophoneIcon } from "@phosphor-icons/react/Microphone";
 import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
-import { useEffect, useEffectEvent } from "react";
+import { use, useEffect, useEffectEvent } from "react";
 import styled from "styled-components";
 import type { TranscriptTarget } from "#shared/runtime/conversation/dictation/utterances.ts";
+import { IsCovered } from "../../components/is-covered.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
@@ -92,11 +93,12 @@ function useTranscriptTarget({ ownerId, input, ...callbacks }: VoiceTargetProps)
     return runtime.audio.registerTranscriptTarget(ownerId, target);
   }, [ownerId, input]);
 
-  // Without its button nobody could end the recording. What was said still reaches the input.
-  useEffect(
-    () => () => {
+  // Without its button in view nobody could end the recording. What was said still reaches the input.
+  const isCovered = use(IsCovered);
+  useEffect(() => {
+    if (isCovered) return;
+    return () => {
       if (runtime.audio.isActiveRecordingOwner(ownerId)) runtime.audio.stop();
-    },
-    [ownerId],
-  );
+    };
+  }, [ownerId, isCovered]);
 }

@@ -3,6 +3,7 @@ import { memo, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
+import { IsCovered } from "../../components/is-covered.ts";
 import { MissingCodeNote } from "../../components/missing-code-note.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
@@ -87,7 +88,9 @@ export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShow
       data-thread-id={tab.type === "thread" ? tab.threadId : undefined}
     >
       {runtime.tabs.lifecycle && <TabPictures tab={tab} isShown={isShown} layer={frame} />}
-      <StillTabView tab={tab} />
+      <IsCovered value={!isShown}>
+        <StillTabView tab={tab} />
+      </IsCovered>
     </Layer>
   );
 });

@@ -48,6 +48,10 @@ export class DesktopTerminalStore extends TerminalStore {
     this.dock.show();
   }
 
+  override hidePanel() {
+    this.dock.hide();
+  }
+
   override createTab(id: string, config: TerminalTabConfig): TerminalTab {
     return new TerminalTab(id, config, this.runtime, this);
   }

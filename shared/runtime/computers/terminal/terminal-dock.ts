@@ -4,13 +4,16 @@ import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { TerminalTab } from "./terminal-tab.ts";
 
-const storageKey = "docked_terminal";
-
-/** The shell of this device in the panel at the window's right edge. While that is hidden, the shell goes on. */
+/**
+ * The shell of this device in the panel at the window's right edge. While that is hidden, or somebody else has the window,
+ * the shell goes on.
+ */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
   /** As it is drawn: after it was asked for, or if it had it when full screen hid it. */
   takesKeyboard = false;
+  /** Whoever comes next must not get this user's shell. */
+  private storageKey = "";
   private stopStoring = () => {};
 
   constructor(
@@ -22,14 +25,16 @@ export class TerminalDock {
   @action show() {
     this.takesKeyboard = true;
     if (this.terminal && this.terminal.status !== "exited") return;
-    const { computer, storage } = this.runtime;
+    const { computer, session, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";
+    const storageKey = `docked_terminal:${session.user?.id}`;
     const sessionId = storage.get(storageKey) ?? crypto.randomUUID();
     const place = { computerId, computerLabel: "", shell: this.store.shellOf(computerId) };
     const config = { type: "terminal", sessionId, isLocal: true, ...place } as const;
     const terminal = new TerminalTab(newTabId(), config, this.runtime, this.store);
     this.hide();
     this.terminal = terminal;
+    this.storageKey = storageKey;
     // After its end another shell begins in the same place.
     this.stopStoring = autorun(() => storage.set(storageKey, terminal.sessionId));
   }
@@ -42,7 +47,7 @@ export class TerminalDock {
 
   kill() {
     this.terminal?.kill();
-    this.runtime.storage.remove(storageKey);
+    this.runtime.storage.remove(this.storageKey);
     this.hide();
   }
 }

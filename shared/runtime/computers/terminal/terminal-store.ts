@@ -57,6 +57,8 @@ export class TerminalStore extends EmptyModule {
   /** Brings back the shell in the panel, or opens one there. */
   showPanel() {}
 
+  hidePanel() {}
+
   createTab(id: string, config: TerminalTabConfig): TerminalTab {
     // It only names what it points to.
     return new PlaceholderTab(id, config) as unknown as TerminalTab;

@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { autorun } from "mobx";
+import { autorun, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
+import { replaceMembers } from "../../../testing.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
 
@@ -108,6 +109,36 @@ test("a file that has gone with its stick is not sent, and the failure says so",
   });
   expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(1);
   expect(readdirSync(folder)).toContain("there.jpg");
+});
+
+test.each([
+  { who: "nobody, as the service has ended the session", next: null, shown: 1 },
+  { who: "somebody else", next: "ben", shown: 0 },
+])("no file goes out in the name of $who", async ({ next, shown }) => {
+  const { containerId, request, runtime } = await openFiles();
+  const session = observable({ ownerId: "anna", user: { id: "anna" } as { id: string } | null });
+  replaceMembers(runtime.session, session);
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const file = new File(["new"], "b.txt");
+  const read = file.stream.bind(file);
+  // The last wait before the request.
+  file.stream = () => {
+    runInAction(() => {
+      session.user = next ? { id: next } : null;
+      session.ownerId = next ?? "anna";
+    });
+    return read();
+  };
+  const files = [new File(["new"], "a.txt"), file, new File(["new"], "c.txt")];
+  await uploads.upload(files, { containerId, path: "" });
+  expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(1);
+  expect(uploads.names).toEqual([]);
+  const messages = () => runtime.toast.messages.map(({ message }) => message);
+  expect(messages()).toEqual(["Uploaded 1/3 files. Failed: b.txt, c.txt"].slice(0, shown));
+  runInAction(() => {
+    session.ownerId = "ben";
+  });
+  expect(messages()).toEqual([]);
 });
 
 test("a file waits for one of those that others have sent before, not for all", async () => {

@@ -1,5 +1,5 @@
 import { plural, t } from "@lingui/core/macro";
-import { action, observable, observableRef } from "mobx";
+import { action, compareStructural, observable, observableRef, reaction } from "mobx";
 import { isNetworkError } from "../../../../http/network-error.ts";
 import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
@@ -8,8 +8,9 @@ import type { FsMove } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
-import { hasCode } from "../../../ground/api/responses.ts";
+import { AuthRequiredError, hasCode } from "../../../ground/api/responses.ts";
 import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
+import { tellUser } from "../../../ground/toasts/tell-user.ts";
 import { failToRead } from "../../file-client.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import { takenText } from "../changes/taken-names.ts";
@@ -20,9 +21,6 @@ import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
 
 /** A toast has room for so many names. */
 const maxNames = 10;
-
-/** Who has sent files for hours is seldom there when the last one has arrived. */
-const untilClosed = Number.POSITIVE_INFINITY;
 
 /** A file, or an empty folder. */
 interface Uploaded {
@@ -63,6 +61,12 @@ export class DriveUploads {
     private readonly changes: Pick<FileChanges, "whenSettled"> & { arriving: Iterable<FsPlace> },
   ) {
     tellOfUnstoredWork(runtime, () => this.isUploading);
+    const { session } = runtime;
+    reaction(
+      () => [session.ownerId, session.user?.id],
+      () => this.endAll(),
+      { equals: compareStructural },
+    );
   }
 
   get isUploading(): boolean {
@@ -105,6 +109,8 @@ export class DriveUploads {
     const taken: string[] = [];
     const left: Uploaded[] = [];
     let failure: unknown = null;
+    const { session } = this.runtime;
+    const { ownerId } = session;
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.awaitAll(all);
@@ -123,6 +129,7 @@ export class DriveUploads {
       // Whoever adds a picture to a document waits for one of a thousand photos, not for all of them.
       this.last = this.last.then(() => sendNext(uploaded));
       await this.last;
+      if (session.ownerId !== ownerId) return "refused";
     }
     this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
@@ -146,11 +153,11 @@ export class DriveUploads {
       );
       onRetry?.(answer);
     };
-    this.runtime.toast.custom({
+    // Who has sent files for hours is seldom there when the last one has arrived.
+    tellUser(this.runtime, {
       type: "error",
       message: taken.length === count ? takenText(taken) : failedText(failed, count),
       description: [hint, reason].filter(Boolean).join("\n") || undefined,
-      duration: untilClosed,
       actions: failure ? [{ id: "retry", label: t`Retry`, onClick: retry }] : [],
     });
     return isNetworkError(failure) ? "unreached" : "refused";
@@ -173,7 +180,7 @@ export class DriveUploads {
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     const endExpecting = await fs.expect(containerId, dirPath, entry);
-    const answer = await this.post(spaceId, file, place);
+    const answer = await this.post(spaceId, file, place, batch);
     endExpecting();
     this.setCurrent(null);
     if (answer === "arrived") {
@@ -196,9 +203,10 @@ export class DriveUploads {
     spaceId: string,
     file: File | null,
     place: UploadPlace,
+    batch: UploadBatch,
   ): Promise<UploadEnd | "folder-gone"> {
     try {
-      const isFolderThere = await this.put(spaceId, file, place);
+      const isFolderThere = await this.put(spaceId, file, place, batch);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
       if (hasCode(error, nameTakenText)) return "taken";
@@ -207,13 +215,20 @@ export class DriveUploads {
     }
   }
 
-  private async put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
+  private async put(
+    spaceId: string,
+    file: File | null,
+    place: UploadPlace,
+    batch: UploadBatch,
+  ): Promise<boolean> {
     const drive = new DriveApi(this.runtime.api);
-    if (!file) return drive.driveUploadFolder(spaceId, place);
     // To send one that has gone, such as with its stick, fails as without a network. A slice of it is only empty.
-    const reader = file.stream().getReader();
-    await reader.read().catch(failToRead);
-    void reader.cancel();
+    const reader = file?.stream().getReader();
+    await reader?.read().catch(failToRead);
+    void reader?.cancel();
+    // Each wait before may have lasted until somebody else was here, in whose name it would go out.
+    if (!this.batches.has(batch)) throw new AuthRequiredError();
+    if (!file) return drive.driveUploadFolder(spaceId, place);
     const form = new FormData();
     for (const [name, value] of Object.entries(place)) form.set(name, value);
     form.set("lastModified", `${file.lastModified}`);
@@ -236,6 +251,13 @@ export class DriveUploads {
 
   @action private awaitAll(all: readonly Uploaded[]) {
     for (const uploaded of all) this.waiting.add(uploaded);
+  }
+
+  /** Their user has gone. What is still to be sent fails, and nobody else waits for the file that is on its way. */
+  @action private endAll() {
+    this.batches.clear();
+    this.waiting.clear();
+    this.last = Promise.resolve();
   }
 
   @action private endWaiting(uploaded: Uploaded) {
