@@ -18,8 +18,8 @@ export function findPort(use: (port: MessagePort) => void, extensionId = "") {
 }
 
 /**
- * Runs beside the page from its source text. Each word has a mark before it, which tells whether the user has just pressed
- * something in the page: there its own scripts can write nothing.
+ * Runs beside the page from its source text. The mark before each word tells whether the user has just pressed something in
+ * the page, whose own scripts can't write one.
  */
 export function runRelay(extensionId = "") {
   const name = `runtime-port${extensionId}`;

@@ -90,7 +90,7 @@ function addressFor(url: unknown): string {
   throw new Error(`Extensions can't open ${address}`);
 }
 
-/** It has the keyboard then: whoever writes in the client keeps that, unless they have called the extension. */
+/** A tab takes the keyboard with it. Whoever writes in the client keeps that, unless they have called the extension. */
 function mayComeForward({ isCalled }: ChromeApiContext): boolean {
   return isCalled || !globalThis.document?.hasFocus() || !isInField(document.activeElement);
 }
@@ -105,6 +105,7 @@ export async function openTab(context: ChromeApiContext, url: unknown, isWanted 
 
 async function showTab(context: ChromeApiContext, browserTabId: string) {
   const { browser, runtime } = context;
+  // A page of another space would take the keyboard out of sight.
   if (!isShownHere(browserTabId, runtime) || !mayComeForward(context)) return;
   new PageTabs(runtime).bringForward(browserTabId);
   const view = browser.ensureBrowserTab(browserTabId);
