@@ -1,6 +1,3 @@
-import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
 import type { PagePoint } from "#shared/types/browser-engine.ts";
 import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
@@ -14,6 +11,7 @@ import {
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs, SeenPage } from "./engine-tabs.ts";
+import { handedInFiles } from "./handed-in-files.ts";
 import { Refusal } from "./operations.ts";
 import { protocolOf } from "./protocol.ts";
 
@@ -65,10 +63,7 @@ export function createInput(tabs: EngineTabs): Input {
       }),
     attachUpload: (context, { script, paths, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
-        // Files of a device are named from its user's home, also by the agent's other tools.
-        const files = paths.map((path) => resolve(homedir(), path.replace(/^~\//, "")));
-        const missing = files.find((file) => !existsSync(file));
-        if (missing) throw new Refusal("failed", `There is no file ${missing} on this device`);
+        const files = handedInFiles(paths);
         await (await frameOf(page, frameId)).chooseFiles(script, files);
       }),
     interrupt: (context) =>

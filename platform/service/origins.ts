@@ -33,11 +33,17 @@ const loopbackAddress = /^(127\.|::1$|::ffff:127\.)/;
 /** By these a program tells that it passes on what others ask. */
 const forwardingHeader = /^(forwarded|via|x-forwarded-.*|x-real-ip)$/;
 
+/** The service's own git says this where it may not pass for the owner. */
+export const ownVia = "1.1 tovane";
+
 /** The service also has names of its own there, for documents. */
 const nameOfThisMachine = /^([\w-]+\.)*localhost(:\d+)?$/;
 
 /** A tunnel or a proxy on this machine may lead others to the service. */
-export function isFromThisMachine({ headers, socket }: IncomingMessage): boolean {
+export function isFromThisMachine({
+  headers,
+  socket,
+}: Pick<IncomingMessage, "headers" | "socket">): boolean {
   return (
     loopbackAddress.test(socket.remoteAddress ?? "") &&
     [localHost, nameOfThisMachine].some((names) => names.test(headers.host ?? "")) &&
