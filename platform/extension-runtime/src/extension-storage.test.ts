@@ -4,6 +4,17 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { ExtensionStorage } from "./extension-storage.ts";
 
+test("an extension that begins anew finds what it was still saving", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "storage-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const open = () => new ExtensionStorage(folder, {}, () => {}).kept;
+  const kept = open();
+  (await kept.read()).menuItems = ["own"];
+  const saving = kept.save();
+  expect(await open().read()).toEqual({ menuItems: ["own"] });
+  await saving;
+});
+
 test("what is removed with an extension stays so, though a change of it comes late", async () => {
   const folder = join(mkdtempSync(join(tmpdir(), "storage-")), "extension");
   onTestFinished(() => rmSync(join(folder, ".."), { recursive: true }));

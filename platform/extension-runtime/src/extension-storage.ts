@@ -18,8 +18,13 @@ export const isStorageArea = (name: string): name is StorageAreaName =>
 const everywhere = "TRUSTED_AND_UNTRUSTED_CONTEXTS";
 const accessLevels = ["TRUSTED_CONTEXTS", everywhere];
 
+/** By their files, what is still on its way to the disk. */
+const unwritten = new Map<string, Promise<void>>();
+
 /** One file, which is whole at every moment. */
 export class StoredValues {
+  /** Of an extension that has just ended, and begins anew with these. */
+  private readonly former: Promise<void> | undefined;
   private values: Promise<Values> | null = null;
   private writing: Promise<void> = Promise.resolve();
   private nextWrite: Promise<void> | null = null;
@@ -29,7 +34,9 @@ export class StoredValues {
   constructor(
     private readonly file: string | null,
     private readonly given: Values = {},
-  ) {}
+  ) {
+    this.former = unwritten.get(file ?? "");
+  }
 
   read(): Promise<Values> {
     this.values ??= this.load();
@@ -45,6 +52,7 @@ export class StoredValues {
         this.writing = this.write();
         await this.writing;
       });
+    this.noteUnwritten(this.nextWrite);
     return this.nextWrite;
   }
 
@@ -54,7 +62,18 @@ export class StoredValues {
     await (this.nextWrite ?? this.writing).catch(() => {});
   }
 
+  private noteUnwritten(write: Promise<void>) {
+    const { file } = this;
+    if (!file) return;
+    unwritten.set(file, write);
+    const forget = () => {
+      if (unwritten.get(file) === write) unwritten.delete(file);
+    };
+    write.then(forget, forget);
+  }
+
   private async load(): Promise<Values> {
+    await this.former?.catch(() => {});
     const text = this.file && (await readFile(this.file, "utf8").catch(() => null));
     return text ? JSON.parse(text) : this.given;
   }
