@@ -70,7 +70,7 @@ import { correctPlaces } from "./git/correct-places.ts";
 import { hourly } from "./hourly.ts";
 import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
-import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
+import { allowPageOrigins, refuseAgents, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
 import { errorAnswer, missingAnswer } from "./plain-page.ts";
 import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
@@ -234,6 +234,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (!env?.incoming || req.method === "GET") return next();
     return workFor(await obstacleToComputers(settings.computers, env.incoming), next);
   });
+  app.use(refuseAgents);
   app.use(refuseForeignFrames(settings.samplesUrl));
   app.use(allowPageOrigins(settings.pageOrigins));
   app.use(limitApiKeys(parts));
