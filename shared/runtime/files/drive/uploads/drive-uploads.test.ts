@@ -3,6 +3,7 @@ import { autorun, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
+import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { replaceMembers } from "../../../testing.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
@@ -213,4 +214,48 @@ test("files go along with a folder that is renamed or deleted before they arrive
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
   await vi.waitFor(() => expect(tree.isExpanded(keyOf("notes"))).toBe(true));
+});
+
+test("a second try goes on in a folder that others have renamed, be it unheard", async () => {
+  const { containerId, folder, request, runtime, tree } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const toast = vi.spyOn(runtime.toast, "custom");
+  const follow = vi.spyOn(tree.uploads, "follow");
+  const send = request.getMockImplementation() as typeof fetch;
+  const rename = (from: string, to: string) =>
+    new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
+  /** What happens as a file goes out for the first time. Answers whether the service fails. */
+  const meanwhile: Record<string, () => Promise<boolean>> = {
+    "2.jpg": async () => {
+      await rename("docs/album", "docs/photos");
+      await vi.waitFor(() => expect(follow).toHaveBeenCalled(), 5000);
+      return true;
+    },
+    "4.jpg": async () => {
+      runtime.broadcast.unsubscribe();
+      await rename("docs/photos", "docs/summer");
+      return false;
+    },
+  };
+  let isAsked = false;
+  request.mockImplementation(async (url, init) => {
+    const file = init?.body instanceof FormData ? (init.body.get("file") as File).name : "";
+    const change = meanwhile[file.slice(-5)];
+    delete meanwhile[file.slice(-5)];
+    const isLost = !isAsked && String(url).includes("fs/moved");
+    isAsked ||= isLost;
+    if (isLost || (await change?.())) return Response.json({}, { status: 503 });
+    return send(url, init);
+  });
+
+  const names = ["1.jpg", "2.jpg", "3.jpg", "4.jpg"];
+  const files = names.map((name) => new File(["new"], `album/${name}`));
+  await tree.uploads.upload(files, { containerId, path: "docs" });
+  const { message, actions } = toast.mock.lastCall?.[0] ?? {};
+  expect(message).toBe("Uploaded 2/4 files. Failed: album/2.jpg, album/4.jpg");
+  actions?.[0]?.onClick?.();
+  await vi.waitFor(() => expect(readdirSync(`${folder}/docs/summer`)).toEqual(names), 5000);
+  await vi.waitFor(() => expect(tree.uploads.isUploading).toBe(false));
+  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "plan.md", "summer"]);
+  expect(toast).toHaveBeenCalledOnce();
 });

@@ -50,7 +50,7 @@ export class DriveUploads {
   @observableRef private accessor current: FsPlace | null = null;
   /** Until it has been sent, or given up. */
   private readonly waiting = observable.set<Uploaded>([], { deep: false });
-  /** Batches with files that have not been sent. */
+  /** Batches with files that are still to be sent, if only by "Retry". */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
   /** Why the service did not take the last file. */
@@ -105,18 +105,32 @@ export class DriveUploads {
     // The list of an input is emptied with it.
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
     for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
+    return this.sendAll(all, new UploadBatch(spaceId, target), unreadable, onRetry);
+  }
+
+  /** A file or folder has moved. */
+  @action follow(move: FsMove) {
+    for (const batch of this.batches) batch.follow(move);
+  }
+
+  private async sendAll(
+    all: readonly Uploaded[],
+    batch: UploadBatch,
+    unreadable: readonly string[],
+    onRetry?: UploadOptions["onRetry"],
+  ): Promise<UploadAnswer> {
     const failed = [...unreadable];
     const taken: string[] = [];
     const left: Uploaded[] = [];
     let failure: unknown = null;
     const { session } = this.runtime;
     const { ownerId } = session;
-    const batch = new UploadBatch(target);
     this.batches.add(batch);
+    batch.forgetGone();
     this.awaitAll(all);
     const sendNext = async (uploaded: Uploaded) => {
       this.failure = null;
-      const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
+      const end = await this.send(uploaded, batch).catch(() => "failed");
       if (end !== "arrived") failed.push(uploaded.path);
       if (end === "taken") taken.push(uploaded.path);
       if (end === "failed" && this.failure) {
@@ -131,26 +145,18 @@ export class DriveUploads {
       await this.last;
       if (session.ownerId !== ownerId) return "refused";
     }
-    this.batches.delete(batch);
+    if (left.length === 0) this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
     const hasFolders = all.some(({ path }) => path.includes("/"));
-    if (hasFolders && spaceId === this.runtime.space.currentSpaceId) {
-      this.runtime.fs.openContainer(target.containerId).catch(() => {});
+    if (hasFolders && batch.spaceId === this.runtime.space.currentSpaceId) {
+      this.runtime.fs.openContainer(batch.target.containerId).catch(() => {});
     }
     if (failed.length === 0) return "arrived";
     const count = all.length + unreadable.length;
     const hint = taken.length > 0 && otherFilesText(taken.length);
     const reason = failure !== null && failureText(failure);
     const retry = () => {
-      const answer = this.upload(
-        left.flatMap(({ file }) => file ?? []),
-        target,
-        {
-          spaceId,
-          emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
-          onRetry,
-        },
-      );
+      const answer = this.sendAll(left, batch, [], onRetry);
       onRetry?.(answer);
     };
     // Who has sent files for hours is seldom there when the last one has arrived.
@@ -163,12 +169,7 @@ export class DriveUploads {
     return isNetworkError(failure) ? "unreached" : "refused";
   }
 
-  /** A file or folder has moved. */
-  @action follow(move: FsMove) {
-    for (const batch of this.batches) batch.follow(move);
-  }
-
-  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<UploadEnd> {
+  private async send(uploaded: Uploaded, batch: UploadBatch): Promise<UploadEnd> {
     const { path, file } = uploaded;
     const { fs } = this.runtime.drive.cache;
     const place = batch.placeOf(path);
@@ -180,7 +181,7 @@ export class DriveUploads {
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     const endExpecting = await fs.expect(containerId, dirPath, entry);
-    const answer = await this.post(spaceId, file, place, batch);
+    const answer = await this.post(file, place, batch);
     endExpecting();
     this.setCurrent(null);
     if (answer === "arrived") {
@@ -192,21 +193,37 @@ export class DriveUploads {
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
     if (answer !== "folder-gone") return answer;
-    if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
-      return this.send(spaceId, uploaded, batch);
+    let hasMoved = newPlace.folder !== place.folder || newPlace.containerId !== containerId;
+    try {
+      hasMoved ||= await this.followUnheard(place, batch);
+    } catch (error) {
+      this.failure = error;
+      return "failed";
     }
+    if (hasMoved) return this.send(uploaded, batch);
     batch.noteGone(path);
     return "failed";
   }
 
+  /** Others may have moved the folder while this device slept. Answers whether the batch has gone along. */
+  private async followUnheard(
+    { containerId, folder }: UploadPlace,
+    batch: UploadBatch,
+  ): Promise<boolean> {
+    const from = { containerId, path: folder };
+    const api = new DriveApi(this.runtime.api);
+    const to = folder ? await api.driveFindMoved(batch.spaceId, from) : null;
+    if (to) batch.follow({ from, to });
+    return to !== null;
+  }
+
   private async post(
-    spaceId: string,
     file: File | null,
     place: UploadPlace,
     batch: UploadBatch,
   ): Promise<UploadEnd | "folder-gone"> {
     try {
-      const isFolderThere = await this.put(spaceId, file, place, batch);
+      const isFolderThere = await this.put(file, place, batch);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
       if (hasCode(error, nameTakenText)) return "taken";
@@ -215,12 +232,8 @@ export class DriveUploads {
     }
   }
 
-  private async put(
-    spaceId: string,
-    file: File | null,
-    place: UploadPlace,
-    batch: UploadBatch,
-  ): Promise<boolean> {
+  private async put(file: File | null, place: UploadPlace, batch: UploadBatch): Promise<boolean> {
+    const { spaceId } = batch;
     const drive = new DriveApi(this.runtime.api);
     // To send one that has gone, such as with its stick, fails as without a network. A slice of it is only empty.
     const reader = file?.stream().getReader();
