@@ -5,8 +5,11 @@ import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { replaceMembers } from "../../../testing.ts";
+import { TransferTurns } from "../changes/transfer-turns.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
+
+const noChanges = { arriving: [], turns: new TransferTurns(), whenSettled: async () => {} };
 
 test("what can't arrive is named, replaces nothing, and keeps no other file back", async () => {
   const { containerId, folder, put, request, runtime, shown } = await openFiles();
@@ -23,7 +26,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
       ? Response.json({ error: "The disk is full" }, { status: 500 })
       : send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const marked: string[] = [];
   const stop = autorun(() => {
     for (const name of ["a.txt", "old.txt"]) {
@@ -87,7 +90,7 @@ test("files arrive where others of their names were deleted while this device sl
     rmSync(`${folder}/scans/${name}`, { recursive: true });
   const toast = vi.spyOn(runtime.toast, "custom");
 
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const files = names.map((name) => new File(["new"], name));
   await uploads.upload(files, { containerId, path: "scans" });
   const texts = names.map((name) => readFileSync(`${folder}/scans/${name}`, "utf8"));
@@ -102,7 +105,7 @@ test("a file that has gone with its stick is not sent, and the failure says so",
   const file = new File(["new"], "gone.jpg");
   const failure = new DOMException("", "NotReadableError");
   file.stream = () => new ReadableStream({ start: (stream) => stream.error(failure) });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   await uploads.upload([file, new File(["new"], "there.jpg")], { containerId, path: "" });
   expect(toast.mock.lastCall?.[0]).toMatchObject({
     message: "Uploaded 1/2 files. Failed: gone.jpg",
@@ -119,7 +122,7 @@ test.each([
   const { containerId, request, runtime } = await openFiles();
   const session = observable({ ownerId: "anna", user: { id: "anna" } as { id: string } | null });
   replaceMembers(runtime.session, session);
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const file = new File(["new"], "b.txt");
   const read = file.stream.bind(file);
   // The last wait before the request.
@@ -150,7 +153,7 @@ test("a file waits for one of those that others have sent before, not for all", 
     if (init?.body instanceof FormData) sent.push((init.body.get("file") as File).name);
     return send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const upload = (...names: string[]) =>
     uploads.upload(
       names.map((name) => new File(["new"], name)),
@@ -173,7 +176,7 @@ test("a file on its way shows in a folder that is listed meanwhile", async () =>
     }
     return send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   await uploads.upload([new File(["new"], "new.txt")], { containerId, path: "docs" });
   expect(seen).toEqual([["new.txt", "old.txt"]]);
 });

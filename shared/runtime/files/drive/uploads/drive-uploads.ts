@@ -58,9 +58,11 @@ export class DriveUploads {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly changes: Pick<FileChanges, "whenSettled"> & { arriving: Iterable<FsPlace> },
+    private readonly changes: Pick<FileChanges, "turns" | "whenSettled"> & {
+      arriving: Iterable<FsPlace>;
+    },
   ) {
-    tellOfUnstoredWork(runtime, () => this.isUploading);
+    tellOfUnstoredWork(runtime, () => this.isUploading || changes.turns.isAwaited);
     const { session } = runtime;
     reaction(
       () => [session.ownerId, session.user?.id],
@@ -73,9 +75,9 @@ export class DriveUploads {
     return this.waiting.size > 0;
   }
 
-  /** Of the files that would end with the page. */
+  /** Of the files that would end with the page, also of those that are to go from one container to another. */
   get names(): string[] {
-    return Array.from(this.waiting, ({ path }) => path);
+    return [...Array.from(this.waiting, ({ path }) => path), ...this.changes.turns.waitingNames];
   }
 
   /** Whether the file of this row is on its way, be it from another container, or one that a closed folder hides. */
@@ -270,6 +272,7 @@ export class DriveUploads {
   @action private endAll() {
     this.batches.clear();
     this.waiting.clear();
+    this.changes.turns.endAll();
     this.last = Promise.resolve();
   }
 
