@@ -99,6 +99,19 @@ test("files arrive where others of their names were deleted while this device sl
   expect(toast.mock.calls).toEqual([[expect.objectContaining(left)]]);
 });
 
+test("of the files that are there already only the first is sent in vain", async () => {
+  const { containerId, folder, put, request, runtime } = await openFiles();
+  mkdirSync(`${folder}/photos`);
+  // More than a page of a listing has.
+  const names = Array.from({ length: 1010 }, (_, index) => `${index + 1000}.jpg`);
+  put(...names.map((name) => `photos/${name}`));
+  const uploads = new DriveUploads(runtime, noChanges);
+  const files = [...names.slice(-5), "new.jpg"].map((name) => new File([""], `photos/${name}`));
+  await uploads.upload(files, { containerId, path: "" });
+  expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(2);
+  expect(existsSync(`${folder}/photos/new.jpg`)).toBe(true);
+});
+
 test("a file that has gone with its stick is not sent, and the failure says so", async () => {
   const { containerId, folder, request, runtime } = await openFiles();
   const toast = vi.spyOn(runtime.toast, "custom");

@@ -194,6 +194,7 @@ export class DriveUploads {
     await this.changes.whenSettled(place);
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
+    if (answer === "taken") await this.readNames(newPlace, batch).catch(() => {});
     if (answer !== "folder-gone") return answer;
     let hasMoved = newPlace.folder !== place.folder || newPlace.containerId !== containerId;
     try {
@@ -258,6 +259,20 @@ export class DriveUploads {
     await fs.applyDelta({ containerId, path: dirPath, added: [], deleted: [entryName] });
     // There may be one of that name after all.
     await fs.invalidateDirectory(containerId, dirPath);
+  }
+
+  /** Who sends a folder once more, for the rest of it, has most of its files there. None but the first is sent in vain. */
+  private async readNames({ containerId, path }: FsPlace, { refusing }: UploadBatch) {
+    const { drive, fs } = this.runtime;
+    const { dirPath } = splitFsPath(path);
+    if (refusing.has(dirPath)) return;
+    refusing.add(dirPath);
+    await fs.loadDirectory(containerId, dirPath);
+    const next = async () => {
+      const state = await drive.cache.fs.readCachedState(containerId, dirPath);
+      return state?.hasMore ? state.cursor : null;
+    };
+    while (await next()) await fs.loadNextPage(containerId, dirPath);
   }
 
   @action private setCurrent(place: FsPlace | null) {

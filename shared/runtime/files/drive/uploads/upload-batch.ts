@@ -15,6 +15,8 @@ export class UploadBatch {
   private readonly folders: Set<string>;
   private readonly moves: FsMove[] = [];
   private readonly gone = new Set<string>();
+  /** Folders in which the service has refused a name, by the paths that they had then. */
+  readonly refusing = new Set<string>();
 
   constructor(
     readonly spaceId: string,
