@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { resolve } from "node:path";
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
@@ -63,14 +63,17 @@ export function createInput(tabs: EngineTabs): Input {
           await frame.executeJavaScript(scriptOf(pressKeyInPage, key), true);
         }
       }),
-    attachUpload: (context, { script, paths, frameId }) =>
-      tabs.onSeenPage(context, async (page) => {
-        // Files of a device are named from its user's home, also by the agent's other tools.
-        const files = paths.map((path) => resolve(homedir(), path.replace(/^~\//, "")));
-        const missing = files.find((file) => !existsSync(file));
+    attachUpload: async (context, { script, paths, frameId }) => {
+      // Files of a device are named from its user's home, also by the agent's other tools.
+      const files = paths.map((path) => resolve(homedir(), path.replace(/^~\//, "")));
+      // A disk in a network may be silent, and the page change meanwhile.
+      const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+      return tabs.onSeenPage(context, async (page) => {
+        const missing = files.find((_file, index) => !found[index]);
         if (missing) throw new Refusal("failed", `There is no file ${missing} on this device`);
         await (await frameOf(page, frameId)).chooseFiles(script, files);
-      }),
+      });
+    },
     interrupt: (context) =>
       tabs.run(context, async ({ view }) => {
         if (view) await protocolOf(view.page).send("Runtime.terminateExecution");
