@@ -55,7 +55,8 @@ export class DeviceCopies {
         // Whoever waits for it hears of the failure.
         piece.catch(() => {});
         sent.push(piece);
-        if (sent.length >= maxPiecesAhead) await sent.shift();
+        // The first one tells whether the device takes any.
+        if (number === 1 || sent.length >= maxPiecesAhead) await sent.shift();
       }
       await Promise.all(sent);
       return send("", true);

@@ -296,7 +296,7 @@ test("members upload into a folder of a device, whose folders may be made for th
 });
 
 test.each([
-  ["piece by piece", null, ["fs.unpack"]],
+  ["piece by piece", null, ["fs.unpack", "fs.unpack"]],
   ["at once to an older program", lacksMethod("fs.unpack"), ["fs.unpack", "fs.write"]],
   [
     "at once to a disk that has no room for pieces",
@@ -305,15 +305,15 @@ test.each([
   ],
 ])("a photo goes to a device %s", async (_way, refusal, ways) => {
   device.socket.terminate();
-  const used = new Set<string>();
+  const used: string[] = [];
   device = await openTestDisk(service.url, hello, folder, (methods) => ({
     "fs.unpack": (params, context) => {
-      used.add("fs.unpack");
+      used.push("fs.unpack");
       if (refusal) throw new Error(refusal);
       return methods["fs.unpack"]?.(params, context);
     },
     "fs.write": (params, context) => {
-      used.add("fs.write");
+      used.push("fs.write");
       return methods["fs.write"]?.(params, context);
     },
   }));
@@ -327,7 +327,7 @@ test.each([
   expect((await ask(service.url, route, form, anna.token)).status).toBe(200);
   const place = join(folder, "work/docs/new/a.jpg");
   expect(readFileSync(place).equals(photo)).toBe(true);
-  expect([...used]).toEqual(ways);
+  expect(used.slice(0, 2)).toEqual(ways);
 });
 
 test("a search in the files of a space finds lines on devices, and names those that are away", async () => {
