@@ -1,6 +1,3 @@
-import { stat } from "node:fs/promises";
-import { homedir } from "node:os";
-import { resolve } from "node:path";
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
 import type { PagePoint } from "#shared/types/browser-engine.ts";
 import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
@@ -14,6 +11,7 @@ import {
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import { handedInFiles } from "./handed-in-files.ts";
 import { Refusal } from "./operations.ts";
 import { protocolOf } from "./protocol.ts";
 
@@ -64,14 +62,11 @@ export function createInput(tabs: EngineTabs): Input {
         }
       }),
     attachUpload: async (context, { script, paths, frameId }) => {
-      // Files of a device are named from its user's home, also by the agent's other tools.
-      const files = paths.map((path) => resolve(homedir(), path.replace(/^~\//, "")));
-      // A disk in a network may be silent, and the page change meanwhile.
-      const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+      const files = handedInFiles(paths);
+      // A disk in a network may be silent for long, and the page change meanwhile.
+      await files.catch(() => {});
       return tabs.onSeenPage(context, async (page) => {
-        const missing = files.find((_file, index) => !found[index]);
-        if (missing) throw new Refusal("failed", `There is no file ${missing} on this device`);
-        await (await frameOf(page, frameId)).chooseFiles(script, files);
+        await (await frameOf(page, frameId)).chooseFiles(script, await files);
       });
     },
     interrupt: (context) =>

@@ -21,7 +21,8 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
       }),
     runInFrames: (context, { script }) =>
       tabs.onPage(context, async (page) => {
-        const [own, ...embedded] = await page.frames();
+        // The agent would take for the site's what another page writes there.
+        const [own, ...embedded] = page.isLeftToOpener() ? [] : await page.frames();
         const run = async (frame: PageFrame) => {
           return { frameId: frame.id, value: await frame.executeJavaScript(script) };
         };

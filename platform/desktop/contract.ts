@@ -479,6 +479,11 @@ export interface WebContents extends Emitter<PageEvents> {
   setWindowOpenHandler(handler: WindowOpenHandler): void;
   /** Whether it shows the window of its `PageOptions.opened`. */
   isFilledByOpener(): boolean;
+  /**
+   * A page has opened it with an address, and no document has come from there yet: all that it holds is what that page
+   * writes into it.
+   */
+  isLeftToOpener(): boolean;
   /** Off keeps the view at full speed when it is parked or hidden. */
   setBackgroundThrottling(on: boolean): void;
   /** 0 when unknown. */

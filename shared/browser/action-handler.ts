@@ -27,11 +27,15 @@ export function onPage(act: Act): BrowserActionHandler {
   };
 }
 
-/** For one by which the page is read: the answer names that, for the links of the reply. */
+/** For one by which the page is read: the answer names that, for the links of the reply. The agent knows its site then. */
 export function reading(act: Act): BrowserActionHandler {
   return onPage(async (hand, input) => {
+    // The page may leave while it is read.
+    const status = await hand.status();
     const result = await act(hand, input);
-    const link = result.isError ? null : await hand.run(readLink, undefined).catch(() => null);
+    if (result.isError) return result;
+    hand.tell(status);
+    const link = await hand.run(readLink, undefined).catch(() => null);
     if (!link) return result;
     return { ...result, links: [{ ...link, url: withoutPasswordParameters(link.url) }] };
   });

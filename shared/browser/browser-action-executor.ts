@@ -49,7 +49,8 @@ export function createBrowserActionExecutor(scans = new BrowserScanStore()) {
       const result = await handler(input, engine, operation, scans);
       return { ...result, content: withoutPasswordParameters(result.content) };
     } catch (thrown) {
-      if (thrown instanceof BrowserToolError) return failed(thrown.code, thrown.message);
+      if (thrown instanceof BrowserToolError)
+        return failed(thrown.code, withoutPasswordParameters(thrown.message));
       const { name: kind, message } = toError(thrown);
       if (kind === "AbortError" || operation?.signal?.aborted)
         return failed("browser_operation_aborted", "Browser operation aborted");

@@ -8,6 +8,8 @@ export interface BrowserScan {
   lastRef: number;
   /** Where something was last pressed or typed; undefined for the page's own document. */
   activeFrameId?: string;
+  /** The origin of the page of which the agent was told last. */
+  site?: string;
 }
 
 /** Remembers for each tab what its refs mean. */
@@ -18,11 +20,12 @@ export class BrowserScanStore {
 
   of({ sessionId, browserTabId }: { sessionId: string; browserTabId: string }): BrowserScan {
     const now = this.now();
-    for (const [key, { usedAt }] of this.scans) {
-      if (now - usedAt > scanLastsMs) this.scans.delete(key);
-    }
     const key = `${sessionId} ${browserTabId}`;
-    const scan = this.scans.get(key)?.scan ?? { frames: new Map(), lastRef: 0 };
+    const last = this.scans.get(key);
+    const isFresh = last && now - last.usedAt <= scanLastsMs;
+    // What the agent was told outlasts the rest: its call may wait until the user has had lunch.
+    const { lastRef = 0, site } = last?.scan ?? {};
+    const scan = isFresh ? last.scan : { frames: new Map(), lastRef, site };
     this.scans.set(key, { scan, usedAt: now });
     return scan;
   }

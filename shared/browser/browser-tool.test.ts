@@ -14,6 +14,7 @@ import { checkInput } from "#platform/service/conversation/agent/tools/tool.ts";
 import type { JsonRecord } from "../types/chat.ts";
 import { createBrowserActionExecutor } from "./browser-action-executor.ts";
 import { BROWSER_ACTIONS } from "./browser-actions.ts";
+import { BrowserScanStore } from "./browser-scan-store.ts";
 import { createEngineFacade } from "./engine-facade.ts";
 import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
@@ -33,6 +34,9 @@ const pages: Record<string, string> = {
       document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`
     </script>`,
   "/inner": `<p>From next door</p><button onclick="this.textContent = 'Pressed'">Inner</button>`,
+  "/around": `<p>Apply</p><iframe></iframe><script>
+    document.querySelector("iframe").src = \`//two.localhost:\${location.port}/passport\`</script>`,
+  "/passport": `<label>Passport <input type="file"></label>`,
   "/shown": `<style>input { -webkit-text-security: none !important }</style>
     <input name="password" value="hunter2secret">`,
   "/next": "<title>Next</title><p>The next page</p>",
@@ -59,7 +63,7 @@ const pages: Record<string, string> = {
       <label>Floor <select name="floor"><option value="1">Cellar<option value="2">Ground<option value="3">1<option value="4">2</select></label>
       <label>Rooms <select name="rooms"><option value="1">1,5 rooms<option value="2">3 rooms<option value="3">5 rooms</select></label>
       <label>Country <select name="country"><option value="se">Sweden<option value="de">Germany<option value="vi">US Virgin Islands<option value="us">United States</select></label>
-      <label>Plan <input type="file"></label></form>`,
+      <label>Plan <input type="file"></label><label>Photos <input type="file" webkitdirectory></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
     <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
@@ -77,12 +81,12 @@ const pages: Record<string, string> = {
       audio.srcObject = new AudioContext().createMediaStreamDestination().stream;
       document.onvisibilitychange = () => document.hidden || audio.play();
     </script>`,
-  "/chatty": `<script>console.error("Broken"); for (let i = 1; i < 100; i++) console.log("Line", i)</script>`,
+  "/chatty": `<script>for (let i = 1; i < 100; i++) console[i === 2 || i === 98 ? "error" : "log"]("Line", i)</script>`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
 const { host, end } = startTestHost();
-const site = createServer((request, response) => {
+const server = createServer((request, response) => {
   const { headers, socket, url = "" } = request;
   response.setHeader("Content-Type", headers["content-type"] ?? "text/html");
   if (request.method === "POST" && !url.startsWith("/echo")) posted++;
@@ -95,10 +99,13 @@ let posted = 0;
 let mayPostAgain = false;
 let engine: BrowserEngine;
 let address = "";
+/** By which `snapshot` names it. */
+let site = "";
 
 beforeAll(async () => {
-  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve).unref());
-  address = `http://one.localhost:${(site.address() as AddressInfo).port}`;
+  await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve).unref());
+  address = `http://one.localhost:${(server.address() as AddressInfo).port}`;
+  site = new URL(address).host;
   await host.app.whenReady();
   const window: Window = host.windows.create({
     width: 800,
@@ -170,20 +177,28 @@ async function openTab(path: string) {
   const browserTabId = crypto.randomUUID();
   const names = { browserTabId, sessionId: "s", profileId: "p" };
   await engine.lifecycle.createTab({ ...names, url: address + path });
-  const run = (action: string, input: JsonRecord = {}, signal?: AbortSignal) => {
+  const run = (action: string, input: JsonRecord = {}, signal?: AbortSignal, reached = facade) => {
     const operationId = crypto.randomUUID();
     const context = { ...names, operationId, navigationGeneration: 0, signal };
-    return execute(action, asOffered(browserTabId, action, input), facade, context);
+    return execute(action, asOffered(browserTabId, action, input), reached, context);
   };
   const loaded = { navigationGeneration: 1, loading: false };
   const hasLoaded = () => expect(engine.getTabStatus(browserTabId)).toMatchObject(loaded);
   await vi.waitFor(hasLoaded, 10_000);
+  // What no ref names is used only where the agent knows to be.
+  await run("status");
   const refOf = (snapshot: string, name: string) =>
     snapshot
       .split("\n")
       .find((line) => line.includes(name))
       ?.split(" ")[0];
-  return { run, refOf, browserTabId };
+  const leaveFor = async (url: string) => {
+    await run("eval", { script: `void (location.href = "${url}")` });
+    const hasLeft = () =>
+      expect(engine.getTabStatus(browserTabId)).toMatchObject({ url, loading: false });
+    await vi.waitFor(hasLeft, 10_000);
+  };
+  return { run, refOf, leaveFor, browserTabId };
 }
 
 test("the agent reads a page with all its documents, fills it in and sends it", async () => {
@@ -214,7 +229,7 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   expect((await run("content")).content).toContain("Pressed");
   expect((await run("eval", { script: "const one = 1; one + 1" })).content).toBe("2");
   const paths = [relative(homedir(), import.meta.filename)];
-  expect((await run("upload", { text: "Letter", paths })).isError).toBe(false);
+  expect((await run("upload", { text: "Letter", site, paths })).isError).toBe(false);
   const script = "const [file] = document.querySelector('[type=file]').files; file.name";
   expect((await run("eval", { script })).content).toBe('"browser-tool.test.ts"');
 });
@@ -263,6 +278,78 @@ test("what somebody has written in a box or a field of several lines goes only w
   expect((await run("snapshot")).content).toContain('textbox "Search" = "Coffee"');
 });
 
+test("what no ref names is left alone where the page has gone since the agent was told of it", async () => {
+  const { run, refOf, leaveFor } = await openTab("/form");
+  const copy = `${address.replace("one", "two")}/form`;
+  await leaveFor(copy);
+  const paths = [relative(homedir(), import.meta.filename)];
+  const calls: [string, JsonRecord][] = [
+    ["click", { text: "Sign" }],
+    ["type", { label: "Name", text: "Ann" }],
+    ["fill_form", { fields: [{ text: "Name", value: "Ann" }] }],
+    ["select", { text: "Way", value: "by bus" }],
+    ["check", { text: "Again" }],
+    ["uncheck", { text: "Again" }],
+    ["key", { key: "Enter" }],
+    ["dialog", { accept: true }],
+    ["upload", { text: "Letter", site, paths }],
+  ];
+  const code = "browser_ref_stale";
+  for (const [action, input] of calls) {
+    const content = expect.stringContaining(copy);
+    expect(await run(action, input)).toMatchObject({ isError: true, code, content });
+  }
+  const { content } = await run("snapshot");
+  for (const [action, input] of calls) {
+    const about = { isError: action === "upload" };
+    expect(await run(action, input), action).toMatchObject(about);
+  }
+  const sent = await run("upload", { text: "Letter", site: new URL(copy).host, paths });
+  expect(sent).toMatchObject({ isError: false });
+  // A ref ends with its document, and says enough.
+  await leaveFor(`${address}/form`);
+  expect(await run("click", { ref: refOf(content, "Sign") })).toMatchObject({ code });
+});
+
+test("what the agent was told outlasts a long lunch, and no ref comes to mean two things", () => {
+  let now = 0;
+  const scans = new BrowserScanStore(() => now);
+  const tab = { sessionId: "s", browserTabId: "t" };
+  Object.assign(scans.of(tab), { lastRef: 5, site: "https://shop.test" }).frames.set("f1", "frame");
+  now = 7_200_000;
+  expect(scans.of(tab)).toEqual({ lastRef: 5, site: "https://shop.test", frames: new Map() });
+});
+
+test("a page that asks, and shows nothing before that is answered, tells by it where it is", async () => {
+  const { run, leaveFor } = await openTab("/form");
+  const copy = `${address.replace("one", "two")}/form`;
+  await leaveFor(copy);
+  const ask = async () => ({ ok: true, value: { type: "confirm", text: "Order?" } });
+  const page = { runInFrames: () => new Promise(() => {}) };
+  const host = { question: ask, answerQuestion: ask };
+  const asking = { ...facade, page, host } as unknown as typeof facade;
+  const agree = () => run("dialog", { accept: true }, undefined, asking);
+  expect(await agree()).toMatchObject({ code: "browser_ref_stale" });
+  const asked = await run("snapshot", {}, undefined, asking);
+  expect(asked).toMatchObject({ code: "browser_dialog_open" });
+  expect(asked.content).toContain(`${copy} asks (confirm): "Order?"`);
+  expect((await agree()).content).toContain('Agreed to "Order?"');
+});
+
+test("files go only to the site that the call names, whatever page it is embedded in", async () => {
+  const { run, refOf } = await openTab("/around");
+  const inner = await run("wait", { text: "Passport" });
+  expect(inner.isError).toBe(false);
+  const field = { ref: refOf((await run("snapshot")).content, "file field") };
+  const paths = [relative(homedir(), import.meta.filename)];
+  const other = site.replace("one", "two");
+  const refused = await run("upload", { ...field, site, paths });
+  expect(refused).toMatchObject({ isError: true, code: "browser_element_unusable" });
+  expect(refused.content).toContain(`belongs to ${other}`);
+  const given = await run("upload", { ...field, site: `http://${other}/passport`, paths });
+  expect(given).toMatchObject({ isError: false });
+});
+
 test("boxes and file fields that a site draws itself are seen and used", async () => {
   const { run, refOf } = await openTab("/flat");
   const { content } = await run("snapshot");
@@ -280,7 +367,7 @@ test("boxes and file fields that a site draws itself are seen and used", async (
   const file = { ref: refOf(content, "file field") };
   expect((await run("click", file)).content).toContain('"upload"');
   const paths = [relative(homedir(), import.meta.filename)];
-  expect(await run("upload", { ...file, paths })).toMatchObject({ isError: false });
+  expect(await run("upload", { ...file, site, paths })).toMatchObject({ isError: false });
 });
 
 test("a field is not filled in with a part of what it was to hold", async () => {
@@ -323,9 +410,13 @@ test("what a call names by a text is what is called so, and not what has its let
 test("a field for one file is given no more", async () => {
   const { run } = await openTab("/portal");
   const path = relative(homedir(), import.meta.filename);
+  const plan = { text: "Plan", site };
   const refused = { isError: true, code: "browser_element_unusable" };
-  expect(await run("upload", { text: "Plan", paths: [path, path] })).toMatchObject(refused);
-  expect(await run("upload", { text: "Plan", paths: [path] })).toMatchObject({ isError: false });
+  expect(await run("upload", { ...plan, paths: [path, path] })).toMatchObject(refused);
+  expect(await run("upload", { ...plan, paths: [path] })).toMatchObject({ isError: false });
+  // It would stay empty.
+  const photos = { text: "Photos", site, paths: [path] };
+  expect(await run("upload", photos)).toMatchObject(refused);
 });
 
 test("what stands apart on a page is read apart", async () => {
@@ -437,13 +528,13 @@ test("a long page is read in parts, and a wait ends with its call", async () => 
   expect(await waiting).toMatchObject({ isError: true, code: "browser_operation_aborted" });
 });
 
-test("the errors of a page come before what it has written since", async () => {
+test("the errors of a page are told with the last that it has written", async () => {
   const { run } = await openTab("/chatty");
   const lines = (await run("console")).content.split("\n");
-  expect(lines).toHaveLength(61);
-  expect(lines[0]).toMatch(/^error: Broken/);
-  expect(lines.at(-2)).toMatch(/Line 99/);
-  expect(lines.at(-1)).toBe("[40 of the last 100 lines are left out.]");
+  const numbers = lines.map((line) => line.match(/Line (\d+)/)?.[1]);
+  expect(numbers.slice(0, 3)).toEqual(["2", "40", "41"]);
+  expect(numbers.slice(-4)).toEqual(["97", "98", "99", undefined]);
+  expect(lines.at(-1)).toBe("[38 of the last 99 lines are left out.]");
 });
 
 test("models are offered all that an answer names", () => {

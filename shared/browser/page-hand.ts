@@ -13,7 +13,7 @@ import { type FoundElement, locateElement } from "./page/elements.ts";
 import type { ElementTarget, PageKit } from "./page/page-kit.ts";
 import { scriptFor } from "./page/script-for.ts";
 import { hideSecrets, holdsSecrets } from "./page/secrets.ts";
-import { wayAfter } from "./page-words.ts";
+import { placeOf, wayAfter } from "./page-words.ts";
 import { BrowserToolError } from "./tool-result.ts";
 
 const questionPollMs = 700;
@@ -77,6 +77,25 @@ export class PageHand {
     return found;
   }
 
+  /** Where the page is, in words for the agent, who knows its site from then on. */
+  tell(status: EngineTabStatus): string {
+    this.scan.site = originOf(status);
+    return placeOf(status);
+  }
+
+  /**
+   * For what no ref ties to a document: it would go to whatever shows by now, and a page can lead its tab elsewhere while
+   * the user is asked. The refusal doesn't count as told, as the agent's next call may be on its way already.
+   */
+  async statusOnKnownSite(): Promise<EngineTabStatus> {
+    const status = await this.status();
+    if (originOf(status) === this.scan.site) return status;
+    throw new BrowserToolError(
+      "browser_ref_stale",
+      `The tab shows ${status.url} by now, which you haven't read, so nothing was done there. Take a "snapshot" first.`,
+    );
+  }
+
   /** In the page's own document unless another one is named. */
   async run<Input, Output>(
     run: (kit: PageKit, input: Input) => Output,
@@ -122,12 +141,14 @@ export class PageHand {
 
   /** Brings what the call names into view. Throws when it can't be found. */
   async locate(target: ElementTarget): Promise<PlacedElement> {
-    await this.status();
+    const status = await this.status();
     if (target.ref) {
       if (!/^(f\d+)?e\d+$/.test(target.ref)) throw noSuchRef(target.ref);
       const frameId = this.frameOf(target.ref);
       const found = await this.run(locateElement, target, frameId);
       if (!found) throw noSuchRef(target.ref);
+      // A ref ends with its document, so the agent has read this one.
+      this.tell(status);
       return { ...found, frameId };
     }
     const found = await this.runInFrames(findHere, target);
@@ -145,9 +166,15 @@ export class PageHand {
     return { ...placed, frameId };
   }
 
+  /** The same for something that is to be used. */
+  async locateOnKnownSite(target: ElementTarget): Promise<PlacedElement> {
+    if (!target.ref) await this.statusOnKnownSite();
+    return this.locate(target);
+  }
+
   /** The same for something that is to be pressed. */
   async locateUsable(target: ElementTarget): Promise<PlacedElement> {
-    const element = await this.locate(target);
+    const element = await this.locateOnKnownSite(target);
     const { name, role, isShown, isDisabled, coveredBy } = element;
     const refuse = (reason: string) => {
       throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
@@ -202,6 +229,23 @@ export class PageHand {
     return answer?.ok ? answer.value : null;
   }
 
+  /** Nothing else can be learnt of the page until that is answered. */
+  async dialogIsOpen({ type, text }: PageQuestion): Promise<BrowserToolError> {
+    const status = await this.status();
+    this.tell(status);
+    if (type === "sign-in") {
+      return new BrowserToolError(
+        "browser_dialog_open",
+        `"${text}" Only the user can do that, in the tab. To go on without, answer by "dialog" with {"accept": false}.`,
+      );
+    }
+    const answers = type === "prompt" ? '{"accept": true, "text": …}' : '{"accept": true} or false';
+    return new BrowserToolError(
+      "browser_dialog_open",
+      `The page ${status.url} asks (${type}): "${text}". It stands still until you answer by "dialog" with ${answers}.`,
+    );
+  }
+
   /** Nothing that stands in a field for a password leaves the page. */
   async withoutSecrets(text: string): Promise<string> {
     let shown = text;
@@ -224,7 +268,7 @@ export class PageHand {
     for (const end = Date.now() + limitMs; Date.now() < end; ) {
       await this.pause(questionPollMs);
       const question = isOver() ? null : await this.question();
-      if (question) throw dialogIsOpen(question);
+      if (question) throw await this.dialogIsOpen(question);
       if (isOver()) return new Promise(() => {});
     }
     throw new BrowserToolError(
@@ -232,20 +276,6 @@ export class PageHand {
       'The page does not answer. Try again in a moment, or load it anew by "reload".',
     );
   }
-}
-
-export function dialogIsOpen({ type, text }: PageQuestion): BrowserToolError {
-  const answers = type === "prompt" ? '{"accept": true, "text": …}' : '{"accept": true} or false';
-  if (type === "sign-in") {
-    return new BrowserToolError(
-      "browser_dialog_open",
-      `"${text}" Only the user can do that, in the tab. To go on without, answer by "dialog" with {"accept": false}.`,
-    );
-  }
-  return new BrowserToolError(
-    "browser_dialog_open",
-    `The page asks (${type}): "${text}". It stands still until you answer by "dialog" with ${answers}.`,
-  );
 }
 
 /** The fields of a call that name something on the page. */
@@ -263,6 +293,10 @@ export function requireTarget(input: JsonRecord): ElementTarget {
     "browser_element_not_found",
     'Name an element by "ref" from a "snapshot", by "selector" or by "text".',
   );
+}
+
+function originOf({ url }: EngineTabStatus): string {
+  return URL.parse(url)?.origin ?? url;
 }
 
 function noSuchRef(ref: string): BrowserToolError {

@@ -60,6 +60,8 @@ export interface FileTabConfig {
   sandboxPath?: string;
   readOnly?: boolean;
   fileTier?: "text" | "binary" | "huge";
+  /** The file has been there, so once it is missing it is gone. Else its text is begun here. */
+  wasThere?: boolean;
 }
 
 export interface AppTabConfig {

@@ -85,6 +85,8 @@ async function captureView(
   coversSecrets = false,
 ): Promise<TabSnapshotImage | null> {
   const { page } = view;
+  // It would stand for the page whose address the tab has.
+  if (page.isLeftToOpener()) return null;
   const picture = await capture(shell, view.getBounds(), async () => {
     if (!coversSecrets) return page.capturePage();
     await coverIn(page, true);

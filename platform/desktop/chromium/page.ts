@@ -144,6 +144,11 @@ export class ChromiumPage implements WebContents {
     return this.target.isFilled;
   }
 
+  isLeftToOpener() {
+    const { isFilled, isOpened } = this.target;
+    return isOpened && !isFilled && this.loads.url === "";
+  }
+
   isCrashed() {
     return this.target.hasCrashed;
   }

@@ -115,7 +115,10 @@ export class ChromiumView implements View {
       bounds.y < height &&
       bounds.x + bounds.width > 0 &&
       bounds.y + bounds.height > 0;
-    const isBeneath = (this.paintsAlways || this.painters > 0) && !(isShown && isInside);
+    const isUnseen = !(isShown && isInside);
+    // Its opener could write under the address of another site, which is on its way.
+    const isBeneath =
+      this.page.isLeftToOpener() || ((this.paintsAlways || this.painters > 0) && isUnseen);
     return {
       id: this.page.id,
       rect: isBeneath ? { ...bounds, x: 0, y: 0 } : bounds,

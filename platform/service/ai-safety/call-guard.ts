@@ -156,9 +156,12 @@ export class CallGuard {
   }
 }
 
-/** An agent works in tabs that nobody looks at. The title would be the page's own choice. */
+/**
+ * An agent works in tabs that nobody looks at. The title would be the page's own choice. What is handed in may go to another
+ * site that is embedded there.
+ */
 function pageIn(facts?: JsonRecord): string | undefined {
-  const host = URL.parse(String(facts?.pageUrl))?.host;
+  const host = facts?.site ?? URL.parse(String(facts?.pageUrl))?.host;
   return host ? `On ${host}` : undefined;
 }
 

@@ -65,9 +65,11 @@ export class Models {
 
   /** The model that answers when the user has chosen this one, or none, as far as is known. */
   answering(chosenId: string | null): string {
-    const isThere = this.known.length === 0 || this.known.some(({ id }) => id === chosenId);
+    const { name } = this.settings;
+    // Of an endpoint that lists nothing only the named one is known. The chosen one may be of another endpoint.
+    const isThere = this.known.some(({ id }) => id === chosenId) || (!name && !this.known.length);
     if (chosenId && chosenId !== autoModel && isThere) return chosenId;
-    return this.settings.name ?? this.known[0]?.id ?? autoModel;
+    return name ?? this.known[0]?.id ?? autoModel;
   }
 
   /** Ends without a piece of the kind "end" when the line has broken. */

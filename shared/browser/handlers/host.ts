@@ -1,8 +1,7 @@
 import { textOf } from "../../json.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
 import type { ElementTarget, PageKit } from "../page/page-kit.ts";
-import { dialogIsOpen, targetOf } from "../page-hand.ts";
-import { placeOf } from "../page-words.ts";
+import { targetOf } from "../page-hand.ts";
 import { failed, said } from "../tool-result.ts";
 
 const maxWaitS = 30;
@@ -16,13 +15,14 @@ export const hostHandlers: BrowserActionHandlers = {
     if (typeof accept !== "boolean") {
       const asked = await question(hand.context);
       if (!asked.ok || !asked.value) return said("The page asks nothing.");
-      return said(dialogIsOpen(asked.value).message);
+      return said((await hand.dialogIsOpen(asked.value)).message);
     }
+    await hand.statusOnKnownSite();
     const answered = await answerQuestion(hand.context, { accept, text: textOf(input.text) });
     if (!answered.ok) return failed(answered.code, answered.message);
     if (!answered.value) return said("The page asks nothing. Go on with what you were doing.");
     if (accept && answered.value.type === "sign-in") {
-      return said(dialogIsOpen(answered.value).message);
+      return said((await hand.dialogIsOpen(answered.value)).message);
     }
     const answer = accept ? "Agreed to" : "Declined";
     return said(`${answer} "${answered.value.text}". The page goes on.`);
@@ -47,7 +47,7 @@ export const hostHandlers: BrowserActionHandlers = {
       await hand.pause(Math.min(pollMs, Math.max(0, end - Date.now())));
       hasCome = await isThere();
     }
-    const place = placeOf(await hand.status());
+    const place = hand.tell(await hand.status());
     if (hasCome) return said(`It is there. The page is ${place}`);
     if (input.forChallenge) {
       return failed(
@@ -68,7 +68,7 @@ export const hostHandlers: BrowserActionHandlers = {
     const check = state
       ? `The site checks its visitor: "${state}" Ask the user to do that in the tab, and "wait" with {"forChallenge": true}.`
       : "The site asks for no verification.";
-    return said(`${placeOf(await hand.status())}\n${check}`);
+    return said(`${hand.tell(await hand.status())}\n${check}`);
   }),
 };
 

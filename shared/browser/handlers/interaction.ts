@@ -10,7 +10,6 @@ import {
 } from "../page/elements.ts";
 import { scrollPage } from "../page/reading.ts";
 import { type PageHand, type PlacedElement, requireTarget, targetOf } from "../page-hand.ts";
-import { placeOf } from "../page-words.ts";
 import { BrowserToolError, type BrowserToolResult, failed, limited, said } from "../tool-result.ts";
 
 /** So much of what stands in a field is told to whoever would write there. */
@@ -31,7 +30,7 @@ export const interactionHandlers: BrowserActionHandlers = {
         `The ${element.name} is a list. Choose from it by "select" with its ref and a "value".`,
       );
     }
-    const before = await hand.status();
+    const before = await hand.statusOnKnownSite();
     const { x, y, frameId } = element ?? { ...(point ?? { x: 0, y: 0 }), frameId: undefined };
     const done = `Clicked ${element?.name ?? `at ${x}, ${y}`}.`;
     hand.scan.activeFrameId = frameId;
@@ -49,9 +48,9 @@ export const interactionHandlers: BrowserActionHandlers = {
 
   type: onPage(async (hand, input) => {
     const typed = textOf(input.text) ?? "";
-    const before = await hand.status();
     const target = targetOf({ ...input, text: input.label });
     const element = target && (await hand.locateUsable(target));
+    const before = await hand.statusOnKnownSite();
     const place = element?.name ?? "the page";
     if (element) await fill(hand, element, typed, placeOfText(input));
     else await typeHere(hand, typed, hand.scan.activeFrameId);
@@ -120,9 +119,9 @@ export const interactionHandlers: BrowserActionHandlers = {
     if (keys.length === 0)
       return failed("failed", 'Name a "key" such as "Enter", "Escape" or "Control+a".');
     const target = targetOf(input);
-    const element = target && (await hand.locate(target));
+    const element = target && (await hand.locateOnKnownSite(target));
     if (element) await enter(hand, element, "behind");
-    const before = await hand.status();
+    const before = await hand.statusOnKnownSite();
     await press(hand, keys, hand.scan.activeFrameId);
     return afterwards(hand, before, `Pressed ${keys.join(", ")}.`);
   }),
@@ -150,7 +149,7 @@ async function afterwards(
 ): Promise<BrowserToolResult> {
   const led = await hand.whereItLed(before);
   if (!led) return said(done);
-  const outcome = `${done} The page is now ${placeOf(led)}`;
+  const outcome = `${done} The page is now ${hand.tell(led)}`;
   // An order may have arrived, though the answer has not.
   return led.failure ? failed("navigation_failed", `${outcome} ${mayBeDone}`) : said(outcome);
 }

@@ -5,7 +5,6 @@ import { completeWebAddress } from "../../url/web-address.ts";
 import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
 import type { EngineFacet } from "../engine-facade.ts";
 import type { PageHand } from "../page-hand.ts";
-import { placeOf } from "../page-words.ts";
 import { BrowserToolError, type BrowserToolResult, failed, said } from "../tool-result.ts";
 
 const awakeMs = 2000;
@@ -63,7 +62,7 @@ async function lead(
     return failed("failed", holdsTypedText);
   }
   await hand.ask(() => begin(hand.facet("navigation")), 60_000);
-  return said(`${done} ${placeOf(await hand.untilLoaded())}`);
+  return said(`${done} ${hand.tell(await hand.untilLoaded())}`);
 }
 
 function isAwake(): boolean {

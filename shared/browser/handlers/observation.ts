@@ -15,6 +15,7 @@ const maxLoads = 60;
 /** Of so few it tells all. */
 const maxWholeRequests = 3;
 const maxLines = 60;
+const nothingShown = "Nothing is shown there.";
 
 export const observationHandlers: BrowserActionHandlers = {
   snapshot: reading(async (hand, input) => {
@@ -40,7 +41,7 @@ export const observationHandlers: BrowserActionHandlers = {
       }
     }
     if (loading) sections.push('The page is still loading: "wait" a moment for the rest.');
-    return shown(hand, sections.join("\n\n"));
+    return shown(hand, sections.join("\n\n") || nothingShown);
   }),
 
   content: reading(async (hand, input) => {
@@ -135,10 +136,10 @@ export const observationHandlers: BrowserActionHandlers = {
     const { console: readConsole } = hand.facet("observe");
     const lines = await hand.ask(() => readConsole(hand.context));
     if (lines.length === 0) return said("The console is empty.");
-    const errors = lines.filter(({ level }) => level === "error");
-    const others = lines.filter(({ level }) => level !== "error");
-    const excess = Math.max(0, lines.length - maxLines);
-    const kept = [...errors.slice(-maxLines), ...others.slice(excess)];
+    const end = lines.length - maxLines;
+    const told = lines.filter(({ level }, index) => level === "error" || index >= end);
+    const kept = told.slice(-2 * maxLines);
+    const excess = lines.length - kept.length;
     const texts = kept.map(({ level, text, source, line }) => {
       const place = source ? ` (${source.slice(-80)}:${line})` : "";
       return `${level}: ${text.slice(0, 500)}${place}`;
@@ -163,7 +164,7 @@ function linesOf({ lines, isCut }: Lines, prefix: string): string {
   const last = lines.at(-1);
   if (isCut && last)
     texts.push(`… There is more: "snapshot" with {"after": "${prefix}${last[0]}"}`);
-  return texts.join("\n") || "Nothing is shown there.";
+  return texts.join("\n") || nothingShown;
 }
 
 function cutAt({ lines, isCut }: Lines, maxLength: number): Lines {

@@ -83,7 +83,7 @@ export function locateElement(
   };
 }
 
-type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "none";
+type FieldKind = "text" | "number" | "choice" | "tick" | "value" | "file" | "folder" | "none";
 
 /** Where a text goes, seen from what stands in its field already. */
 export type TextPlace = "before" | "behind" | "instead";
@@ -94,6 +94,8 @@ export interface EnteredField {
   held: string;
   /** So many more characters go in, or files. Browsers leave out the rest without a word. */
   room?: number;
+  /** Who gets the files: the host of the document that has the field. One without an address has that of who has made it. */
+  site?: string;
 }
 
 /** Gives a field the caret. Text that is to go is selected, as all of a single line is unless a place is named. */
@@ -111,8 +113,9 @@ export function enterField(
   if (isInput && /^(checkbox|radio)$/.test(element.type)) return as("tick");
   if (isInput && element.type === "file")
     return {
-      ...as("file"),
-      room: element.matches("[multiple], [webkitdirectory]") ? undefined : 1,
+      ...as(element.matches("[webkitdirectory]") ? "folder" : "file"),
+      site: location.host || URL.parse(self.origin)?.host || location.href,
+      room: element.multiple ? undefined : 1,
     };
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
     return as("value");

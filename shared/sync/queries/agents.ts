@@ -40,9 +40,9 @@ export function reviseAgent(
   agentId: string,
   values: { [Column in keyof typeof agents.columns]?: SqlValue },
 ): Statement {
-  const assignments = Object.keys(values).map((column) => `${quoted(column)} = ?`);
+  const assignments = Object.keys(values).map((column) => `${quoted(column)} = ?, `);
   return [
-    `UPDATE agents SET ${assignments.join(", ")},
+    `UPDATE agents SET ${assignments.join("")}
        context_revision = COALESCE(context_revision, 0) + 1, updated_at = ? WHERE id = ?`,
     [...Object.values(values), Date.now(), agentId],
   ];

@@ -252,6 +252,24 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await shell.waitFor({ state: "attached" });
   await page.keyboard.type("twice");
   expect(await textIn(messageBox(page))).toBe("full screen twice");
+
+  // From the shell too, unless one has gone on writing elsewhere.
+  const hideShell = async () => {
+    await page.locator(".xterm-screen").click();
+    await shell.and(page.locator(":focus")).waitFor();
+    await page.keyboard.press("F11");
+    await shell.waitFor({ state: "detached" });
+  };
+  await hideShell();
+  await messageBox(page).click();
+  await page.keyboard.type(", and");
+  await page.keyboard.press("F11");
+  await shell.waitFor({ state: "attached" });
+  await page.keyboard.type(" again");
+  expect(await textIn(messageBox(page))).toBe("full screen twice, and again");
+  await hideShell();
+  await page.keyboard.press("F11");
+  await shell.and(page.locator(":focus")).waitFor();
   await chooseInAccountMenu(page, "Support");
   await messenger(panels).waitFor();
 });

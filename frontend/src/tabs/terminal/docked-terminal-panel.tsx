@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { DesktopTerminalStore } from "#shared/runtime/computers/terminal/desktop-terminal-store.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
@@ -51,18 +52,21 @@ const dotColors = {
   disconnected: "var(--error)",
 };
 
+/** Neither an element nor a web page has it. */
+const isKeyboardFree = () => document.hasFocus() && isFocusNowhere();
+
 /** A shell of this device beside the workspace. */
 export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
   const { dock } = runtime.terminal as DesktopTerminalStore;
   const { terminal } = dock;
   const panel = useRef<HTMLElement>(null);
-  const [takesKeyboard] = useState(dock.takesKeyboard);
-  useLayoutEffect(
-    () => () => {
-      dock.takesKeyboard = panel.current?.contains(document.activeElement) ?? false;
-    },
-    [dock],
-  );
+  const [takesKeyboard] = useState(dock.isAskedFor || (dock.hadKeyboard && isKeyboardFree()));
+  useLayoutEffect(() => {
+    dock.isAskedFor = false;
+    return () => {
+      dock.hadKeyboard = panel.current?.contains(document.activeElement) ?? false;
+    };
+  }, [dock]);
   if (!terminal) return null;
   const { shown, status } = terminal;
   return (

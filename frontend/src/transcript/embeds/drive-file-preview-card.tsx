@@ -115,6 +115,7 @@ function PreviewContent({ preview, Markdown }: { preview: FilePreview; Markdown:
     // Browsers give players of one address the same bytes, and the file may have changed since the first.
     src: `${src}&card=${cardId}`,
     controls: true,
+    tabIndex: 0,
     onLoadedMetadata: () => previewsOf(runtime).setPreviewFound(uri),
     onError: () => previewsOf(runtime).setPreviewLost(uri),
   };

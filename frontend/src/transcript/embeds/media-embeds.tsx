@@ -104,6 +104,7 @@ export function VideoEmbed({ src }: { src: string }) {
       <Video
         src={src}
         controls
+        tabIndex={0}
         preload="metadata"
         hidden={state === "loading"}
         onLoadedMetadata={() => setState("loaded")}

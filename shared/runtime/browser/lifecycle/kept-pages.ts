@@ -186,23 +186,26 @@ export class KeptPages {
   private follow(isThere: boolean) {
     const page = this.runtime.browser.viewTabs.get(this.browserTabId);
     if (!page) return;
+    let before = page.url;
     this.stopFollowing ??= reaction(
       () => page.isLive && !page.failure && page.navigationGeneration,
       (hasCome) => {
-        const { isByItself } = page;
-        if (hasCome !== false) this.entering = this.entering.then(() => this.enter(isByItself));
+        const hasReloadedItself = page.isByItself && page.url === before;
+        before = page.url;
+        if (hasCome === false) return;
+        this.entering = this.entering.then(() => this.enter(hasReloadedItself));
       },
       { fireImmediately: isThere },
     );
   }
 
-  private async enter(isByItself: boolean): Promise<void> {
+  private async enter(hasReloadedItself: boolean): Promise<void> {
     for (const kept of [...this.waiting.values()]) {
       const user = userAt(this.runtime, kept.url);
       const isOfOther = kept.user && user && areTwo(kept.user, user);
       if (!isOfOther && !kept.isLeft && (await this.putIn(kept))) return;
-      // Some pages load themselves again and again.
-      const isOffered = isOfOther || (kept.isLeft && !isByItself);
+      // Some pages do so again and again.
+      const isOffered = isOfOther || (kept.isLeft && !hasReloadedItself);
       if (isOffered && kept.url === this.shownUrl && (await this.run(isPastSignInScript)) === true)
         this.offer(kept, isOfOther ? kept.user : undefined);
     }

@@ -82,7 +82,7 @@ test("what was typed is kept while it is typed, and no longer than it is there",
 });
 
 test.each(["put in", "written anew"])(
-  "what was typed in a page that goes by itself is offered when the user leads the tab back, until it is %s",
+  "what was typed in a page that goes by itself is offered once the tab is back there, until it is %s",
   async (end) => {
     const { answers, browser, id, page, runtime, say, tell } = await openPages();
     const rows = new Map<unknown, SqlRow>();
@@ -116,8 +116,9 @@ test.each(["put in", "written anew"])(
     anew.close();
 
     const scripts = vi.spyOn(browser, "executeJS").mockResolvedValue(true);
+    // Some sites lead back by themselves, and some pages load themselves again and again.
     arriveAt(url, true);
-    arriveAt(url, false);
+    arriveAt(url, true);
     await vi.waitFor(() => expect(offers).toHaveBeenCalledOnce());
     const hasPutIn = () => scripts.mock.calls.some(([, script]) => script.includes("Dear"));
     expect(hasPutIn()).toBe(false);

@@ -295,21 +295,20 @@ test("what was typed for a folder that is gone runs nowhere else", async () => {
   expect(sent.filter(({ type }) => type === "terminal:input")).toMatchObject([{ data: "ls" }]);
 });
 
-test("the panel comes back with the shell that was begun there last", async () => {
+test("the panel comes back with the shell that was begun there last", () => {
   const { store, device } = startStore([computer("here")]);
   device.localControlAvailable = true;
-  device.spawnLocalTerminal = async () => ({ id: "second" });
   vi.spyOn(store, "openLink").mockReturnValue({
     ...{ input() {}, adapt() {}, kill() {}, close() {} },
   });
   store.dock.show();
   const tab = store.dock.terminal as TerminalTab;
   showTab(tab);
+  const first = tab.sessionId;
   tab.setStatus("exited");
   tab.input("\r");
-  await vi.advanceTimersByTimeAsync(0);
-  expect(tab.sessionId).toBe("second");
+  const second = tab.sessionId;
   store.dock.hide();
   store.dock.show();
-  expect(store.dock.terminal?.sessionId).toBe("second");
+  expect([second === first, store.dock.terminal?.sessionId]).toEqual([false, second]);
 });

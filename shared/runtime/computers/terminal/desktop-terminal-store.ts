@@ -95,11 +95,6 @@ export class DesktopTerminalStore extends TerminalStore {
     return this.start(computerId, cwd, kind === "folder" ? label : undefined);
   }
 
-  /** A new shell in the place of one that has ended. */
-  startAgain({ computerId, computerLabel, cwd }: ShownShell): Promise<ShownShell | null> {
-    return this.start(computerId, cwd, computerLabel);
-  }
-
   /** A computer that lacks it starts its own. */
   shellOf(computerId: string): string {
     const { platform } = this.runtime.computerSettings.rowsById.get(computerId) ?? {};

@@ -10,8 +10,10 @@ import { TerminalTab } from "./terminal-tab.ts";
  */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
-  /** As it is drawn: after it was asked for, or if it had it when full screen hid it. */
-  takesKeyboard = false;
+  /** Until it is drawn. */
+  isAskedFor = false;
+  /** When full screen hid it. */
+  hadKeyboard = false;
   /** Whoever comes next must not get this user's shell. */
   private storageKey = "";
   private stopStoring = () => {};
@@ -23,7 +25,7 @@ export class TerminalDock {
 
   /** The last one comes back with all its output, also after a reload. Else one opens in the home folder. */
   @action show() {
-    this.takesKeyboard = true;
+    this.isAskedFor = true;
     if (this.terminal && this.terminal.status !== "exited") return;
     const { computer, session, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";

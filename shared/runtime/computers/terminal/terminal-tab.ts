@@ -187,7 +187,7 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
 
   input(data: string) {
     if (this.status === "exited" && !this.isStarting) {
-      if (data === "\r") void this.restart();
+      if (data === "\r") this.restart();
     } else if (this.connection) this.connection.input(data);
     else if (!this.picker || this.isStarting) this.earlyInput += data;
   }
@@ -230,18 +230,14 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   /** A new shell goes on below what the last one has left. */
-  private async restart() {
+  private restart() {
     const { screen } = this;
     if (!screen) return;
-    this.setStarting(true);
     this.connection?.close();
     this.connection = null;
-    const shown = await this.store.startAgain(this.shown);
-    if (shown && this.screen === screen) {
-      this.show(shown);
-      this.connect(screen);
-    } else this.earlyInput = "";
-    this.setStarting(false);
+    // One that ran already would come with a picture of all that there is.
+    this.show({ ...this.shown, sessionId: crypto.randomUUID(), openMode: "create" });
+    this.connect(screen);
   }
 
   @action private setStarting(isStarting: boolean) {

@@ -41,6 +41,22 @@ test("what is chosen at once is saved without the typed name, and quick clicks u
   expect([page.values?.name, page.isDirty]).toEqual(["Ada Byron", true]);
 });
 
+test("one setting is saved beside a text that is still missing, and changes nothing else", async () => {
+  const runtime = await (await startPages()).openPage();
+  const { page, stored } = await openAda(runtime);
+  const { db } = runtime;
+  await db.execute("UPDATE agents SET description = '' WHERE id = ?", [page.agentId]);
+  const mainThread = "agent_id = ? AND is_main = 1";
+  await db.execute(`UPDATE threads SET model_id = 'own' WHERE ${mainThread}`, [page.agentId]);
+  await page.setAccess("computers", "c", true);
+  await until(() => stored()?.computerIds.join() === "c");
+  const query = `SELECT model_id FROM threads WHERE ${mainThread}`;
+  expect([page.error, await db.getAll(query, [page.agentId])]).toEqual([
+    null,
+    [{ model_id: "own" }],
+  ]);
+});
+
 test("an agent has all skills until one is chosen, none once that is taken away, and all when it is deleted", async () => {
   const runtime = await (await startPages()).openPage();
   const { page } = await openAda(runtime);

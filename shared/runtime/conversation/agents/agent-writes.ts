@@ -22,20 +22,15 @@ export async function saveAgent(runtime: AppRuntime, profile: AgentProfileInput)
   const { agents, db, session, space } = runtime;
   const [spaceId, userId] = [space.currentSpaceId, session.user?.id];
   if (!spaceId || !userId) throw new Error(t`Sign in and choose a space`);
-  const agent = checkedValues(agents, profile);
-  const { name, modelId } = agent;
-  const time = Date.now();
-
+  const agent = valuesOf(agents, profile);
   if (profile.id) {
-    const statements = [
-      reviseAgent(profile.id, toColumns(agent)),
-      sql`UPDATE threads SET title = ${name}, model_id = ${modelId}, updated_at = ${time}
-        WHERE agent_id = ${profile.id} AND is_main = 1`,
-    ];
-    await writeAll(db, statements);
+    await revise(runtime, profile.id, toColumns(agent));
     return { agentId: profile.id, threadId: null };
   }
 
+  const { name, description, modelId } = agent;
+  refuseUnfit(runtime, null, { name, description });
+  const time = Date.now();
   const agentId = crypto.randomUUID();
   const threadId = await agentMainThreadId(spaceId, userId, agentId);
   if (userId !== session.user?.id) throw new Error(t`Sign in and choose a space`);
@@ -47,7 +42,10 @@ export async function saveAgent(runtime: AppRuntime, profile: AgentProfileInput)
   return { agentId, threadId };
 }
 
-/** Begins with the stored row, since this page may not have heard of the last change yet. */
+/**
+ * Begins with the stored row, since this page may not have heard of the last change yet, and writes only what differs
+ * from it.
+ */
 export async function editAgent(
   runtime: AppRuntime,
   agentId: string,
@@ -57,8 +55,14 @@ export async function editAgent(
   if (!row) throw new Error(`Agent ${agentId} is not in this space`);
   const agent = toAgentView(row);
   const stored = agentProfileToForm(agent);
-  const profile = agentFormToProfile({ ...stored, ...edit(stored) }, agentId);
-  await saveAgent(runtime, { ...profile, enabled: agent.enabled });
+  const columnsOf = (form: AgentForm) => {
+    const profile = { ...agentFormToProfile(form, agentId), enabled: agent.enabled };
+    return toColumns(valuesOf(runtime.agents, profile));
+  };
+  const before = Object.entries(columnsOf(stored));
+  const after = Object.entries(columnsOf({ ...stored, ...edit(stored) }));
+  const changed = after.filter(([, value], index) => value !== before[index]?.[1]);
+  await revise(runtime, agentId, Object.fromEntries(changed));
 }
 
 export async function grantApps(runtime: AppRuntime, agentId: string, ids: readonly string[]) {
@@ -80,21 +84,44 @@ export async function askForTeammate({ agents, panes }: AppRuntime, description:
   if (!(await thread.startTurn({ text }))) throw new Error(t`Could not send the request to Tovane`);
 }
 
-function checkedValues(agents: AppRuntime["agents"], profile: AgentProfileInput) {
-  const name = profile.name.trim().replace(/\s+/g, " ");
+async function revise(runtime: AppRuntime, agentId: string, columns: Partial<AgentColumns>) {
+  refuseUnfit(runtime, agentId, columns);
+  const statements = [reviseAgent(agentId, columns)];
+  const { name, model_id } = columns;
+  const time = Date.now();
+  if (name !== undefined) {
+    statements.push(sql`UPDATE threads SET title = ${name}, updated_at = ${time}
+      WHERE agent_id = ${agentId} AND is_main = 1`);
+  }
+  if (model_id !== undefined) {
+    statements.push(sql`UPDATE threads SET model_id = ${model_id}, updated_at = ${time}
+      WHERE agent_id = ${agentId} AND is_main = 1`);
+  }
+  await writeAll(runtime.db, statements);
+}
+
+/** Asks only what is to be written. */
+function refuseUnfit(
+  { agents }: AppRuntime,
+  agentId: string | null,
+  { name, description }: Partial<AgentColumns>,
+) {
   const isTaken = agents.agents.some(
-    (other) => other.id !== profile.id && other.name.toLowerCase() === name.toLowerCase(),
+    (other) => other.id !== agentId && other.name.toLowerCase() === name?.toLowerCase(),
   );
   if (isTaken) throw new Error(t`An agent with this name already exists in this space.`);
-  const description = profile.description.trim();
-  if (!description) throw new Error(t`Add a short description of what this agent is for.`);
+  if (description === "") throw new Error(t`Add a short description of what this agent is for.`);
+}
 
+type AgentColumns = ReturnType<typeof toColumns>;
+
+function valuesOf(agents: AppRuntime["agents"], profile: AgentProfileInput) {
   const face = profile.avatarConfig ?? (profile.avatarUrl ? null : DEFAULT_AGENT_AVATAR);
   return {
-    name,
+    name: profile.name.trim().replace(/\s+/g, " "),
     avatarUrl: profile.avatarUrl || null,
     avatarConfig: face && JSON.stringify(face),
-    description,
+    description: profile.description.trim(),
     instructions: profile.instructions.trim(),
     modelId: profile.modelId || null,
     skillIds: JSON.stringify(profile.skillIds),
@@ -106,7 +133,7 @@ function checkedValues(agents: AppRuntime["agents"], profile: AgentProfileInput)
   };
 }
 
-function toColumns(agent: ReturnType<typeof checkedValues>) {
+function toColumns(agent: ReturnType<typeof valuesOf>) {
   return {
     name: agent.name,
     avatar_url: agent.avatarUrl,

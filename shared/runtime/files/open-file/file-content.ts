@@ -88,6 +88,7 @@ export class FileContent {
   @observable accessor isOutdated = false;
   /** The text of the file, exactly as it was last read or written; null while there is no such file. */
   fileText: string | null = null;
+  private readonly wasThereBefore: boolean;
   /** The user has saved the text while nobody could be reached. It is saved once the line is back. */
   @observable accessor isSaveDue = false;
   /** Changes with any file that a document names, such as its pictures. */
@@ -119,6 +120,7 @@ export class FileContent {
     this.sandboxPath = state.sandboxPath;
     this.isGivenReadOnly = state.readOnly ?? false;
     this.fileTier = state.fileTier ?? "text";
+    this.wasThereBefore = state.wasThere ?? false;
     this.hasKeptEdit = !this.readOnly && keptEditAt(runtime, this.location) !== undefined;
     if (state.text && !this.hasKeptEdit && this.fileTier === "text") this.setLoaded(state.text);
   }
@@ -157,6 +159,11 @@ export class FileContent {
 
   get readOnly(): boolean {
     return this.isGivenReadOnly || this.readOnlyCause !== null || this.fileTier !== "text";
+  }
+
+  /** Also before this page, in the same tab. */
+  get wasThere(): boolean {
+    return this.wasThereBefore || this.fileText !== null;
   }
 
   get isReading(): boolean {

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { completeWebAddress } from "#shared/url/web-address.ts";
 import { decidingRule } from "../../../ai-safety/deciding-rule.ts";
 import { accessOf } from "../agent-access.ts";
 import { allowButton } from "../ordinary-script.ts";
@@ -116,6 +117,14 @@ export const browser: Tool = {
       about: "gives files to a file field",
       input: {
         ...named,
+        site: z
+          .string()
+          .trim()
+          .min(1)
+          .transform((text) => URL.parse(completeWebAddress(text) ?? "")?.host || text)
+          .describe(
+            "Who gets them: the host of the page, or of the embedded page, that has the field, as `snapshot` names it",
+          ),
         paths: z
           .array(z.string().min(1))
           .min(1)
@@ -124,6 +133,7 @@ export const browser: Tool = {
           ),
       },
       ...onDevice,
+      facts: (input, call) => ({ ...onDevice.facts(input, call), site: input.site }),
       question: ({ paths }) => ask("Hand in files on a web page?", paths.join("\n")),
     }),
     download: action({

@@ -505,15 +505,19 @@ test("a question names each file that leaves a device or comes there, with the s
   const row = { space_id: anna.thread.user.spaceId, url: "https://shop.test/cart" };
   anna.service.writeRow("browser_tabs", tab.browserTabId, row);
   const calls: [JsonRecord, shown: string][] = [
-    [{ action: "upload", ...tab, text: "CV", paths: ["cv.pdf", "/key"] }, "cv.pdf\n/key"],
-    [{ action: "download", ...tab, url: "https://shop.test/bill" }, "https://shop.test/bill"],
-    [{ action: "back", ...tab, discard: true }, "What is typed there would be lost."],
-    [{ action: "tab_close", ...tab, discard: true }, "What is typed there would be lost."],
+    // The field is an advertisement's.
+    [
+      { action: "upload", site: "ads.test", paths: ["cv.pdf", "/key"] },
+      "On ads.test\ncv.pdf\n/key",
+    ],
+    [{ action: "download", url: "https://shop.test/bill" }, "On shop.test\nhttps://shop.test/bill"],
+    [{ action: "back", discard: true }, "On shop.test\nWhat is typed there would be lost."],
+    [{ action: "tab_close", discard: true }, "On shop.test\nWhat is typed there would be lost."],
   ];
   const removeRule = await putRule("browser", "allow");
   for (const [input, shown] of calls) {
-    expect(await anna.ask("browser", input)).toMatch(/^asks: /);
-    expect(anna.call.requiredAction?.description).toBe(`On shop.test\n${shown}`);
+    expect(await anna.ask("browser", { ...input, ...tab })).toMatch(/^asks: /);
+    expect(anna.call.requiredAction?.description).toBe(shown);
     await anna.decide("reject");
   }
   await removeRule();
@@ -546,7 +550,7 @@ test("a site that a rule closes is closed where a link has led the agent, too", 
   const clicked = anna.ask("browser", click);
   page.answer((await page.next()).request.toolCallId, "Clicked.");
   expect(await clicked).toBe("Clicked.");
-  const upload = { action: "upload", browserTabId, paths: ["cv.pdf"] };
+  const upload = { action: "upload", browserTabId, site: "shop.test", paths: ["cv.pdf"] };
   const spaced = { ...click, browserTabId: `${browserTabId} ` };
   for (const input of [click, spaced, upload, { action: "snapshot", browserTabId }])
     expect(await anna.ask("browser", input)).toMatch(/^failed: A rule of this space blocks this/);

@@ -286,6 +286,15 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
     line.call("fs.stat", { filePath }, { signal }).catch(() => null);
   const run = (cwd: string, cmd: string, env: Record<string, string>) =>
     runOn(line, { cmd, cwd, env }, signal);
+  /** The user was asked about the path alone, and a copy would be an ordinary file of whatever that leads to. */
+  const refuseLink = async (filePath: string) => {
+    const place = placeOf(filePath);
+    const { path } = await line.call("fs.follow", place, { signal });
+    if (path === place.path) return;
+    const { text } = await run("", 'readlink -f -- "$FILE"', { FILE: inHome(filePath) });
+    const way = "If that is meant, name it by this path.";
+    throw new Refusal(422, `"${filePath}" is a link to "${text.trim()}". ${way}`);
+  };
   return {
     container: null,
     entryAt: null,
@@ -307,6 +316,7 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
     },
     async read(filePath) {
       if (!(await stat(filePath))?.isFile) return null;
+      await refuseLink(filePath);
       const { data } = await line.call("fs.read", { filePath }, { signal });
       return Buffer.from(data, "base64");
     },

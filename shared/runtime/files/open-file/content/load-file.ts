@@ -141,7 +141,7 @@ async function takeText(
       if (fileText !== content.fileText) content.isOutdated = true;
     } else if (read.kind === "missing") {
       // A new file is begun by its link. One that was there is gone.
-      if (content.fileText !== null || content.readOnly) content.setLoadError(t`File not found`);
+      if (content.wasThere || content.readOnly) content.setLoadError(t`File not found`);
       else content.setNew();
     } else if (read.kind === "text") {
       content.readOnlyCause = read.isUtf8 ? null : "encoding";

@@ -10,6 +10,7 @@ import type { RuntimeStorage } from "../../../ground/storage/runtime-storage.ts"
 import { storageOfWindows } from "../../../ground/unsent/testing.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../../testing.ts";
 import { FileContent } from "../file-content.ts";
+import { FileTab } from "../tab/file-tab.ts";
 import { saveCopy } from "../tab/lost-folder.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -337,6 +338,17 @@ test("a new file keeps what is typed into it, and a deleted one is not begun ane
   );
   await next.content.load(next.runtime);
   expect(states).toEqual([]);
+});
+
+test("the tab of a file that has gone says so after a reload too", async ({ browser }) => {
+  const { runtime } = await browser.openPage().open();
+  const config = { type: "file", spaceId: "s", containerId: "c", filePath: "a.txt" } as const;
+  const tab = new FileTab("tab", config, runtime);
+  await tab.content.load(runtime);
+  browser.file.text = null;
+  const next = new FileTab("tab", tab.config, browser.openPage().runtime);
+  await next.content.load(runtime);
+  expect(next.content.loadError).toBe("File not found");
 });
 
 interface Page {

@@ -143,6 +143,7 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
       contentType,
       readOnly: isGivenReadOnly || undefined,
       fileTier: fileTier === "text" ? undefined : fileTier,
+      wasThere: content.wasThere || undefined,
       sandboxPath,
     };
   }

@@ -80,6 +80,7 @@ export const tabConfigSchemas: Record<TabType, Fields> = {
     sandboxPath: text,
     readOnly: optional(flag),
     fileTier: optional(oneOf("text", "binary", "huge")),
+    wasThere: optional(flag),
   },
   app: {
     spaceId: required,

@@ -1,0 +1,21 @@
+import { expect, onTestFinished, test } from "vitest";
+import { startModelEndpoint } from "../../../tests/helpers/model-endpoint.ts";
+import { systemClock } from "../clock.ts";
+import { Models } from "./models.ts";
+
+test.each([
+  { lists: [], name: "new", answers: "new" },
+  { lists: [], name: null, answers: "old" },
+  { lists: [{ id: "small" }], name: null, answers: "small" },
+  { lists: [{ id: "old" }], name: "new", answers: "old" },
+])(
+  "of an endpoint that lists $lists, with $name as its model, $answers answers for an old choice",
+  async ({ lists, name, answers }) => {
+    const endpoint = await startModelEndpoint({ models: lists });
+    onTestFinished(() => endpoint.close());
+    const options = { key: null, transcriptionName: null, contextWindow: null };
+    const models = new Models({ url: endpoint.url, name, ...options }, systemClock);
+    await models.areAsked;
+    expect(models.answering("old")).toBe(answers);
+  },
+);
