@@ -1,5 +1,7 @@
 import { realpathSync } from "node:fs";
+import type { Server } from "node:http";
 import { createServer, type Plugin } from "vite";
+import { listenAtSecondAddress } from "#shared/device/second-address.ts";
 import { proofFor, proofPath } from "#shared/device/server-proof.ts";
 import { pagesConfig } from "./pages.ts";
 
@@ -17,7 +19,8 @@ const appPreviewHost = /\.localhost(:\d+)?$/;
 /** The desktop program opens no page of a server that it does not know, and this one is not the service. */
 const ownServer: Plugin = {
   name: "own-server",
-  configureServer({ middlewares }) {
+  configureServer({ httpServer, middlewares }) {
+    httpServer?.once("listening", () => listenAtSecondAddress(httpServer as Server));
     middlewares.use(proofPath, ({ url = "", socket }, answer) => {
       answer.end(proofFor(process.env.SERVICE_DATA || ".data", socket, url.slice(1)) ?? "");
     });

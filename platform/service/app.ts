@@ -1,6 +1,7 @@
 import type { IncomingMessage } from "node:http";
+import type { Socket } from "node:net";
 import type { Duplex } from "node:stream";
-import { type Handler, Hono } from "hono";
+import { type Context, type Handler, Hono } from "hono";
 import { limitApiKeys } from "./api-keys/api-key-access.ts";
 import { apiKeyRoutes } from "./api-keys/api-key-routes.ts";
 import { appRoutes, appStartRoute } from "./apps/app-routes.ts";
@@ -49,6 +50,7 @@ import { databaseChangesPage, databaseRoutes } from "./databases/database-routes
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { transcriptionRoutes } from "./dictation/transcription-routes.ts";
+import { obstacleToConnection, obstacleToRequest } from "./door.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
 import { SkillUploads } from "./drive/skill-uploads.ts";
 import type { ServiceEnv } from "./env.ts";
@@ -68,7 +70,7 @@ import { correctPlaces } from "./git/correct-places.ts";
 import { hourly } from "./hourly.ts";
 import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
-import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
+import { allowPageOrigins, refuseAgents, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
 import { errorAnswer, missingAnswer } from "./plain-page.ts";
 import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
@@ -107,6 +109,8 @@ export interface Service {
   app: Hono<ServiceEnv>;
   /** Through it other parts of the service write rows that clients hold too. */
   rows: SyncedRows;
+  /** A page that says its last words and closes is nobody's by the time that they are read. So it is asked for as it connects. */
+  noteConnection(socket: Socket): void;
   /** Takes over a connection that asks to become a web socket. */
   upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
   /** Ends what goes on by itself; the database may be closed then. */
@@ -119,7 +123,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const requests = new RequestChannel(async (request, page) =>
     workFor(await page.obstacleToComputers(), () => app.fetch(request)),
   );
-  const sockets = new WebSockets(faults, [
+  const sockets = new WebSockets(parts, [
     new SyncConnections(parts),
     new MuxSockets(parts, requests),
     new ComputerSockets(parts),
@@ -198,24 +202,39 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       return errorAnswer(c, 500, failureText(error));
     });
   }
-  app.use(async (c, next) => {
-    const host = c.req.header("Host") ?? "";
-    const site = sites.get(localName(host));
-    if (site) return site.fetch(c.req.raw, c.env);
-    if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
-    if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
+  /** What answers under a name of its own. */
+  const hostOf = (name: string): Hono<ServiceEnv> | undefined => {
+    const site = sites.get(localName(name));
+    if (site) return site;
+    if (previewHostName(name)) return previews;
+    if (installedAppId(name)) return installedApps;
     // The client hands it who its users are, so no app may have its place.
-    if (messengerHostName.test(host)) return messenger.fetch(c.req.raw, c.env);
-    if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);
-    return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
+    if (messengerHostName.test(name)) return messenger;
+    if (parts.publishedApps.isHostOfApp(name)) return releasedApps;
+    return fileHostName(name) ? fileHosts : undefined;
+  };
+  const refuseStrangers = async ({ env }: Context<ServiceEnv>) => {
+    const obstacle = await obstacleToRequest(settings.people, env?.incoming);
+    if (obstacle) throw new Refusal(403, obstacle);
+  };
+  app.use(async (c, next) => {
+    const host = hostOf(c.req.header("Host") ?? "");
+    if (!host) return next();
+    await refuseStrangers(c);
+    return host.fetch(c.req.raw, c.env);
   });
   // Anybody may send there, from anywhere and in any form.
   app.route(webhooksPath, webhookHost(parts));
+  app.use(async (c, next) => {
+    await refuseStrangers(c);
+    return next();
+  });
   app.use(async ({ env, req }, next) => {
     // Without a connection of its own it came on a socket, whose page is known.
     if (!env?.incoming || req.method === "GET") return next();
     return workFor(await obstacleToComputers(settings.computers, env.incoming), next);
   });
+  app.use(refuseAgents);
   app.use(refuseForeignFrames(settings.samplesUrl));
   app.use(allowPageOrigins(settings.pageOrigins));
   app.use(limitApiKeys(parts));
@@ -288,6 +307,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   return {
     app,
     rows,
+    noteConnection: (socket) => void obstacleToConnection(settings.people, socket),
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();

@@ -33,11 +33,17 @@ const loopbackAddress = /^(127\.|::1$|::ffff:127\.)/;
 /** By these a program tells that it passes on what others ask. */
 const forwardingHeader = /^(forwarded|via|x-forwarded-.*|x-real-ip)$/;
 
+/** The service's own git says this where it may not pass for the owner. */
+export const ownVia = "1.1 tovane";
+
 /** The service also has names of its own there, for documents. */
 const nameOfThisMachine = /^([\w-]+\.)*localhost(:\d+)?$/;
 
 /** A tunnel or a proxy on this machine may lead others to the service. */
-export function isFromThisMachine({ headers, socket }: IncomingMessage): boolean {
+export function isFromThisMachine({
+  headers,
+  socket,
+}: Pick<IncomingMessage, "headers" | "socket">): boolean {
   return (
     loopbackAddress.test(socket.remoteAddress ?? "") &&
     [localHost, nameOfThisMachine].some((names) => names.test(headers.host ?? "")) &&
@@ -56,6 +62,17 @@ export function refuseForeignPages(origins: string[]): MiddlewareHandler {
     throw new Refusal(403, "Only pages of this service can sign in.");
   };
 }
+
+const agentHeader = "Tovane-Agent";
+
+/** With it go all requests of agents to this machine and its network. Others don't learn of it. */
+export const agentMark = { [agentHeader]: "1" };
+
+/** By the service's own pages an agent could sign in as its user, and allow itself anything. */
+export const refuseAgents: MiddlewareHandler = (c, next) => {
+  if (!c.req.header(agentHeader)) return next();
+  throw new Refusal(403, "Of the service itself, agents reach webhooks and apps only.");
+};
 
 /** Inside a foreign page, the user would press what that wants. Only the samples are made to be shown there, at their own host. */
 export function refuseForeignFrames(samplesUrl: string): MiddlewareHandler {

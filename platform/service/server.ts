@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Duplex } from "node:stream";
 import { getRequestListener } from "@hono/node-server";
+import { listenAtSecondAddress } from "#shared/device/second-address.ts";
 import type { Service } from "./app.ts";
 
 /**
@@ -38,6 +39,7 @@ export async function serve(
     );
   });
   const service = await ready;
+  server.on("connection", (socket) => service.noteConnection(socket));
   return { url: `http://127.0.0.1:${portOf(server)}`, server, service };
 }
 
@@ -67,11 +69,18 @@ function portOf(server: Server): number {
   return (server.address() as AddressInfo).port;
 }
 
-async function listen(server: Server, port: number) {
+async function listen(server: Server, port: number): Promise<void> {
   try {
     await once(server.listen(port, "127.0.0.1"), "listening");
+    await listenAtSecondAddress(server);
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException;
+    server.close();
+    if (port === 0 && code === "EADDRINUSE") {
+      // The free port was taken at the second address.
+      await once(server, "close");
+      return listen(server, port);
+    }
     const reason = code === "EADDRINUSE" ? "is taken" : `cannot be used (${code})`;
     throw new Error(`Port ${port} ${reason}; SERVICE_PORT sets another.`);
   }

@@ -8,6 +8,11 @@ const computerAccess = ["local", "off", "anyone"] as const;
 
 export type ComputerAccess = (typeof computerAccess)[number];
 
+/** Whom the service answers: programs of its own user on this machine, or whoever reaches it. */
+const people = ["owner", "anyone"] as const;
+
+export type People = (typeof people)[number];
+
 /** What is chosen at the start of the service. */
 export interface ServiceSettings {
   /** Where the client's pages come from. They may call the API and receive a provider's answer. */
@@ -18,6 +23,8 @@ export interface ServiceSettings {
   maxSpaces: number;
   /** Of one file for the drive. */
   maxUploadBytes: number;
+  /** Whom the service answers at all. */
+  people: People;
   /** Who may reach computers by this service. */
   computers: ComputerAccess;
   providers: IdentityProviders;
@@ -67,12 +74,17 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
   ]);
   const url = `http://127.0.0.1:${port}`;
   const originOf = (name: string) => `http://${name}.localhost:${port}`;
+  const furtherOrigins = readOrigins(env, "SERVICE_PAGE_ORIGINS");
+  const computers = readChoice(env, "SERVICE_COMPUTERS", computerAccess, "local");
+  const letsOthersIn =
+    computers === "anyone" || furtherOrigins.some((origin) => origin.startsWith("https:"));
   return {
-    pageOrigins: [...ownOrigins, desktopOrigin, ...readOrigins(env, "SERVICE_PAGE_ORIGINS")],
+    pageOrigins: [...ownOrigins, desktopOrigin, ...furtherOrigins],
     tokenSeconds: readCount(env, "SERVICE_TOKEN_SECONDS") ?? 15 * 60,
     maxSpaces: readCount(env, "SERVICE_MAX_SPACES") ?? Number.POSITIVE_INFINITY,
     maxUploadBytes: (readCount(env, "SERVICE_MAX_UPLOAD_MB") ?? 1000) * 2 ** 20,
-    computers: readComputerAccess(env),
+    people: readChoice(env, "SERVICE_PEOPLE", people, letsOthersIn ? "anyone" : "owner"),
+    computers,
     databasePort: readPort(env, "SERVICE_DATABASE_PORT") ?? 4682,
     providers: standInProviders(url),
     url,
@@ -132,10 +144,16 @@ function readCount(env: Environment, name: string): number | null {
   throw new Error(`${name} is "${text}", which is no whole number.`);
 }
 
-function readComputerAccess({ SERVICE_COMPUTERS: text }: Environment): ComputerAccess {
-  const access = computerAccess.find((known) => known === (text || "local"));
-  if (access) return access;
-  throw new Error(`SERVICE_COMPUTERS is "${text}", and not one of ${computerAccess.join(", ")}.`);
+function readChoice<Choice extends string>(
+  env: Environment,
+  name: string,
+  choices: readonly Choice[],
+  usual: Choice,
+): Choice {
+  const text = env[name];
+  const choice = choices.find((known) => known === (text || usual));
+  if (choice) return choice;
+  throw new Error(`${name} is "${text}", and not one of ${choices.join(", ")}.`);
 }
 
 function readOrigins(env: Environment, name: string): string[] {

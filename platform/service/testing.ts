@@ -81,7 +81,9 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
   const database = new TestDatabase(file);
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
-    const settings = readSettings({ SERVICE_DATABASE_PORT: "0", ...options.env }, port);
+    // Tests also play people outside.
+    const usual = { SERVICE_DATABASE_PORT: "0", SERVICE_PEOPLE: "anyone" };
+    const settings = readSettings({ ...usual, ...options.env }, port);
     return createService({
       clock,
       database,

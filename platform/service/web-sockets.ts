@@ -1,8 +1,9 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
-import type { Faults } from "./dev/faults.ts";
+import { obstacleToRequest } from "./door.ts";
 import { fileHostName } from "./file-host/file-hosts.ts";
+import type { ServiceParts } from "./parts.ts";
 
 /** Serves the web sockets of one path. */
 export interface SocketRoute {
@@ -21,7 +22,7 @@ export class WebSockets {
   private readonly served: { route: SocketRoute; server: WebSocketServer }[];
 
   constructor(
-    private readonly faults: Faults,
+    private readonly parts: Pick<ServiceParts, "faults" | "settings">,
     routes: SocketRoute[],
   ) {
     this.served = routes.map((route) => ({
@@ -38,7 +39,10 @@ export class WebSockets {
   }
 
   async upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    const { faults, settings } = this.parts;
     socket.on("error", () => socket.destroy());
+    const stranger = await obstacleToRequest(settings.people, request);
+    if (stranger) return refuse(socket, 403, stranger);
     const [asked = ""] = request.url?.split("?") ?? [];
     const served = this.served.find(({ route: { path } }) =>
       path.endsWith("/") ? asked.startsWith(path) : asked === path,
@@ -48,8 +52,8 @@ export class WebSockets {
     const { route, server } = served;
     const obstacle = await route.obstacleTo?.(request);
     if (obstacle) return refuse(socket, 403, obstacle);
-    const fault = this.faults.take("GET", route.path);
-    if (fault) await this.faults.hold(fault, "GET", route.path);
+    const fault = faults.take("GET", route.path);
+    if (fault) await faults.hold(fault, "GET", route.path);
     if (fault?.lose) socket.destroy();
     else if (fault?.status !== undefined) refuse(socket, fault.status);
     else server.handleUpgrade(request, socket, head, (webSocket) => route.add(webSocket, request));

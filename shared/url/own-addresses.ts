@@ -33,8 +33,8 @@ export function isLoopbackHost(hostname: string): boolean {
 }
 
 /**
- * For whoever is no page of the program: "localhost" may lead there to "::1", where any user of the machine can listen. The
- * service of a local build is at 127.0.0.1 alone.
+ * For whoever is no page of the program: "localhost" may lead there to "::1", where any user of the machine can listen while
+ * the service is off. Only at 127.0.0.1 has the desktop program asked who answers.
  */
 export function exactServiceUrl(url: string): string {
   return url.replace("//localhost:", "//127.0.0.1:");

@@ -44,7 +44,9 @@ async function withService<Result>(
   options: Parameters<typeof startTestService>[0],
   work: (service: Service) => Promise<Result>,
 ): Promise<Result> {
-  const service = await startTestService(options);
+  // As most services run: it asks of each connection whose it is.
+  const env = { SERVICE_PEOPLE: "owner", ...options?.env };
+  const service = await startTestService({ ...options, env });
   try {
     return await work(service);
   } finally {

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { toError } from "#shared/to-error.ts";
 import type { ExtensionPairing, ExtensionPairingResult } from "#shared/types/other-browsers.ts";
-import { parseUrl } from "#shared/url/own-addresses.ts";
+import { exactServiceUrl, parseUrl } from "#shared/url/own-addresses.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellEnvironment } from "../start/environment.ts";
 
@@ -66,12 +66,12 @@ function installedBrowsers({ platform, variables }: ShellEnvironment): Map<strin
 }
 
 /** The service listens for the extension at the port after its own. */
-function pairingUrl({ token, serverUrl, spaceName }: Partial<ExtensionPairing> = {}): string {
-  const address = parseUrl(serverUrl ?? "");
+function pairingUrl({ token, serverUrl = "", spaceName }: Partial<ExtensionPairing> = {}): string {
+  const address = parseUrl(serverUrl);
   const isWeb = address?.protocol === "https:" || address?.protocol === "http:";
   if (!isWeb) throw new Error("The service has no address.");
   const query = new URLSearchParams({ token: token ?? "" });
   if (address.port) query.set("wsPort", String(Number(address.port) + 1));
   if (spaceName) query.set("space", spaceName);
-  return `${serverUrl}/extension-pair?${query}`;
+  return `${exactServiceUrl(serverUrl)}/extension-pair?${query}`;
 }

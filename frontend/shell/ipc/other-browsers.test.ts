@@ -30,7 +30,7 @@ const canary = "\\Google\\Chrome SxS\\Application\\chrome.exe";
 test("the browser that was chosen opens the page on which it is paired", async () => {
   const { tovane, opened, openExternal } = await machineWith(vivaldi, canary);
   expect(await tovane.shell.detectBrowsers()).toEqual(["Chrome Canary", "Vivaldi"]);
-  const pairing = { token: "a b", serverUrl: "http://127.0.0.1:8080", browserName: "Vivaldi" };
+  const pairing = { token: "a b", serverUrl: "http://localhost:8080", browserName: "Vivaldi" };
   expect(await tovane.shell.pairExtension(pairing)).toMatchObject({ browser: "Vivaldi" });
   const url = "http://127.0.0.1:8080/extension-pair?token=a+b&wsPort=8081";
   await vi.waitFor(() => expect(readFileSync(opened, "utf8").trim()).toBe(url));

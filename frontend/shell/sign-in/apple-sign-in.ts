@@ -18,7 +18,7 @@ export async function completeAppleWebSignIn(
   signal: AbortSignal,
 ): Promise<DesktopSignInResult> {
   const { nonce, ...request } = recordOf(payload);
-  const apiUrl = textOf(request.apiUrl) ?? "";
+  const apiUrl = exactServiceUrl(textOf(request.apiUrl) ?? "");
   if (!isTrustedAppleAuthApiUrl(apiUrl) || !isSignInNonce(nonce)) {
     return { ok: false, error: "Apple sign-in is not available" };
   }
@@ -48,7 +48,7 @@ async function claimDesktopSignInResult(
 }
 
 async function askForClaim(apiUrl: string, nonce: string, signal: AbortSignal): Promise<unknown> {
-  const response = await fetch(new URL(CLAIM_PATH, exactServiceUrl(apiUrl)), {
+  const response = await fetch(new URL(CLAIM_PATH, apiUrl), {
     method: "POST",
     headers: { "Content-Type": "application/json" },
     body: JSON.stringify({ nonce }),

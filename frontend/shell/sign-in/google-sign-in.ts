@@ -1,5 +1,6 @@
 import { recordOf } from "#shared/json.ts";
 import type { DesktopSignInResult } from "#shared/types/sign-in.ts";
+import { exactServiceUrl } from "#shared/url/own-addresses.ts";
 import type { Shell } from "../shell.ts";
 import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import { startGoogleLoopbackServer } from "./google-loopback.ts";
@@ -29,10 +30,8 @@ export async function completeGoogleDesktopSignIn(
     shell.menuLabels,
     signal,
   );
-  const url = buildGoogleLoopbackAuthUrl(serviceUrl(shell.environment), {
-    ...request,
-    redirectUri,
-  });
+  const apiUrl = exactServiceUrl(serviceUrl(shell.environment));
+  const url = buildGoogleLoopbackAuthUrl(apiUrl, { ...request, redirectUri });
   return Promise.race([answer, openDesktopSignInStart(shell, url, signal)]);
 }
 

@@ -34,7 +34,9 @@ test("gets Google's code, whatever else is asked of the listener", async () => {
   const { auth, provider, redirectOf } = setUp();
   const answer = auth.getGoogleIdToken(google);
   const url = await provider();
-  expect(url.href).toContain("/fake-providers/google/o/oauth2/v2/auth?client_id=");
+  expect(url.href).toMatch(
+    /^http:\/\/127\.0\.0\.1:\d+\/fake-providers\/google\/o\/oauth2\/v2\/auth\?client_id=/,
+  );
   const redirectUri = redirectOf(url);
   expect(redirectUri).toMatch(/^http:\/\/127\.0\.0\.1:\d+\/google-sign-in$/);
   expect((await fetch(new URL("/favicon.ico", redirectUri))).status).toBe(404);
@@ -115,7 +117,7 @@ test("asks for Apple's answer every 700 ms, whatever happens, and no more once i
 
   const answer = auth.getAppleIdToken(apple);
   expect((await provider()).href).toBe(
-    `http://localhost:1/auth/apple?nonce=${nonce}&claimToken=${nonce}`,
+    `http://127.0.0.1:1/auth/apple?nonce=${nonce}&claimToken=${nonce}`,
   );
   for (let asked = 1; asked <= 6; asked++) {
     await vi.waitFor(() => expect(fetch).toHaveBeenCalledTimes(asked));

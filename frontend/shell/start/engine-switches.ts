@@ -17,7 +17,8 @@ export function setEngineSwitches(app: App, environment: ShellEnvironment) {
   }
   app.setSwitch("enable-features", features.join());
 
-  // The service listens at 127.0.0.1 alone. Chromium tries "::1" first, where any user of the machine can listen.
+  // Only at 127.0.0.1 has the program asked who answers. Chromium tries "::1" first, where any user of the machine can listen
+  // while the service is off.
   const { hostname, port } = new URL(serviceUrl(environment));
   if (port && isLoopbackHost(hostname)) {
     app.setSwitch("host-resolver-rules", `MAP *localhost:${port} 127.0.0.1`);

@@ -1,7 +1,6 @@
 import type { IncomingMessage } from "node:http";
-import type { Socket } from "node:net";
 import type { Context, MiddlewareHandler } from "hono";
-import { ownerOfPeer } from "#shared/device/connection-owner.ts";
+import { userAt } from "../door.ts";
 import type { ServiceEnv } from "../env.ts";
 import { isFromThisMachine } from "../origins.ts";
 import { Refusal } from "../refusal.ts";
@@ -9,9 +8,6 @@ import type { ComputerAccess } from "../settings.ts";
 import { hasKnownCaller, obstacleToCaller } from "./current-caller.ts";
 
 export const computersAreOff = "Computers are switched off (SERVICE_COMPUTERS=off).";
-
-/** A connection belongs to one program as long as it lasts. */
-const isOwnUser = new WeakMap<Socket, Promise<boolean>>();
 
 /**
  * Why a request may not lead to a computer; null when it may. A shell is power over the machine, and whoever
@@ -26,10 +22,9 @@ export async function obstacleToComputers(
   if (!request || !isFromThisMachine(request)) {
     return "Computers answer callers on the machine of the service only.";
   }
-  const { socket } = request;
-  const isOwn = isOwnUser.get(socket) ?? comesFromOwnUser(socket);
-  isOwnUser.set(socket, isOwn);
-  return (await isOwn) ? null : "Computers answer programs of the service's own user only.";
+  const user = await userAt(request.socket);
+  const isOwn = user === 0 || user === process.getuid?.();
+  return isOwn ? null : "Computers answer programs of the service's own user only.";
 }
 
 /** The same for whoever asks a route. */
@@ -68,12 +63,3 @@ export const ownerOnly: MiddlewareHandler<ServiceEnv> = async (c, next) => {
     "This answers only the user who runs the service. Sign in with an email address, and ask them for the code that the service prints.",
   );
 };
-
-/** Only Linux tells whose a connection is. */
-async function comesFromOwnUser(socket: Socket): Promise<boolean> {
-  if (process.platform !== "linux") return true;
-  const owner = await ownerOfPeer(socket);
-  // A connection that was missing in the list may be found at its next request.
-  if (owner === null) isOwnUser.delete(socket);
-  return owner === 0 || owner === process.getuid?.();
-}

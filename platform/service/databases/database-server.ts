@@ -14,6 +14,8 @@ interface Options {
   /** Has a folder for the files of each database. */
   folder: string;
   clock: TimerClock;
+  /** Why nobody is asked for a password on a connection; null when they are. */
+  obstacleTo(socket: Socket): Promise<string | null>;
   mayEnter(databaseId: string, password: string): boolean;
 }
 
@@ -88,9 +90,11 @@ export class DatabaseServer {
     if (greeting?.kind === "cancel") this.cancel(greeting.key);
     if (greeting?.kind !== "start") return socket.destroySoon();
 
+    const { mayEnter, obstacleTo, script } = this.options;
+    const obstacle = await obstacleTo(socket);
+    if (obstacle) return socket.end(farewell("28000", obstacle));
     const { database = "" } = greeting.parameters;
     const password = await askPassword(socket);
-    const { mayEnter, script } = this.options;
     const refuse = () =>
       socket.end(farewell("28P01", "this is not the password of a database here"));
     if (!script || !mayEnter(database, password)) return refuse();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Client } from "pg";
 import { removeTree } from "#shared/device/remove-tree.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { obstacleToConnection } from "../door.ts";
 import { refuseLongName } from "../long-names.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -55,6 +56,7 @@ export class SpaceDatabases {
       script: parts.postgresScript,
       folder: this.folder,
       clock: parts.clock,
+      obstacleTo: (socket) => obstacleToConnection(parts.settings.people, socket),
       mayEnter: (databaseId, password) => this.mayEnter(databaseId, password),
     });
   }

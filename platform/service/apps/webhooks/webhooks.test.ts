@@ -9,6 +9,8 @@ const patiently = { timeout: 20_000, interval: 100 };
 test("a process reads what is sent to its address, which only members learn", async (context) => {
   const { anna, app, ask, edit, item, service, start, stateOf } = await startWithApp(context, {
     computerScript: await computerScript(),
+    // Shops send their orders to a service that lets nobody else in.
+    env: { SERVICE_PEOPLE: "" },
   });
   edit("components/report/main.ts", /^.*$/s, "process.stdin.pipe(process.stdout);");
   const webhook = 'kind: "webhook"';

@@ -3,6 +3,7 @@ import { dirname, join, resolve } from "node:path";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
 import { hasKnownCaller, obstacleToCaller } from "../../computers/current-caller.ts";
+import { ownVia } from "../../origins.ts";
 
 export type GitCredential =
   | {
@@ -55,7 +56,7 @@ const settings = [
  * The service answers its own user more than others. It must not take for his what somebody outside has asked for, nor what
  * it goes on with by itself: any server can lead git on to this one.
  */
-const forOutsiders = ["-c", "http.extraHeader=Via: 1.1 tovane"];
+const forOutsiders = ["-c", `http.extraHeader=Via: ${ownVia}`];
 
 /** Of the service's environment: its own settings, and what would lead git to another repository. */
 const withheld =

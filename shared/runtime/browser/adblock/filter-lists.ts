@@ -1,5 +1,6 @@
 import { API_URL } from "../../../build-settings/build-settings.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import { exactServiceUrl } from "../../../url/own-addresses.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import { Timer } from "../../ground/stores/timer.ts";
@@ -25,11 +26,11 @@ const hourMs = 3_600_000;
 const freshMs = 24 * hourMs;
 const firstRetryMs = 60_000;
 
-/** On the service, as the API, unless they name another one. */
+/** The shell fetches them. They are on the service, as the API, unless they name another one. */
 const listAddresses = () =>
   import.meta.env.ADBLOCK_LISTS.split(/\s+/)
     .filter(Boolean)
-    .map((list) => new URL(list, API_URL).href);
+    .map((list) => new URL(list, exactServiceUrl(API_URL)).href);
 
 /** Compiles the filter lists for the shell, which keeps the result. All windows share the work. */
 export class FilterLists {
@@ -96,7 +97,7 @@ export class FilterLists {
   }
 }
 
-const isOnService = (list: string) => list.startsWith(API_URL);
+const isOnService = (list: string) => list.startsWith(exactServiceUrl(API_URL));
 
 /** Such as the one by which a network asks for a sign-in. */
 const isWebPage = (text: string) => /^\s*</.test(text);

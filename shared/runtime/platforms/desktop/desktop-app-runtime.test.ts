@@ -139,6 +139,15 @@ test("only the service gets the user's token with a picture's address", async ()
     "Bearer t",
     undefined,
   ]);
+
+  // The shell would take the token to whoever listens at "::1".
+  vi.spyOn(runtime.api, "baseUrl", "get").mockReturnValue("http://localhost:4680");
+  for (const port of [4680, 5173])
+    await runtime.cacheRemoteAsset("c", `http://localhost:${port}/logo.png`);
+  expect(asset.writeRemote.mock.calls.slice(2).map((call) => call[1])).toEqual([
+    "http://127.0.0.1:4680/logo.png",
+    "http://localhost:5173/logo.png",
+  ]);
 });
 
 test("addresses get what they lack before they leave the page", () => {

@@ -4,6 +4,7 @@ import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { Losses, PrintedSite } from "../../../types/shell-dialogs.ts";
+import { exactServiceUrl } from "../../../url/own-addresses.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
 import { tabAwaitingField } from "../../browser/tab/tab-awaiting-field.ts";
@@ -131,8 +132,10 @@ export class DesktopAppRuntime extends PageRuntime {
   }
 
   override async cacheRemoteAsset(id: string, url: string): Promise<CachedAsset | null> {
-    const headers = this.isApiUrl(url) ? this.apiRequestHeaders() : {};
-    return assets().writeRemote(id, url, headers, this.theme.effectiveMode);
+    const [address, headers] = this.isApiUrl(url)
+      ? [exactServiceUrl(url), this.apiRequestHeaders()]
+      : [url, {}];
+    return assets().writeRemote(id, address, headers, this.theme.effectiveMode);
   }
 
   override async deleteCachedAsset(id: string): Promise<void> {
