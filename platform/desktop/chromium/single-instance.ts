@@ -42,7 +42,10 @@ export class SingleInstance {
     return true;
   }
 
-  /** Whoever starts from now on waits for the release: this program opens no window any more. Resolves once somebody does. */
+  /**
+   * Whoever starts from now on waits for the release: this program opens no window any more. Resolves once somebody has
+   * started.
+   */
   end(): Promise<void> {
     this.isEnding = true;
     return new Promise((resolve) => {

@@ -275,3 +275,28 @@ test("a second try goes on in a folder that others have renamed, be it unheard",
   expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "plan.md", "summer"]);
   expect(toast).toHaveBeenCalledOnce();
 });
+
+test("a second try also has the files whose folder was in the trash for a while", async () => {
+  const { containerId, folder, request, rowsOf, runtime, tree } = await openDrive();
+  const toast = vi.spyOn(runtime.toast, "custom");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  let count = 0;
+  request.mockImplementation(async (url, init) => {
+    const number = init?.body instanceof FormData ? ++count : 0;
+    if (number === 1) return Response.json({}, { status: 503 });
+    if (number === 2) await tree.changes.delete(rowsOf("docs"));
+    return send(url, init);
+  });
+  const names = ["1.jpg", "2.jpg", "3.jpg"];
+  const files = names.map((name) => new File(["new"], name));
+  await tree.uploads.upload(files, { containerId, path: "docs" });
+  expect(count).toBe(2);
+  undo.mock.lastCall?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/docs`)).toBe(true));
+  const failed = toast.mock.calls.flat().find(({ type }) => type === "error");
+  failed?.actions?.[0]?.onClick?.();
+  const there = () => expect(readdirSync(`${folder}/docs`)).toEqual(expect.arrayContaining(names));
+  await vi.waitFor(there, 5000);
+  await vi.waitFor(() => expect(tree.uploads.isUploading).toBe(false));
+});

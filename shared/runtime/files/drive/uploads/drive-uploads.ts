@@ -135,10 +135,8 @@ export class DriveUploads {
       const end = await this.send(uploaded, batch).catch(() => "failed");
       if (end !== "arrived") failed.push(uploaded.path);
       if (end === "taken") taken.push(uploaded.path);
-      if (end === "failed" && this.failure) {
-        left.push(uploaded);
-        failure = this.failure;
-      }
+      if (end === "failed") left.push(uploaded);
+      failure = this.failure ?? failure;
       this.endWaiting(uploaded);
     };
     for (const uploaded of all) {
@@ -147,7 +145,7 @@ export class DriveUploads {
       await this.last;
       if (session.ownerId !== ownerId) return "refused";
     }
-    if (left.length === 0) this.batches.delete(batch);
+    if (failure === null) this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
     const hasFolders = all.some(({ path }) => path.includes("/"));
     if (hasFolders && batch.spaceId === this.runtime.space.currentSpaceId) {
