@@ -1,11 +1,12 @@
 import type { Page } from "playwright-core";
+import { registerDevice } from "#platform/service/computers/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { addLocalRows, waitForUploads } from "../../helpers/page/local-database.ts";
 import { messenger } from "../../helpers/page/messenger.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "../../helpers/page/sidebar.ts";
-import { signIn } from "../../helpers/page/sign-in.ts";
+import { apiTokenOf, signIn } from "../../helpers/page/sign-in.ts";
 import {
   editorOf,
   emptyThread,
@@ -104,17 +105,22 @@ journey(
 );
 
 journey("the palette searches inside files", async ({ page, expect, ownService: { url } }) => {
-  const { spaceId } = await signIn(page, { url });
+  const account = await signIn(page, { url });
+  const { spaceId } = account;
   await emptyThread(page).waitFor();
   const input = { action: "write", path: "notes/a.txt", content: "one\nAlpha beta\nthree alpha" };
   await play(page, { tool: "fs", input }, { text: "Done." });
   await waitForSavedReply(page);
-  await page.evaluate(async (space_id) => {
-    const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
-    const mount = { type: "mount", mount_path: "/notes", computer_id: crypto.randomUUID() };
-    const { db } = window.__TOVANE_RUNTIME__ ?? {};
-    await db?.insert("drive_items", { id: crypto.randomUUID(), space_id, ...place, ...mount });
-  }, spaceId);
+  const device = await registerDevice(url, { spaceId, token: await apiTokenOf(account) });
+  await page.evaluate(
+    async ([space_id, computer_id]) => {
+      const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
+      const mount = { type: "mount", mount_path: "/notes", computer_id };
+      const { db } = window.__TOVANE_RUNTIME__ ?? {};
+      await db?.insert("drive_items", { id: crypto.randomUUID(), space_id, ...place, ...mount });
+    },
+    [spaceId, device.id] as const,
+  );
   await waitForUploads(page);
   const asked: (string | null)[] = [];
   page.on("request", (request) => {
