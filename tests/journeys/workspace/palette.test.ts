@@ -6,7 +6,7 @@ import { messenger } from "../../helpers/page/messenger.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "../../helpers/page/sidebar.ts";
-import { apiTokenOf, signIn } from "../../helpers/page/sign-in.ts";
+import { signIn } from "../../helpers/page/sign-in.ts";
 import {
   editorOf,
   emptyThread,
@@ -105,21 +105,21 @@ journey(
 );
 
 journey("the palette searches inside files", async ({ page, expect, ownService: { url } }) => {
-  const account = await signIn(page, { url });
-  const { spaceId } = account;
+  const { spaceId } = await signIn(page, { url });
   await emptyThread(page).waitFor();
   const input = { action: "write", path: "notes/a.txt", content: "one\nAlpha beta\nthree alpha" };
   await play(page, { tool: "fs", input }, { text: "Done." });
   await waitForSavedReply(page);
-  const device = await registerDevice(url, { spaceId, token: await apiTokenOf(account) });
+  const token = await page.evaluate(() => window.__TOVANE_RUNTIME__?.auth.getAuthToken());
+  const { id: computer_id } = await registerDevice(url, { spaceId, token: token ?? "" });
   await page.evaluate(
-    async ([space_id, computer_id]) => {
+    async (owner) => {
       const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
-      const mount = { type: "mount", mount_path: "/notes", computer_id };
+      const mount = { type: "mount", mount_path: "/notes", ...owner };
       const { db } = window.__TOVANE_RUNTIME__ ?? {};
-      await db?.insert("drive_items", { id: crypto.randomUUID(), space_id, ...place, ...mount });
+      await db?.insert("drive_items", { id: crypto.randomUUID(), ...place, ...mount });
     },
-    [spaceId, device.id] as const,
+    { space_id: spaceId, computer_id },
   );
   await waitForUploads(page);
   const asked: (string | null)[] = [];
