@@ -29,7 +29,7 @@ import { messagingRoutes } from "./chat-apps/setup-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
 import { workFor } from "./computers/current-caller.ts";
-import { DeviceRemovals } from "./computers/device-removals.ts";
+import { DeviceUploads } from "./computers/device-uploads.ts";
 import { installRoutes } from "./computers/install/install-routes.ts";
 import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
@@ -296,7 +296,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       new AutomationUploads(parts),
       parts.browserHistory,
       listedChoices,
-      new DeviceRemovals(parts.devices),
+      new DeviceUploads(parts.devices),
       new SessionRemovals(parts),
       new SkillUploads(parts),
     ]),

@@ -10,8 +10,9 @@ export function ownServers({ debugServer, environment }: Shell): string[] {
   const ports = [debugServer?.port ?? debugServerPort, debugPort].filter((port) => port !== null);
   const pages = pageAddresses(environment).flatMap((url) => {
     const { protocol, hostname, port } = new URL(url);
-    // Other names below "localhost" are those of sites.
-    const names = isLoopbackHost(hostname) ? ["localhost", "127.0.0.1", "[::1]"] : [hostname];
+    // Other names below "localhost" are those of sites. By the first one the whole service answers.
+    const own = ["samples.localhost", "localhost", "127.0.0.1", "[::1]"];
+    const names = isLoopbackHost(hostname) ? own : [hostname];
     return names.map((name) => `${protocol}//${name}${port && `:${port}`}/*`);
   });
   return [...ports.map((port) => `*://*:${port}/*`), ...pages];

@@ -58,6 +58,7 @@ test("extensions are kept from its port, by whatever name, and from where the pa
     "localhost:4681",
     "127.0.0.1:4681",
     "[::1]:4681",
+    "samples.localhost:4681",
   ];
   const others = ["127.0.0.1", "localhost:3000", "one.localhost:4680", "any.example:4681"];
   const closed = matchPatterns(extensionHooks(shell).ownServers);
