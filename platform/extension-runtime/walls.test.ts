@@ -292,6 +292,35 @@ test("an extension that changes its scripts without end holds up no page, and le
   }
 }, 60_000);
 
+test("what stands beside an extension's scripts, in place of a yes or no, is no code", async () => {
+  const matches = [`${new URL(addressOf("/")).origin}/*`];
+  const code = (name: string) => `document.documentElement.classList.add("${name}")`;
+  const script = { matches, js: ["early.js"] };
+  const declared = ["ISOLATED", "MAIN"].map((world) => ({
+    ...script,
+    world,
+    run_at: "document_start",
+    match_about_blank: code(world),
+  }));
+  const [folder, id] = stage.write(
+    "writer",
+    { permissions: ["scripting"], host_permissions: matches, content_scripts: declared },
+    { ...ownPage, "early.js": mark("early") },
+  );
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const added = {
+    ...script,
+    id: "own",
+    runAt: "document_start",
+    matchOriginAsFallback: code("own"),
+  };
+  await run(`chrome.scripting.registerContentScripts([${JSON.stringify(added)}])`);
+  const marksOn = (name: string) => marksAfter(() => stage.open(partition, addressOf("/", name)));
+  expect(await marksOn("one")).toBe("early");
+  for (const name of ["two", "store"]) expect(await marksOn(name)).toBe("");
+}, 60_000);
+
 test("an extension runs what it likes only in frames whose site it may reach", async () => {
   const permissions = ["scripting", "userScripts", "webNavigation"];
   const writeCaller = (name: string, host: string) => {
