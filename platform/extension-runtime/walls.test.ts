@@ -428,6 +428,38 @@ test("an extension whose user has refused asks for more only after a press", asy
   expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(true));
 }, 60_000);
 
+test("a window to sign in for an extension leaves the keyboard with whoever hasn't called that", async () => {
+  const files = { ...ownPage };
+  const [folder, id] = stage.write("caller", { permissions: ["identity"] }, files);
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const own = (await stage.tabsOf(partition)).at(-1)?.browserTabId ?? "";
+  const [frame] = (await stage.engine.getView(own)?.page.frames()) ?? [];
+  const isFocusedAfter = async (isPress: boolean) => {
+    stage.window.focus();
+    await vi.waitFor(() => expect(stage.window.isFocused()).toBe(true), busyMs);
+    if (isPress) await frame?.executeJavaScript("0", true);
+    const flow = { url: addressOf("/"), interactive: true };
+    const asking = run(
+      `chrome.identity.launchWebAuthFlow(${JSON.stringify(flow)}).catch(() => {})`,
+    );
+    const { host } = stage;
+    const window = await vi.waitFor(async () => {
+      const found = host.windows.all().find((one) => one.getTitle() === hostOf("one"));
+      if (!found) throw new Error("No window has opened");
+      expect(await textOf(found.page)).toBe("Text");
+      expect(found.isVisible()).toBe(true);
+      return found;
+    }, busyMs);
+    const isFocused = window.isFocused();
+    window.close();
+    await asking;
+    return isFocused;
+  };
+  expect(await isFocusedAfter(false)).toBe(false);
+  expect(await isFocusedAfter(true)).toBe(true);
+}, 60_000);
+
 test("a popup is a page of its extension, and no other that would pass for it", async () => {
   const [folder, id] = stage.write("posing", { action: {} }, ownPage);
   await stage.install(partition, folder, id);
