@@ -61,11 +61,14 @@ export function createInput(tabs: EngineTabs): Input {
           await frame.executeJavaScript(scriptOf(pressKeyInPage, key), true);
         }
       }),
-    attachUpload: (context, { script, paths, frameId }) =>
-      tabs.onSeenPage(context, async (page) => {
-        const files = handedInFiles(paths);
-        await (await frameOf(page, frameId)).chooseFiles(script, files);
-      }),
+    attachUpload: async (context, { script, paths, frameId }) => {
+      const files = handedInFiles(paths);
+      // A disk in a network may be silent for long, and the page change meanwhile.
+      await files.catch(() => {});
+      return tabs.onSeenPage(context, async (page) => {
+        await (await frameOf(page, frameId)).chooseFiles(script, await files);
+      });
+    },
     interrupt: (context) =>
       tabs.run(context, async ({ view }) => {
         if (view) await protocolOf(view.page).send("Runtime.terminateExecution");
