@@ -169,12 +169,15 @@ export function chooseOptions(
   if (!(list instanceof HTMLSelectElement)) return null;
   const all = Array.from(list.options).filter(({ disabled }) => !disabled);
   // "US" is meant for the value of "United States", not for "US Virgin Islands". But many sites number their options, which
-  // nobody sees: there "3" is meant for "3 rooms".
-  const weightOf = (value: string) => (/\D/.test(value) ? 0.9 : 0.3);
+  // nobody sees: there "5" may be meant for "May", but never for "200".
+  const valueLikeness = ({ label, value }: HTMLOptionElement, text: string) => {
+    if (/\D/.test(text)) return likeness(value, text) * 0.9;
+    const shown = label.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "").match(/\d+([.,/]\d+)*/g);
+    const isOther = shown && !shown.some((number) => Number(number) === Number(text));
+    return isOther ? 0 : likeness(value, text) * 0.3;
+  };
   const found = wanted.map((text) =>
-    closest(all, ({ label, value }) =>
-      Math.max(likeness(label, text), likeness(value, text) * weightOf(value)),
-    ),
+    closest(all, (option) => Math.max(likeness(option.label, text), valueLikeness(option, text))),
   );
   if (found.includes(undefined))
     return { chosen: [], options: all.map(({ label }) => shorten(label, 60)) };

@@ -23,6 +23,7 @@ export async function takeSnapshot(
     isBox,
     isSecret,
     isShown,
+    jointOf,
     readIn,
     refOf,
     roleOf,
@@ -46,6 +47,7 @@ export async function takeSnapshot(
   let length = 0;
   let text = "";
   let reader: Element | null = null;
+  let lastText: Text | null = null;
 
   const add = (element: Element, line: string) => {
     if (!isReached) {
@@ -119,7 +121,9 @@ export async function takeSnapshot(
       continue;
     }
     if (node instanceof Text) {
+      if (lastText && /\d$/.test(text)) text += jointOf(lastText, node);
       text += node.data;
+      lastText = node;
       if (node.data.trim()) reader ??= node.parentElement;
       continue;
     }
