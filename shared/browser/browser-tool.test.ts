@@ -82,6 +82,11 @@ const pages: Record<string, string> = {
     <label>Card <select name="card"><option>Visa 4242 12/30<option>Visa 4200 12/31</select></label>
     <label>Time <select name="time"><option>8:15<option>15:00</select></label></form>
     <div>Only 25 or 2,5 or 5/8</div><button>25</button><button>iPhone 15 128 GB</button>`,
+  "/payment": `<form method="post" action="/led"><label>Amount <input name="amount" oninput="value = (value.replace(/\\D/g, '') / 100).toFixed(2)"></label>
+      <label>Card <input name="card" oninput="value = value.replace(/(\\d{4})(?=\\d)/g, '$1 ')"></label>
+      <label>PIN <input type="password" name="pin" oninput="value = value.slice(0, 4)"></label><button>Pay</button></form>
+    <label>Code <input oninput="if (value.length === 4) this.remove()"></label>
+    <label>Ticket <input oninput="if (value.length === 4) location = '/next'"></label>`,
   "/booking": `<form method="post" enctype="text/plain"><button>Book</button></form><form method="post" action="/led"><button>Ask</button></form>
     <form method="post" action="/gone"><button>Order</button></form>`,
   "/list": `<title>List</title><button>Play</button><main></main><footer>More</footer><audio></audio><script>
@@ -630,6 +635,28 @@ test("a form is sent again only when the user agrees, and the agent is told why 
   const count = posted;
   expect((await run("reload")).content).toContain("would send that form again");
   expect(posted).toBe(count);
+});
+
+test("a number of which a field makes another one is told, and not sent", async () => {
+  const { run } = await openTab("/payment");
+  const count = posted;
+  const type = (label: string, text: string, submit = true) => run("type", { label, text, submit });
+  const amount = await type("Amount", "50");
+  expect(amount).toMatchObject({ isError: false });
+  expect(amount.content).toMatch(/"Amount"\. The .* holds "0\.50" now\. So Enter was not pressed/);
+  const fields = [
+    { text: "Amount", value: "12.50" },
+    { text: "Card", value: "4242424242424242" },
+  ];
+  expect((await run("fill_form", { fields })).content).toMatch(/"Card"\.$/);
+  const pin = await type("PIN", "123456");
+  expect(pin.content).toContain('holds "•••" now');
+  expect((await type("Code", "1234", false)).isError).toBe(false);
+  expect(posted).toBe(count);
+  expect((await type("Ticket", "1234")).content).toMatch(/has gone since.*The page is now .*next/);
+  await run("nav", { url: `${address}/payment` });
+  expect((await type("Card", "4242424242424242")).content).toMatch(/The page is now/);
+  expect(posted).toBe(count + 1);
 });
 
 test.each(["/list", "/list?unseen"])(

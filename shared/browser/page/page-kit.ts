@@ -127,6 +127,13 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
   const isBox = (element: Element): boolean =>
     /^(|true|plaintext-only)$/.test(element.getAttribute("contenteditable") ?? "false");
 
+  /** Many a field lies in an element that is drawn around it. */
+  const textFieldIn = (element: Element): HTMLInputElement | null => {
+    const text = "input, textarea, [contenteditable]";
+    const isText = element.matches(text) || (element as HTMLElement).isContentEditable;
+    return isText ? (element as HTMLInputElement) : element.querySelector<HTMLInputElement>(text);
+  };
+
   /** What stands in a box or a field of several lines. Blanks, signs without width and placeholders are nothing. */
   const textIn = (field: Element): string => {
     const bare = (text: string | null) => (text ?? "").replace(/[\s\p{Cf}]/gu, "");
@@ -305,6 +312,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     roleOf,
     shorten,
     tabRefs,
+    textFieldIn,
     textIn,
     withJoints,
   };
