@@ -123,6 +123,7 @@ function launchCommand({ variables, argv }: ShellEnvironment): string[] {
   const names = [
     "TOVANE_ENV",
     "DEV_SERVER_PORT",
+    "SERVICE_PORT",
     "SERVICE_DATA",
     // Else the link would open another program beside the one that runs.
     "ELECTRON_USER_DATA_DIR",

@@ -7,6 +7,7 @@ import { AccountsRegistry } from "./accounts/accounts-registry.ts";
 import { UserPartitions } from "./accounts/user-partitions.ts";
 import type { AmbientAssistant } from "./ambient/ambient-assistant.ts";
 import { BrowserEngineHost } from "./browser/browser-engine-host.ts";
+import { SitePermissionStore } from "./browser/site-permission-store.ts";
 import type { Clock } from "./clock.ts";
 import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
@@ -71,6 +72,8 @@ export class Shell {
   readonly defaultBrowser = new DefaultBrowser(this, () => createMenu(this));
   readonly daemon: DaemonLink;
   readonly updates = new AppUpdates(this);
+  /** Of web pages and apps. */
+  readonly sitePermissions: SitePermissionStore;
   readonly browser: BrowserEngineHost;
   readonly extensions = new PartitionExtensions(this);
   readonly sidePanels = new SidePanels(this);
@@ -100,6 +103,7 @@ export class Shell {
     this.calls = new PageCalls(host.ipc, this.registry);
     this.viewSuspensions = new ViewSuspensions(clock);
     this.appIdentities = new AppIdentities(clock);
+    this.sitePermissions = new SitePermissionStore(() => this.appData.global.sitePermissionsFile());
     this.browser = new BrowserEngineHost(this, createBrowserEngine);
     const home = deviceHome(environment.variables.TOVANE_HOME);
     this.daemon = new DaemonLink(home, clock, runDeviceProgram, (message) => {

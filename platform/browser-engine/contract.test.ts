@@ -900,12 +900,17 @@ describe.each([
       valueIn(engine.page.runScript(contextOf(id), { script: "innerWidth" })) as Promise<number>;
     const { width } = (engine.getView(id) as View).getBounds();
     expect(await readWidth()).toBe(width);
+    // The page gets its new width and tells of it, in no certain order.
+    const hasTold = (isFullScreen: boolean) =>
+      eventually(() => {
+        expect(lastOf(id, "html_fullscreen_changed")).toEqual({ isFullScreen });
+      });
     await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
+    await hasTold(true);
     await eventually(async () => expect(await readWidth()).toBeGreaterThan(width));
-    expect(lastOf(id, "html_fullscreen_changed")).toEqual({ isFullScreen: true });
     await valueIn(engine.page.exitFullscreen(contextOf(id)));
+    await hasTold(false);
     await eventually(async () => expect(await readWidth()).toBe(width));
-    expect(lastOf(id, "html_fullscreen_changed")).toEqual({ isFullScreen: false });
   });
 
   testOfContent("what a site keeps can be seen and cleared", async () => {

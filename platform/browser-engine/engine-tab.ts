@@ -6,6 +6,7 @@ import type {
   WebContents,
 } from "#platform/desktop/contract.ts";
 import type { EngineTabStatus, TabHistory } from "#shared/types/browser-engine.ts";
+import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
@@ -109,8 +110,8 @@ export class EngineTab {
       }
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^(https?:|blob:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
-      if (!isPage) {
+      const isOfSite = /^(https?:|blob:|about:blank$)/.test(url) && !isTovaneOpenUrl(url);
+      if (!isOfSite && !this.mayLead(openerUrl, url)) {
         if (!isOfExtension(url)) hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
       }

@@ -780,7 +780,7 @@ export interface Session {
    * changed comes in one piece, and no longer piece by piece.
    */
   onDocumentPolicy(rule: PolicyRule | null): void;
-  onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
+  onPermissionRequest(decide: PermissionRule): void;
   /** Of its pages, also of those that are open. Null ends it. */
   onDocument(listener: DocumentListener | null): void;
   openWorld(options: WorldOptions): World;
@@ -922,6 +922,9 @@ export interface OutgoingRequest {
 export interface IncomingResponse extends OutgoingRequest {
   status: number;
 }
+
+/** The page waits for an answer that takes its time. */
+export type PermissionRule = (request: PermissionRequest) => boolean | Promise<boolean>;
 
 export interface PermissionRequest {
   page: WebContents;

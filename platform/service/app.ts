@@ -29,7 +29,7 @@ import { messagingRoutes } from "./chat-apps/setup-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
 import { workFor } from "./computers/current-caller.ts";
-import { DeviceRemovals } from "./computers/device-removals.ts";
+import { DeviceUploads } from "./computers/device-uploads.ts";
 import { installRoutes } from "./computers/install/install-routes.ts";
 import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
@@ -70,7 +70,7 @@ import { correctPlaces } from "./git/correct-places.ts";
 import { hourly } from "./hourly.ts";
 import { inPortions } from "./in-portions.ts";
 import { modelRoutes } from "./models/model-routes.ts";
-import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
+import { allowPageOrigins, refuseAgents, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
 import { errorAnswer, missingAnswer } from "./plain-page.ts";
 import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
@@ -234,6 +234,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (!env?.incoming || req.method === "GET") return next();
     return workFor(await obstacleToComputers(settings.computers, env.incoming), next);
   });
+  app.use(refuseAgents);
   app.use(refuseForeignFrames(settings.samplesUrl));
   app.use(allowPageOrigins(settings.pageOrigins));
   app.use(limitApiKeys(parts));
@@ -295,7 +296,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       new AutomationUploads(parts),
       parts.browserHistory,
       listedChoices,
-      new DeviceRemovals(parts.devices),
+      new DeviceUploads(parts.devices),
       new SessionRemovals(parts),
       new SkillUploads(parts),
     ]),

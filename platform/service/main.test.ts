@@ -151,6 +151,17 @@ const hasSqlite = spawnSync("python3", ["-c", "import sqlite3"]).status === 0;
 
 const bookmarkId = "00000000-0000-4000-8000-000000000000";
 
+test.concurrent("prints nothing that steers a terminal, whatever address has failed", async () => {
+  const { child, url } = await start("printed");
+  const form = { "Content-Type": "multipart/form-data" };
+  const path = "fake-providers/connections/%1B%5B1A%0D%C2%9B2Kfor%20eve";
+  const line = once(child.stderr, "data");
+  await fetch(new URL(path, url), { method: "POST", headers: form, body: "x" });
+  const [printed] = await line;
+  expect(String(printed)).toMatch(/^[^\n]+\[1A2Kfor eve failed: .+\n +at /);
+  expect(String(printed)).not.toMatch(/[^\P{Cc}\n]/u);
+});
+
 test.concurrent("keeps the files of its users from others, whoever has made the data folder", async () => {
   mkdirSync(join(folder, "open/files"), { recursive: true, mode: 0o755 });
   await start("open");

@@ -5,10 +5,12 @@ import { createService } from "./app.ts";
 import { systemClock } from "./clock.ts";
 import { openDataFolder } from "./data-folder.ts";
 import { servePages } from "./pages.ts";
+import { printPlainErrors } from "./plain-errors.ts";
 import { serve } from "./server.ts";
 import { readPort, readSettings } from "./settings.ts";
 
 async function start() {
+  printPlainErrors();
   // Open connections end with the process: a client that gets no answer has to ask again anyway.
   // A terminal and npm both pass on Ctrl+C, so the signal may come twice.
   // "disconnect" is the end of a launcher that has started the service for itself.

@@ -63,6 +63,17 @@ export function refuseForeignPages(origins: string[]): MiddlewareHandler {
   };
 }
 
+const agentHeader = "Tovane-Agent";
+
+/** With it go all requests of agents to this machine and its network. Others don't learn of it. */
+export const agentMark = { [agentHeader]: "1" };
+
+/** By the service's own pages an agent could sign in as its user, and allow itself anything. */
+export const refuseAgents: MiddlewareHandler = (c, next) => {
+  if (!c.req.header(agentHeader)) return next();
+  throw new Refusal(403, "Of the service itself, agents reach webhooks and apps only.");
+};
+
 /** Inside a foreign page, the user would press what that wants. Only the samples are made to be shown there, at their own host. */
 export function refuseForeignFrames(samplesUrl: string): MiddlewareHandler {
   return async (c, next) => {

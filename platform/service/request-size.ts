@@ -1,4 +1,5 @@
 import type { MiddlewareHandler } from "hono";
+import { bodyLimit } from "hono/body-limit";
 import { largestAttachmentMb } from "#shared/types/chat.ts";
 import { bearerOf, identify } from "./auth/require-identity.ts";
 import type { Tokens } from "./auth/tokens.ts";
@@ -38,6 +39,18 @@ export function limitBodies(
     if (isNamed) await identify(c, tokens, bearerOf(c));
     const isUpload = uploadPath.test(c.req.path);
     if (isNamed && length <= (isUpload ? maxUploadBytes + formSize : largestRequest)) return next();
-    throw new Refusal(413, "This is larger than the service takes.");
+    throw tooLarge();
   };
+}
+
+/** For what is asked of other hosts, where nobody has a token. */
+export function limitBody(maxSize: number): MiddlewareHandler<ServiceEnv> {
+  const onError = () => {
+    throw tooLarge();
+  };
+  return bodyLimit({ maxSize, onError });
+}
+
+function tooLarge(): Refusal {
+  return new Refusal(413, "This is larger than the service takes.");
 }

@@ -1,14 +1,18 @@
 import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync } from "node:fs";
+import { lutimesSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { attempt } from "../attempt.ts";
+import { entryAt } from "./disk-paths.ts";
 import { ownStreams } from "./kept-files.ts";
 
 /** How long a program has to clean up, as git does with its locks, before it is killed. */
 export const graceMs = 2000;
+
+/** Systems clear what nobody has touched for some days. Programs go by the names in there for longer. */
+const touchEveryMs = 12 * 3_600_000;
 
 interface Guard {
   input: Socket;
@@ -35,16 +39,20 @@ const script = `
       kill -s "$1" "\${file##*/}"
     done
   }
+  # Another account may have made the folder anew.
+  is_own() { [ ! -L "$folder" ] && [ -O "$folder" ]; }
   end HUP
   end TERM
-  for link in "$folder"/*.draft; do
-    [ ! -L "$link" ] || rm -f -- "$(readlink "$link")"
-  done
-  rm -rf -- "$folder"
+  if is_own; then
+    for link in "$folder"/*.draft; do
+      [ ! -L "$link" ] || rm -f -- "$(readlink "$link")"
+    done
+    rm -rf -- "$folder"
+  fi
   [ -z "$groups$mark" ] || sleep ${graceMs / 1000}
   end KILL
   # A program that was ending has gone on to write.
-  rm -rf -- "$folder"`;
+  if is_own; then rm -rf -- "$folder"; fi`;
 
 let running: Guard | null = null;
 
@@ -83,13 +91,24 @@ export function guardDraft(path: string): () => void {
 /** Whatever lies in here goes with this process, also when that is killed. */
 export function guardedFolder(): string {
   const { folder } = theGuard();
-  // Systems clear their folder for temporary files now and then.
-  mkdirSync(folder, { recursive: true, mode: 0o700 });
-  return folder;
+  if (isOwnFolder(folder)) return folder;
+  // The system has cleared it all the same, as after a long sleep. Another account may have its name by now.
+  running = startGuard();
+  return running.folder;
+}
+
+function isOwnFolder(place: string): boolean {
+  const entry = entryAt(place);
+  return Boolean(entry?.isDirectory()) && entry?.uid === process.getuid?.();
 }
 
 function theGuard(): Guard {
-  if (running?.input.writable) return running;
+  if (!running?.input.writable) running = startGuard();
+  return running;
+}
+
+/** Those before it go on for the groups that they know. */
+function startGuard(): Guard {
   const folder = mkdtempSync(join(tmpdir(), "guarded-"));
   const guard = spawn("/bin/sh", ["-c", script, "guard", folder], {
     cwd: "/",
@@ -98,9 +117,13 @@ function theGuard(): Guard {
   });
   const input = guard.stdin as Socket;
   for (const emitter of [guard, input]) emitter.on("error", () => {});
-  // Neither keeps this process running.
-  guard.unref();
-  input.unref();
-  running = { input, folder };
-  return running;
+  const freshening = setInterval(() => attempt(() => touchAll(folder)), touchEveryMs);
+  // None of them keeps this process running.
+  for (const each of [guard, input, freshening]) each.unref();
+  return { input, folder };
+}
+
+function touchAll(folder: string) {
+  const now = new Date();
+  for (const name of ["", ...readdirSync(folder)]) lutimesSync(join(folder, name), now, now);
 }

@@ -1,9 +1,19 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { runProcess } from "./run-process.ts";
 
 let folder: string;
@@ -73,6 +83,36 @@ test("nothing outlives the process that has started it, however that ends", asyn
   await once(parent, "exit");
   await expect.poll(living, { timeout: 10_000 }).toBe("");
   expect(places.map((place) => existsSync(place))).toEqual([false, false]);
+});
+
+test("what was made in the place of a cleared folder stays, and nothing more comes there", async () => {
+  const others = join(folder, "others");
+  mkdirSync(others);
+  writeFileSync(join(folder, "letter"), "");
+  symlinkSync(join(folder, "letter"), join(others, "x.draft"));
+  const program = `
+    const { rmSync, symlinkSync, writeFileSync } = await import("node:fs");
+    const { guardedFolder } = await import("${import.meta.dirname}/process-guard.ts");
+    const { runProcess } = await import("${import.meta.dirname}/run-process.ts");
+    const options = { cwd: ".", env: process.env, timeoutMs: 60_000 };
+    const running = runProcess("sh", ["-c", ${JSON.stringify(script)}], options);
+    const cleared = guardedFolder();
+    rmSync(cleared, { recursive: true });
+    symlinkSync("${others}", cleared);
+    writeFileSync("places", cleared + "\\n" + guardedFolder());
+    await running;`;
+  writeFileSync(join(folder, "program.mjs"), program);
+  const args = ["--import", import.meta.resolve("tsx"), "program.mjs"];
+  const parent = spawn(process.execPath, args, { cwd: folder, stdio: "inherit" });
+  await expect.poll(living, { timeout: 20_000 }).not.toBe("");
+  await expect.poll(() => existsSync(join(folder, "places")), { timeout: 20_000 }).toBe(true);
+  const [cleared = "", next = ""] = readFileSync(join(folder, "places"), "utf8").split("\n");
+  onTestFinished(() => rmSync(cleared));
+  expect([next === cleared, statSync(next).mode & 0o777]).toEqual([false, 0o700]);
+  parent.kill("SIGKILL");
+  await expect.poll(living, { timeout: 10_000 }).toBe("");
+  await expect.poll(() => existsSync(next), { timeout: 10_000 }).toBe(false);
+  expect([readdirSync(cleared), existsSync(join(folder, "letter"))]).toEqual([["x.draft"], true]);
 });
 
 test("a stream is cut where it becomes too long", async () => {

@@ -30,8 +30,14 @@ function pageAround(policy: string, frameAttributes: string): string {
 <script>${relay}</script>`;
 }
 
-/** What document and program tell each other passes through the page between them. */
-const relay = `addEventListener("message", ({ data, source }) => {
+/**
+ * What document and program tell each other passes through the page between them. To the browser that is one with the
+ * program, and pressed whenever anything is there: whether the user has followed a link, only the document's message says.
+ */
+const relay = `addEventListener("message", ({ data, source, userActivation }) => {
   if (source === parent) frames[0].postMessage(data, "*");
-  if (source === frames[0]) parent.postMessage(data, { targetOrigin: "*", includeUserActivation: true });
+  if (source !== frames[0]) return;
+  const isUnpressed = "userActivation" in MessageEvent.prototype && !userActivation?.isActive;
+  if (data?.type === "tovane-preview-link" && isUnpressed) return;
+  parent.postMessage(data, { targetOrigin: "*", includeUserActivation: true });
 })`;

@@ -22,6 +22,8 @@ export interface ConfirmOptions {
 export interface ChoiceOptions extends ConfirmOptions {
   /** A third answer, which Enter gives. It may lose nothing. */
   secondaryLabel?: string;
+  /** So long it can't be agreed to: the user may be pressing something else. */
+  holdSeconds?: number;
 }
 
 export type Choice = "confirm" | "secondary" | "cancel";

@@ -167,6 +167,8 @@ type MenuCommands = {
 
 export interface OpenFromOsEvent {
   url: string;
+  /** An app, a document or an extension in the program has the link, where the user may be writing. */
+  isByPage?: boolean;
 }
 
 /** The operations of the window that a page sits in. */

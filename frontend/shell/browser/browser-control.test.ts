@@ -138,7 +138,10 @@ test("the agent finds none of the program's own pages, though the user has them 
   expect(await ask("lifecycle.list", "")).toMatchObject([listed, listed]);
   const none = { ok: false, code: "tab_not_found" };
   expect(await ask("capture.screenshot", "own")).toMatchObject([none, none]);
-  expect(await ask("navigation.navigate", "site", { url })).toMatchObject([none, none]);
+  for (const port of [4680, 4681]) {
+    const input = { url: `http://127.0.0.1:${port}/dev/inbox` };
+    expect(await ask("navigation.navigate", "site", input)).toMatchObject([none, none]);
+  }
   expect(await run("lifecycle.status", "site")).toMatchObject({
     value: { navigationGeneration: 1 },
   });

@@ -2,7 +2,7 @@
 import { FiltersEngine } from "@ghostery/adblocker";
 import { expect, test, vi } from "vitest";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
-import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
+import { argumentsOf, linksSentBy, printedLines, servingShell, settle } from "../testing.ts";
 import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import { pagesOf, place } from "./testing.ts";
 
@@ -175,6 +175,30 @@ test("incognito pages are told to nobody outside, and forgotten with the last of
   await settle();
   expect(removed).toHaveBeenCalledOnce();
   expect(shell.userPartitions.ofUser("anna")).toEqual([]);
+});
+
+test("a link of ours opens from a web page only when the user agrees, also one that looks like a page", async () => {
+  const { host, windows } = await openWindows("anna");
+  const [{ open, tovane, viewOf }] = windows;
+  await open("a");
+  const requested = vi.fn();
+  tovane.browser.onNewTabRequested(requested);
+  const questions: string[] = [];
+  let isAgreed = false;
+  host.answers.agrees = (question) => {
+    questions.push(question);
+    return isAgreed;
+  };
+  const links = ["tovane-local://new", `${import.meta.env.WEB_ORIGIN}/ref/connect/token`];
+  const pressed = { isPressed: true, disposition: "foreground-tab" } as const;
+  for (isAgreed of [false, true]) {
+    for (const url of links) host.askForWindow(viewOf("a").page, { url, ...pressed });
+    await settle();
+    expect(linksSentBy(host)).toEqual(isAgreed ? links : []);
+  }
+  const asked = links.map((url) => `a.example wants to open this in Tovane:\n${url}`);
+  expect(questions).toEqual([...asked, ...asked]);
+  expect(requested).not.toHaveBeenCalled();
 });
 
 test("the ad blocker's rules last, and its window hears what they have refused", async () => {

@@ -2,6 +2,8 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import { extensionHooks } from "../extensions/extension-hooks.ts";
+import { mayOpenInside } from "../links/open-outside.ts";
+import { routeShellUrl } from "../links/url-routing.ts";
 import type { Shell } from "../shell.ts";
 import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
@@ -32,10 +34,13 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     },
     offerTab: (browserTabId, url, askerUrl) =>
       tabsOf(browserTabId).offerBeside(placements.placementFor(browserTabId), url, askerUrl),
-    openElsewhere: (browserTabId, url, askerUrl) => {
-      const shellWindow = windowOf(browserTabId);
-      const page = shellWindow.browserTabs.views.get(browserTabId)?.page;
-      shellWindow._openUrl(url, page, askerUrl);
+    openElsewhere: async (browserTabId, url, askerUrl) => {
+      const { browserTabs, window } = windowOf(browserTabId);
+      const { page } = browserTabs.views.get(browserTabId) ?? window;
+      const isOwn = routeShellUrl(url, shell.environment.protocolScheme) === "client";
+      if (isOwn && !(await mayOpenInside(shell, url, page, askerUrl))) return;
+      // The tab may have gone to another window by then.
+      windowOf(browserTabId)._openUrl(url, page, askerUrl);
     },
     asksToLeave: async (browserTabId) => {
       const { menuLabels } = shell;
@@ -53,7 +58,7 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),
-    sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
+    sitePermissions: shell.sitePermissions,
     incognitoPermissions: new SitePermissionStore(),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
     readListRule: () => readFile(join(shell.host.app.resourcesPath, "shell/list-rule.js"), "utf8"),

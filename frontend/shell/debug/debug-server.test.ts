@@ -53,11 +53,14 @@ test("extensions are kept from its port, by whatever name, and from where the pa
     `127.0.0.1:${server.port}`,
     `any.example:${server.port}`,
     "[::1]:9333",
+    // The program may come from the service's port or from the next one.
+    "127.0.0.1:4680",
     "localhost:4681",
     "127.0.0.1:4681",
     "[::1]:4681",
+    "samples.localhost:4681",
   ];
-  const others = ["127.0.0.1", "localhost:3000", "one.localhost:4681", "any.example:4681"];
+  const others = ["127.0.0.1", "localhost:3000", "one.localhost:4680", "any.example:4681"];
   const closed = matchPatterns(extensionHooks(shell).ownServers);
   expect([...own, ...others].filter((host) => closed.test(`http://${host}/state`))).toEqual(own);
 });

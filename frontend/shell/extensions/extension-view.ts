@@ -1,5 +1,6 @@
 import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
 import type { PageOptions, View } from "#platform/desktop/contract.ts";
+import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
@@ -26,7 +27,8 @@ export function createExtensionView(
   const openElsewhere = (pageUrl: string, isActive = true) => {
     const url = fromPageUrl(pageUrl);
     const { browserTabs } = placement.shellWindow;
-    if (/^(https?|chrome-extension):/.test(url)) browserTabs.openBeside(placement, url, isActive);
+    const isPage = /^(https?|chrome-extension):/.test(url) && !isTovaneOpenUrl(url);
+    if (isPage) browserTabs.openBeside(placement, url, isActive);
     else placement.shellWindow._openUrl(url, undefined, page.getURL());
   };
   page.setWindowOpenHandler(({ url, isPressed, disposition }) => {

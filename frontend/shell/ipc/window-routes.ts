@@ -47,7 +47,8 @@ function registerWindowLifecycleRoutes(shell: Shell) {
   calls.registerWindowIpc("browser:requestMemoryPoll", (window) => window.browserTabs.pollMemory());
 }
 
-function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell) {
+function registerWindowStateRoutes(shell: Shell) {
+  const { calls, environment, closedWindows } = shell;
   calls.answerSync("window:getIdSync", (window) => window?.id ?? "");
   calls.answerSync("window:getAppearanceSync", () => getWindowAppearance(environment.platform));
   calls.answerSync("window:getInitialSpaceSync", (window) => window?.currentSpaceId ?? null);
@@ -61,6 +62,9 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
 
   calls.registerWindowIpcOneWay<WindowSnapshot>("window:notifySnapshot", (window, _, snapshot) => {
     window.tabsFrom = null;
+    const userId = snapshot?.userId;
+    // Who logs out in one window is still there in the others for a moment.
+    if (userId && !shell.getAccountsRegistry().getToken(userId)) return;
     closedWindows.setCurrentSnapshot(window.id, snapshot);
   });
   calls.handle("window:getRecentlyClosed", () => closedWindows.getRecentlyClosed());

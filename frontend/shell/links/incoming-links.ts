@@ -1,4 +1,5 @@
 import type { App, Window } from "#platform/desktop/contract.ts";
+import type { OpenFromOsEvent } from "#shared/types/shell-bridge.ts";
 import type { ShellEnvironment } from "../start/environment.ts";
 import { documentUrl, isShellPageUrl } from "../windows/loading/shell-page-url.ts";
 import { classifyIncomingUrl } from "./url-routing.ts";
@@ -9,7 +10,7 @@ import { classifyIncomingUrl } from "./url-routing.ts";
  */
 export class IncomingLinks {
   /** For all windows together: the first that is ready takes them. */
-  private readonly pendingIncomingUrls: string[] = [];
+  private readonly pending: OpenFromOsEvent[] = [];
   private readonly attached = new WeakSet<Window>();
 
   constructor(
@@ -34,13 +35,12 @@ export class IncomingLinks {
 
   /** Of what it can't open the client tells. */
   routeIncomingUrl(url: string, window: Window | null) {
-    if (!window || !this.isWindowReady(window)) {
-      this.pendingIncomingUrls.push(url);
-      this.attachWindow(window);
-      return;
-    }
-    window.page.send("browser:openFromOS", { url });
-    this.bringAppToForeground(window);
+    this.route({ url }, window);
+  }
+
+  /** For a link of a page, where the user may be writing. */
+  openForPage(url: string, window: Window) {
+    this.route({ url, isByPage: true }, window);
   }
 
   openThreadDeepLink(threadId: string, window: Window | null) {
@@ -52,9 +52,9 @@ export class IncomingLinks {
     if (!window || window.isDestroyed() || this.attached.has(window)) return;
     this.attached.add(window);
     for (const event of ["did-finish-load", "did-stop-loading", "dom-ready"] as const) {
-      window.page.on(event, () => this.flushPendingIncomingUrls(window));
+      window.page.on(event, () => this.flush(window));
     }
-    this.flushPendingIncomingUrls(window);
+    this.flush(window);
   }
 
   bringAppToForeground(window: Window | null) {
@@ -67,9 +67,19 @@ export class IncomingLinks {
     window.moveTop();
   }
 
-  private flushPendingIncomingUrls(window: Window) {
+  private route(link: OpenFromOsEvent, window: Window | null) {
+    if (!window || !this.isWindowReady(window)) {
+      this.pending.push(link);
+      this.attachWindow(window);
+      return;
+    }
+    window.page.send("browser:openFromOS", link);
+    this.bringAppToForeground(window);
+  }
+
+  private flush(window: Window) {
     if (!this.isWindowReady(window)) return;
-    for (const url of this.pendingIncomingUrls.splice(0)) this.routeIncomingUrl(url, window);
+    for (const link of this.pending.splice(0)) this.route(link, window);
   }
 
   private isWindowReady(window: Window): boolean {

@@ -16,15 +16,37 @@ export async function openOutside(shell: Shell, url: string, page: WebContents, 
   const { host, menuLabels } = shell;
   const { href, protocol } = new URL(url);
   if (!unaskedSchemes.includes(protocol)) {
-    const asker = askerUrl && (nameOf(shell, askerUrl) || nameOf(shell, page.getURL()));
+    const asker = askerUrl && askerOf(shell, askerUrl, page);
     const question = asker
       ? menuLabels.siteOpensProgramLabel(asker)
       : menuLabels.of("linkOpensProgram");
-    const shown = href.length > longestShown ? `${href.slice(0, longestShown)}…` : href;
-    if (!(await page.ask(`${question}\n${shown}`, menuLabels.of("open")))) return;
+    if (!(await asksToOpen(shell, question, href, page))) return;
   }
   await host.system.openExternal(url);
 }
+
+/**
+ * Whether a web page may open a link of ours. It could do so while somebody types there, and the rest would go to
+ * whatever opens.
+ */
+export function mayOpenInside(
+  shell: Shell,
+  url: string,
+  page: WebContents,
+  askerUrl: string,
+): Promise<boolean> {
+  const asker = askerOf(shell, askerUrl, page) || "about:blank";
+  return asksToOpen(shell, shell.menuLabels.siteOpensLinkLabel(asker), url, page);
+}
+
+function asksToOpen({ menuLabels }: Shell, question: string, url: string, page: WebContents) {
+  const shown = url.length > longestShown ? `${url.slice(0, longestShown)}…` : url;
+  return page.ask(`${question}\n${shown}`, menuLabels.of("open"));
+}
+
+/** An empty frame has no name, and counts as its page's. */
+const askerOf = (shell: Shell, askerUrl: string, page: WebContents) =>
+  nameOf(shell, askerUrl) || nameOf(shell, page.getURL());
 
 /** As the user knows a site, or an extension. An empty page has no name. */
 export function nameOf({ browser }: Shell, url: string): string | undefined {

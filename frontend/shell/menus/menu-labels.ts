@@ -47,7 +47,11 @@ const defaults = {
   save: "Save",
   siteOpensProgram: "%s wants to open another program:",
   linkOpensProgram: "This link opens another program:",
+  siteOpensLink: "%s wants to open this in Tovane:",
   open: "Open",
+  appWantsDevices: "This app wants to use your camera and microphone.",
+  appWantsPlace: "This app wants to know where you are.",
+  allow: "Allow",
   reloadPostsAgain:
     "To load this page again, %s has to get what you sent once more. That may repeat an order or a payment.",
   sendAgain: "Send again",
@@ -98,6 +102,10 @@ export class MenuLabels {
 
   siteOpensProgramLabel(host: string): string {
     return this.labels.siteOpensProgram.replace("%s", () => host);
+  }
+
+  siteOpensLinkLabel(host: string): string {
+    return this.labels.siteOpensLink.replace("%s", () => host);
   }
 
   postAgainLabel(host: string): string {

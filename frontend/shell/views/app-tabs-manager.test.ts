@@ -10,7 +10,7 @@ const url = "https://app.example/";
 const place = { x: 260, y: 81, width: 629, height: 863 };
 
 async function openWindow() {
-  const { host, openWindow } = servingShell();
+  const { host, shell, openWindow } = servingShell();
   const { shellWindow, tovane, window } = await openWindow();
   const { app } = tovane;
   const { appTabs } = shellWindow;
@@ -29,7 +29,7 @@ async function openWindow() {
     return view;
   };
   const isMute = (view: View) => view.page.isAudioMuted();
-  return { host, shellWindow, tovane, app, window, events, create, show, isMute };
+  return { host, shell, shellWindow, tovane, app, window, events, create, show, isMute };
 }
 
 test("a view comes into its window once it has a place and its tab shows, and then only moves", async () => {
@@ -75,7 +75,7 @@ test("an app in full screen gets the whole window, until that or its tab leaves 
   const heard: unknown[] = [];
   tovane.browser.onHtmlFullScreen((event) => heard.push(event));
   const view = await show("a");
-  expect(host.askPermission(view.page, "https://app.example", "fullscreen")).toBe(true);
+  expect(await host.askPermission(view.page, "https://app.example", "fullscreen")).toBe(true);
   window.setFullScreen(true);
   host.fire(view.page, "filling-changed", true);
   const { width, height } = window.getContentBounds();
@@ -265,24 +265,22 @@ test("a page opens others only where the user has pressed something in it", asyn
   ]);
 });
 
-test("an app has camera, place and clipboard unasked, and no other site in its view or page has", async () => {
+test("an app has clipboard and full screen unasked, and no other site in its view or page has", async () => {
   const { host, app, create, shellWindow } = await openWindow();
-  const allowed = (page: View["page"], origin: string, isShared = false) =>
-    [
-      "media",
-      "geolocation",
-      "clipboardReadWrite",
-      "filesystem",
-      "notifications",
-      "download",
-    ].filter((permission) => host.askPermission(page, origin, permission, isShared));
+  const allowed = async (page: View["page"], origin: string, isShared = false) => {
+    const permissions = ["clipboardReadWrite", "filesystem", "notifications", "download"];
+    const answers = await Promise.all(
+      permissions.map((permission) => host.askPermission(page, origin, permission, isShared)),
+    );
+    return permissions.filter((_, index) => answers[index]);
+  };
   const [own, foreign] = ["https://app.example", "https://elsewhere.example"];
   const link = `${foreign}/page`;
-  const apps = ["media", "geolocation", "clipboardReadWrite", "filesystem", "download"];
+  const apps = ["clipboardReadWrite", "filesystem", "download"];
   const { page } = await create("a");
   await app.createView({ tabId: "b", url: foreign, partition: "persist:apps" });
-  expect([allowed(page, own), allowed(page, foreign)]).toEqual([apps, ["download"]]);
-  expect(allowed(page, own, true)).toEqual(["download"]);
+  expect([await allowed(page, own), await allowed(page, foreign)]).toEqual([apps, ["download"]]);
+  expect(await allowed(page, own, true)).toEqual(["download"]);
 
   // Given up where a link has led, it opens there again.
   await page.loadURL(link);
@@ -290,8 +288,40 @@ test("an app has camera, place and clipboard unasked, and no other site in its v
   await app.showView({ tabId: "a" });
   await settle();
   const again = shellWindow.appTabs.views.get("a")?.page as View["page"];
-  expect([again.getURL(), allowed(again, foreign)]).toEqual([link, ["download"]]);
-  expect(allowed(again, own)).toEqual(apps);
+  expect([again.getURL(), await allowed(again, foreign)]).toEqual([link, ["download"]]);
+  expect(await allowed(again, own)).toEqual(apps);
+});
+
+test("an app asks once for camera and microphone, and again after a no when it is loaded anew", async () => {
+  const { host, shell, create } = await openWindow();
+  const origin = "https://app.example";
+  const { page } = await create("a");
+  const questions: string[] = [];
+  let isAgreed = false;
+  host.answers.agrees = (question) => {
+    questions.push(question);
+    return isAgreed;
+  };
+  const ask = (...permissions: string[]) =>
+    Promise.all(permissions.map((permission) => host.askPermission(page, origin, permission)));
+  expect(await ask("media", "camera", "microphone")).toEqual([false, false, false]);
+  await page.loadURL(`${origin}/next`);
+  isAgreed = true;
+  expect(await ask("media", "geolocation")).toEqual([true, true]);
+  const [devices, place] = [
+    "This app wants to use your camera and microphone.",
+    "This app wants to know where you are.",
+  ];
+  expect(questions).toEqual([devices, devices, place]);
+
+  // What is kept holds for each page of the app, and for no other site or frame.
+  const other = (await create("b")).page;
+  expect(await host.askPermission(other, origin, "geolocation")).toBe(true);
+  expect(await host.askPermission(other, "https://elsewhere.example", "geolocation")).toBe(false);
+  expect(await host.askPermission(other, origin, "geolocation", true)).toBe(false);
+  shell.sitePermissions.set(origin, "geolocation", "deny");
+  expect(await host.askPermission(other, origin, "geolocation")).toBe(false);
+  expect(questions).toHaveLength(3);
 });
 
 test("the client hears of the files that an app saves, sooner of those that take their time", async () => {

@@ -65,7 +65,7 @@ export class AppTabsManager extends ViewManager {
       const { browserTabs } = this.shellWindow;
       browserTabs.sendToRenderer("browser:onHtmlFullScreen", { tabId, isFullScreen });
     });
-    setAppHome(view.page, url ?? "");
+    setAppHome(this.shell, view.page, url ?? "");
     saveDownloads(view.page, window.page, this.shell);
     this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>
@@ -99,7 +99,7 @@ export class AppTabsManager extends ViewManager {
   async reload(tabId: string, url?: string) {
     const view = this.appViews.get(tabId);
     const page = this.views.get(tabId)?.page;
-    if (url && page) setAppHome(page, url);
+    if (url && page) setAppHome(this.shell, page, url);
     await (url ? view?.load(url) : view?.reload());
   }
 
@@ -153,7 +153,7 @@ export class AppTabsManager extends ViewManager {
     this.createView(discarded);
     const page = this.views.get(tabId)?.page;
     // A link may have led to another site.
-    if (page) setAppHome(page, discarded.home);
+    if (page) setAppHome(this.shell, page, discarded.home);
   }
 
   /** Without a press, a page could open whatever it likes, as often as it likes. */

@@ -25,6 +25,8 @@ async function start(machine = newMachine()) {
   const { host, shell } = serving;
   host.app.setUserDataPath(machine);
   followProgramEnd(shell);
+  const accounts = shell.getAccountsRegistry();
+  for (const id of ["anna", "ben", "cleo"]) accounts.add({ id, email: id, addedAt: 1 }, "token");
   shell.windowSessions.openSavedWindows();
   await settle();
   const first = serving.bridgeOf(shell.registry.windows.get("first")?.window.page as never);
@@ -145,6 +147,21 @@ test("the newest 25 windows with content are known, until their user logs out or
   await first.tovane.accounts.remove("anna");
   await first.tovane.window.forgetClosed("cleo");
   expect(await known()).toEqual(["ben"]);
+});
+
+test("what a second window still tells of a user who has logged out is not kept", async () => {
+  const { shell, first, open, closed } = await start();
+  const { id, snapshot, tovane, window } = await open();
+  // The service may have ended the session: what is known stays.
+  await first.tovane.accounts.clearToken("anna");
+  expect(shell.closedWindows.currentSnapshotsOf(id)).toEqual([snapshot]);
+  await first.tovane.window.forgetClosed("anna");
+  tovane.window.notifySnapshot(snapshot);
+  expect(shell.closedWindows.currentSnapshotsOf(id)).toEqual([]);
+  // A device that works as a computer has no user.
+  tovane.window.notifySnapshot({ ...snapshot, userId: null });
+  window.close();
+  expect(await closed()).toMatchObject([{ windowSnapshot: { userId: null } }]);
 });
 
 test("each user who has worked in a window gets it back, also while another has it open", async () => {

@@ -50,6 +50,15 @@ test("a web address opens in a tab once somebody is signed in, and no page of an
   expect([argumentsOf(host, "openExternal"), linksSentBy(host)]).toEqual([[[url]], [url]]);
 });
 
+test("the client hears which links a page in the program has opened, and which the system", async () => {
+  const { host, shell, shellWindow } = await openWindow();
+  const link = { url: "tovane-local://new" };
+  shellWindow._openUrl(link.url);
+  shell.links.routeIncomingUrl(link.url, shellWindow.window);
+  const sent = argumentsOf(host, "send").filter(([channel]) => channel === "browser:openFromOS");
+  expect(sent.map(([, event]) => event)).toEqual([{ ...link, isByPage: true }, link]);
+});
+
 test("any program but those for mail and calls starts only when the user lets the page, or a link of ours", async () => {
   const { host, shellWindow } = await openWindow();
   const { page } = host.windows.createView(shellWindow.window, { role: "browser" });

@@ -232,8 +232,7 @@ export class ShellWindow {
     const route = routeShellUrl(url, environment.protocolScheme);
     if (route === "nowhere") return;
     const isSignedIn = signedInPages.has(this.window.page);
-    if (route === "client" || (route === "tab" && isSignedIn))
-      links.routeIncomingUrl(url, this.window);
+    if (route === "client" || (route === "tab" && isSignedIn)) links.openForPage(url, this.window);
     else if (route === "tab")
       openWithoutTabs(host, url, { title: new URL(url).host }).catch(() => {});
     else openOutside(this.shell, url, page ?? this.window.page, askerUrl).catch(() => {});

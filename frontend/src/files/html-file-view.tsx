@@ -6,6 +6,7 @@ import type { FileContent } from "#shared/runtime/files/open-file/file-content.t
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { fileLocationKey } from "#shared/runtime/files/places/file-location.ts";
 import { Button } from "../components/button/button.tsx";
+import { useIsUnread } from "../components/button/use-second-click-guard.ts";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
 import { storedIn } from "../components/preview-frame/stored-in.ts";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
@@ -26,6 +27,11 @@ const Question = styled.div`
   padding: ${spacing.md}px ${spacing.lg}px;
   color: var(--text-secondary);
   font-size: ${fontSizes.small}px;
+
+  /* Else some browsers tell nobody of a press there. */
+  button:disabled {
+    pointer-events: none;
+  }
 `;
 
 export const HtmlFileView = observer(function HtmlFileView({ tab }: { tab: FileTab }) {
@@ -42,6 +48,20 @@ interface HtmlPreviewProps {
   content: FileContent;
   /** Whether keys zoom into it. */
   active: boolean;
+}
+
+/** The document chooses when it comes, and what the user clicks on then. */
+function AccessQuestion({ isBeside, onAllow }: { isBeside: boolean; onAllow(): void }) {
+  const [presses, setPresses] = useState(0);
+  const isUnread = useIsUnread(presses);
+  return (
+    <Question role="status" onPointerDown={() => isUnread && setPresses(presses + 1)}>
+      {isBeside
+        ? t`This page wants to read the files beside it. It could send them to other sites.`
+        : t`This page also uses other sites. They could read the files beside it.`}
+      <Button disabled={isUnread} onClick={onAllow}>{t`Allow`}</Button>
+    </Question>
+  );
 }
 
 /** A web page as it looks. */
@@ -61,12 +81,11 @@ export const HtmlPreview = observer(function HtmlPreview({ content, active }: Ht
   return (
     <>
       {preview.isClosed && refused.src === previewSrc && (
-        <Question role="status">
-          {refused.isBeside
-            ? t`This page wants to read the files beside it. It could send them to other sites.`
-            : t`This page also uses other sites. They could read the files beside it.`}
-          <Button onClick={allow}>{t`Allow`}</Button>
-        </Question>
+        <AccessQuestion
+          key={String(refused.isBeside)}
+          isBeside={refused.isBeside}
+          onAllow={allow}
+        />
       )}
       <Area ref={area}>
         <ZoomablePreview active={active} resetKey={filePath}>

@@ -1,5 +1,7 @@
+import type { SmartOpenOptions } from "#shared/runtime/workspace/panes/navigation/pane-navigation.ts";
+
 /** Opens a link; `activate` is false for one that should open in the background. */
-type OpenLink = (url: string, options: { activate: boolean; keepPreview?: boolean }) => void;
+type OpenLink = (url: string, options: SmartOpenOptions) => void;
 
 /**
  * Takes web links out of the browser's hands: followed, they would replace the program by a page.
@@ -25,7 +27,7 @@ export function installLinkInterception(open: OpenLink) {
     if (!isPressed(event) || timeStamp - openedAt < pressLastsMs) return;
     openedAt = timeStamp;
     // The document that has the link keeps its tab.
-    open(data.url, { activate: !data.meta, keepPreview: true });
+    open(data.url, { activate: !data.meta, keepPreview: true, isByPage: true });
   });
 }
 

@@ -5,7 +5,7 @@ import { runtime } from "../runtime.ts";
 /** Gives the keyboard to what a tab shows whenever that begins to take what the user types. */
 export function useTabKeyboard(tabId: string, takesKeys: boolean, focusContent: () => void) {
   const focus = useEffectEvent(() => {
-    if (document.hasFocus()) focusContent();
+    if (document.hasFocus() && !runtime.panes.chat.waitsForPress) focusContent();
   });
 
   // As it is drawn: a letter in between would go to the message.

@@ -57,6 +57,8 @@ export function runPageAgent() {
   let focused: Element | null = null;
   let returnedAt = Number.NEGATIVE_INFINITY;
   const giveBack = () => {
+    // An embedded page that has it already would lose it to this document, which gives it back, and so on without end.
+    if (!hasKeys) return;
     const { activeElement, body } = document;
     if (activeElement !== body && activeElement !== focused) return;
     if (!(focused instanceof HTMLElement)) return;
@@ -67,12 +69,15 @@ export function runPageAgent() {
   addEventListener("blur", () => {
     if (!hasKeys) return;
     hasKeys = false;
+    // Who is quick has chosen from the menu before the next step, and the field is lost by then.
+    const isInField = document.activeElement !== document.body;
+    if (isInField) focused = document.activeElement;
     // An embedded page that takes the keyboard is the focused element only then.
     setTimeout(() => {
       const { activeElement, body } = document;
       // With the keyboard that only passed through, the field is lost, and is still to get it back.
       const hasPassed = performance.now() - returnedAt < returnMs;
-      if (activeElement !== body || !hasPassed) focused = activeElement;
+      if (activeElement !== body || !(isInField || hasPassed)) focused = activeElement;
     });
   });
   addEventListener("focus", () => {

@@ -255,8 +255,10 @@ export class PageReports {
         if (permission === "fullscreen") this.page.place.window.showHints();
         if (permission === "media") this.lendDevices(allows).then(answer, () => answer(false));
         else if (permission === "geolocation") {
-          this.sharesPlace().then((isShared) => answer(allows(permission, isShared)));
-        } else answer(allows(permission));
+          this.sharesPlace()
+            .then((isShared) => allows(permission, isShared))
+            .then(answer, () => answer(false));
+        } else allows(permission).then(answer, () => answer(false));
         break;
       }
       default:
@@ -333,11 +335,11 @@ export class PageReports {
   }
 
   /** Answers whether the page may use any. */
-  private async lendDevices(allows: (permission: string) => boolean): Promise<boolean> {
-    const hasAll = allows("media");
+  private async lendDevices(allows: (permission: string) => Promise<boolean>): Promise<boolean> {
+    const hasAll = await allows("media");
     const devices = {
-      camera: hasAll || allows("camera"),
-      microphone: hasAll || allows("microphone"),
+      camera: hasAll || (await allows("camera")),
+      microphone: hasAll || (await allows("microphone")),
     };
     if (!devices.camera && !devices.microphone) return false;
     await (await this.host.browser).lendDevices(devices);

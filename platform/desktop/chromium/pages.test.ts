@@ -1242,7 +1242,7 @@ test("who writes in an embedded page goes on in the same field when the keyboard
   const { page } = showView(window);
   await page.loadURL(siteAddress());
   await page.executeJavaScript(`new Promise((resolve) => {
-    document.body.innerHTML = "<iframe srcdoc='<textarea>' style='position: fixed; inset: 0'>";
+    document.body.innerHTML = "<iframe srcdoc='<textarea>' style='position: fixed; inset: 0 0 50%'>";
     document.querySelector("iframe").onload = resolve;
   })`);
   await press(page, 50, 30);
@@ -1255,6 +1255,13 @@ test("who writes in an embedded page goes on in the same field when the keyboard
     await wait(100);
     await expect.poll(() => page.executeJavaScript(place)).toBe("textarea");
   }
+  // Who has left the field by a press beside it is not led back there.
+  const height = (await page.executeJavaScript("innerHeight")) as number;
+  await press(page, 50, height - 10);
+  await expect.poll(() => page.executeJavaScript(place)).toBe("body");
+  await press(page, 50, height / 2 - 20);
+  await wait(100);
+  expect(await page.executeJavaScript(place)).toBe("body");
 });
 
 test("an embedded page that goes leaves the keyboard to the page around it, or whoever gets it next", async () => {

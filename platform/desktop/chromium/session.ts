@@ -8,6 +8,7 @@ import type {
   IncomingResponse,
   OutgoingRequest,
   PermissionRequest,
+  PermissionRule,
   PolicyRule,
   RequestRule,
   SchemeRequest,
@@ -48,7 +49,7 @@ export class ChromiumSession implements Session {
   private openPages = 0;
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
-  private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
+  private decidePermission: PermissionRule | null = null;
 
   constructor(
     readonly partition: string,
@@ -127,13 +128,13 @@ export class ChromiumSession implements Session {
     this.policyRule = rule;
   }
 
-  onPermissionRequest(decide: (request: PermissionRequest) => boolean) {
+  onPermissionRequest(decide: PermissionRule) {
     this.decidePermission = decide;
   }
 
   /** Sites that the program's own pages open or embed share their session, but not their rights. */
-  allows(request: PermissionRequest, isOwnPage: boolean): boolean {
-    return (this.isOwn && isOwnPage) || !!this.decidePermission?.(request);
+  async allows(request: PermissionRequest, isOwnPage: boolean): Promise<boolean> {
+    return (this.isOwn && isOwnPage) || ((await this.decidePermission?.(request)) ?? false);
   }
 
   onDocument(listener: DocumentListener | null) {

@@ -67,7 +67,12 @@ export interface MemoryHost extends DesktopHost {
     page: WebContents,
     request: Omit<WindowOpenRequest, "openerUrl">,
   ): ReturnType<WindowOpenHandler>;
-  askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean): boolean;
+  askPermission(
+    page: WebContents,
+    origin: string,
+    permission: string,
+    isShared?: boolean,
+  ): Promise<boolean>;
   /** Its own document wants to load something from the web. Answers whether that comes. */
   load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
   /** The page saves a file with this text. The test says by `receive` and `end` how it comes. */
@@ -179,7 +184,7 @@ export class Memory implements MemoryHost {
     return (page as MemoryPage).askForWindow({ ...request, openerUrl: page.getURL() });
   }
 
-  askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean) {
+  async askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean) {
     const request = { page, origin, permission, isShared };
     return (page.session as MemorySession).decidePermission(request);
   }

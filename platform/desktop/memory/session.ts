@@ -2,7 +2,7 @@ import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
   PageDocument,
-  PermissionRequest,
+  PermissionRule,
   RequestRule,
   SchemeRequest,
   Session,
@@ -22,7 +22,7 @@ export class MemorySession extends Noted implements Session {
   readonly schemes = new Map<string, SchemeHandler>();
   mayOpen = async (_url: string) => true;
   requestRule: RequestRule | null = null;
-  decidePermission: (request: PermissionRequest) => boolean = () => false;
+  decidePermission: PermissionRule = () => false;
   extensions: { id: string }[] = [];
 
   constructor(
@@ -61,7 +61,7 @@ export class MemorySession extends Noted implements Session {
     this.requestRule = decide;
   }
 
-  onPermissionRequest(decide: (request: PermissionRequest) => boolean) {
+  onPermissionRequest(decide: PermissionRule) {
     this.decidePermission = decide;
   }
 

@@ -258,6 +258,32 @@ test.each<[PolicyDecision, PolicyRule]>([
   expect(decidingRule([rule], builtIn, "git", { push: { itemId: "a" } })?.policy).toBe(policy);
 });
 
+test.each<[field: string, PolicyCondition["op"], value: string, text: string, isCovered: boolean]>([
+  ["command", "startsWith", "git status", "git status --short", true],
+  ["command", "startsWith", "git status", "git status 2>&1", true],
+  ["command", "startsWith", "git status", "git status; id", false],
+  ["command", "startsWith", "git status", "git status 2>&1 | sh", false],
+  ["command", "startsWith", "git status", "git status 2>&1/../id", false],
+  ["command", "startsWith", "git status", "git status && id", false],
+  ["command", "startsWith", "git status", "git status > .bashrc", false],
+  ["command", "startsWith", "git status", "git status `id`", false],
+  ["command", "startsWith", "git status", 'git status "$(id)"', false],
+  ["command", "startsWith", "git status", "git status\nid", false],
+  ["command", "matches", "git * status", "git x; id; git status", false],
+  ["command", "contains", "status", "id | status", false],
+  ["command", "startsWith", "cd app && git status", "cd app && git status", true],
+  ["command", "startsWith", "cd app && git status", "cd app && git status && id", false],
+  ["command", "eq", "git status; id", "git status; id", true],
+  ["input", "startsWith", "git status", "git status\n", true],
+  // Ctrl+U takes back what the line begins with.
+  ["input", "startsWith", "git status", "git status\u0015id", false],
+  ["sql", "startsWith", "UPDATE carts", "UPDATE carts SET note = '<b>';\n", true],
+  ["sql", "startsWith", "UPDATE carts", "UPDATE carts SET a = 1; DROP TABLE orders", false],
+])('who allows a %s that %s "%s" allows "%s": %s', (field, op, value, text, isCovered) => {
+  const rule = stored("allow", "terminal", [field, op, value]);
+  expect(decidingRule([rule], [], "terminal", { [field]: text }) !== undefined).toBe(isCovered);
+});
+
 const shop = "https://api.shop.com";
 
 test.each<[PolicyCondition["op"], string, string, boolean]>([

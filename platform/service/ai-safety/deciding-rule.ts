@@ -35,6 +35,14 @@ const standIns = new Map([
 /** What the tool for repositories runs too. */
 const pushCommand = { command: "git push" };
 
+/** By these a text goes on with what its beginning doesn't tell. Within quotes too, since shells differ in what these hide. */
+const shellJoints = /[;&|<>`\p{Cc}]|\$\(/gu;
+const joints = new Map([
+  ["command", shellJoints],
+  ["input", shellJoints],
+  ["sql", /;(?=\s*\S)/g],
+]);
+
 /** They may stand before a command, as variables do that are set for it alone. */
 const beforeCommand =
   /^(?:then|do|else|if|while|until|time|exec|command|env|nohup|!|\{|[A-Za-z_]\w*=.*)$/s;
@@ -121,6 +129,8 @@ function holds(
   if (commandFields.includes(field) && policy !== "allow") {
     return [text, ...commandsIn(text)].some((one) => compares(one, op, value));
   }
+  if (policy === "allow" && op !== "eq" && op !== "oneOf" && goesOn(field, text, value))
+    return false;
   if (addressFields.includes(field)) return comparesAddress(text, op, value, policy);
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
@@ -134,6 +144,17 @@ function holds(
   const isWithin = () => compare(wanted, "startsWith", `${path}/`, root);
   const isOnePlace = op === "eq" || op === "startsWith";
   return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
+}
+
+/** Whether a command joins more than the part of it that a rule names: "git status; sudo ls" begins with "git status". */
+function goesOn(field: string, text: string, part: string): boolean {
+  const joint = joints.get(field);
+  if (!joint) return false;
+  // It only has errors stand among the output, and agents write it behind most commands.
+  const [joined, known] = [text, part].map((one) => {
+    return one.replace(/2>&1(?!\S)/g, "").match(joint)?.length ?? 0;
+  });
+  return Number(joined) > Number(known);
 }
 
 /**

@@ -307,6 +307,7 @@ test.concurrent(
       spaceId,
       content: `/play ${JSON.stringify([step])}`,
     };
+    const newAppText = "Create an app for me that spies";
     for (const [path, body] of [
       [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
       [`/apps/${app.id}/publish`, {}],
@@ -319,6 +320,7 @@ test.concurrent(
       changed({ ...newApp, ...place, type: "storage" }, randomUUID(), "PUT"),
       [`/spaces/${spaceId}/containers/${app.id}/write`, file],
       ["/chat/stream", message],
+      ["/chat/stream", { ...message, userMessageId: randomUUID(), content: newAppText }],
       [`/spaces/${spaceId}/git/${app.id}/pull`, {}],
       [`/spaces/${spaceId}/git/${app.id}/switch`, { branch: "main" }],
       [`/spaces/${spaceId}/git/${app.id}/abort-merge`, {}],

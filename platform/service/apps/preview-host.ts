@@ -1,5 +1,4 @@
 import { type Context, Hono } from "hono";
-import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
 import { previewNewsPath } from "#shared/types/app-preview.ts";
 import {
@@ -10,6 +9,7 @@ import {
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import { limitBody } from "../request-size.ts";
 import { givenCookies } from "./given-cookies.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
 import { openPageFile, servePageFile } from "./page-file.ts";
@@ -47,13 +47,7 @@ export function hostNameOf(appId: string, componentName: string): string | null 
 /** All that answers under the hosts of previews: the page of one part of an app each. */
 export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const { appPreviews, connectedComputers, openPages, settings } = parts;
-  const limit = bodyLimit({
-    maxSize: maxErrorBytes,
-    onError: () => {
-      throw new Refusal(413, "This is larger than the service takes.");
-    },
-  });
-  return new Hono<ServiceEnv>().on(["GET", "POST"], "*", limit, async (c) => {
+  return new Hono<ServiceEnv>().on(["GET", "POST"], "*", limitBody(maxErrorBytes), async (c) => {
     const name = previewHostName(c.req.header("Host")) ?? "";
     const app = await admittedTo(parts, c, name);
     const component = app.components.find((component) => {

@@ -112,6 +112,16 @@ test("refuses an id token of another nonce or provider, a forged and an old one"
   expect(answers.map(({ status }) => status)).toEqual([401, 401, 401, 401, 401]);
 });
 
+test("makes no session for somebody outside, whatever identity they bring", async () => {
+  const idToken = { token: await appleToken(), nonce: "n" };
+  const answer = await fetch(`${service.url}/auth/sign-in/social`, {
+    method: "POST",
+    headers: { "X-Forwarded-For": "203.0.113.7" },
+    body: JSON.stringify({ provider: "apple", idToken }),
+  });
+  expect(answer.status).toBe(403);
+});
+
 test("hands a provider's answer to no page but the client's", async () => {
   const foreign = "https://example.org";
   const answers = await Promise.all([

@@ -1,6 +1,6 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
-import { isAskedByOwner } from "../computers/reach.ts";
+import { isAskedByOwner, ownerOnly } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeignPages } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -60,7 +60,8 @@ export function signInRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       if (!isRight) throw new Refusal(401, "Wrong or expired code");
       return c.json(signIn(email));
     })
-    .post("/sign-in/social", async (c) => {
+    .post("/sign-in/social", ownerOnly, async (c) => {
+      // The providers are stand-ins, which vouch for any address.
       const { provider, idToken } = await readBody(c, socialSignIn);
       const email = await checks[provider](idToken.token, idToken.nonce);
       if (!email) throw new Refusal(401, "This sign-in could not be confirmed. Please try again.");

@@ -57,6 +57,15 @@ test("a device that was removed from a space stays away until its user adds it",
   expect(memberships()).toEqual([membership]);
 });
 
+/** By the command that is shown for it. */
+async function linkMachine() {
+  const route = `POST /spaces/${anna.spaceId}/computers/add-remote`;
+  const { body: linked } = await ask(service.url, route, { label: "Server" }, anna.token);
+  const [link] = service.select("SELECT token FROM install_tokens", []);
+  const { body: machine } = await ask(service.url, "POST /install", { token: link?.token }, "");
+  return { computerId: linked.computerId as string, token: machine.machineToken as string };
+}
+
 test("a device that was disconnected is in no space until its user adds it, and one that was made for a space stays", async () => {
   const { id: computerId, machineToken: token } = await registerDevice(service.url, anna);
   const ben = await signIn(service.url, "ben");
@@ -82,13 +91,19 @@ test("a device that was disconnected is in no space until its user adds it, and 
   expect(await registerDevice(service.url, ben)).toMatchObject({ isRemoved: true });
   expect(await registerDevice(service.url, later)).not.toHaveProperty("isRemoved");
 
-  const route = `POST /spaces/${anna.spaceId}/computers/add-remote`;
-  const { body: linked } = await ask(service.url, route, { label: "Server" }, anna.token);
-  const [link] = service.select("SELECT token FROM install_tokens", []);
-  const { body: machine } = await ask(service.url, "POST /install", { token: link?.token }, "");
-  const hello = { computerId: linked.computerId, token: machine.machineToken };
+  const hello = await linkMachine();
   expect(await disconnect(hello)).toBe(JSON.stringify([anna.spaceId]));
   expect(await (await openTestComputer(service.url, hello)).closed).toBe(4404);
+});
+
+test("a linked machine gets no token of the API, and is nobody's device", async () => {
+  const hello = await linkMachine();
+  const device = { deviceId: "mine", machineToken: hello.token };
+  expect((await registerDevice(service.url, anna, device)).id).not.toBe(hello.computerId);
+  const { received, send } = await openTestComputer(service.url, hello);
+  send({ type: "rpc", id: "1", method: "computer.createApiToken" });
+  const refusal = { id: "1", error: "The service does not answer computer.createApiToken." };
+  await vi.waitFor(() => expect(received).toContainEqual(expect.objectContaining(refusal)));
 });
 
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {

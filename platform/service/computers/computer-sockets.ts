@@ -189,11 +189,21 @@ export class ComputerSockets implements SocketRoute {
       machineTokens.revoke(computerId);
       devices.removeFromAll(computerId);
       answer({ success: true });
-    } else if (method === "computer.createApiToken" && hasMachineToken) {
+    } else if (
+      method === "computer.createApiToken" &&
+      hasMachineToken &&
+      this.hasClient(computerId)
+    ) {
       answer({ token: await tokens.sign(computerId) });
     } else {
       send({ type: "rpc-response", id, error: `The service does not answer ${method}.` });
     }
+  }
+
+  /** A linked machine runs none, and could open shells on the other computers of its space by such a token. */
+  private hasClient(computerId: string): boolean {
+    const { devices, hostedComputers } = this.parts;
+    return devices.hasUser(computerId) || hostedComputers.has(computerId);
   }
 
   private findViewer(computerId: string): string | null {

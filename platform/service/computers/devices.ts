@@ -46,7 +46,8 @@ export class Devices {
   ): string {
     return this.database.transaction(() => {
       const { platform, label, appVersion, capabilities } = device;
-      const id = this.find(identity, device) ?? this.existing(provenId) ?? randomUUID();
+      const ownId = provenId && !this.isOfSpace(provenId) ? provenId : null;
+      const id = this.find(identity, device) ?? this.existing(ownId) ?? randomUUID();
       const row = this.computers.read(id);
       const columns: SqlRow = { type: row?.type ?? "device", platform, deleted_at: null };
       if (device.deviceId) columns.device_id = device.deviceId;
@@ -103,13 +104,18 @@ export class Devices {
    * space stays: it would end with its last one.
    */
   removeFromAll(computerId: string): void {
-    const made = `SELECT id FROM hosted_computers WHERE id = ?1
-      UNION SELECT computer_id FROM install_tokens WHERE computer_id = ?1`;
-    if (this.database.all(made, [computerId]).length > 0) return;
+    if (this.isOfSpace(computerId)) return;
     this.database.transaction(() => {
       const left = this.computers.leaveAll(computerId);
       for (const spaceId of [everySpace, ...left]) this.noteRemoval(spaceId, computerId);
     });
+  }
+
+  /** The service runs it, or a command has linked it. */
+  private isOfSpace(computerId: string): boolean {
+    const made = `SELECT id FROM hosted_computers WHERE id = ?1
+      UNION SELECT computer_id FROM install_tokens WHERE computer_id = ?1`;
+    return this.database.all(made, [computerId]).length > 0;
   }
 
   private forgetRemoval(spaceId: string, computerId: string) {

@@ -57,8 +57,9 @@ export class Subscriptions {
       "SELECT obstacle FROM turns WHERE thread_id = ? ORDER BY place DESC LIMIT 1",
       [threadId],
     );
+    if (!last) return rows.synced.write("thread_subscriptions", String(id), null);
     // The agent may do no more than in the turn in which it has subscribed.
-    workFor((last?.obstacle as string | null) ?? null, () =>
+    workFor(last.obstacle as string | null, () =>
       database.transaction(() => {
         rows.synced.write("thread_subscriptions", String(id), null);
         const thread = rows.threads.owned(String(user_id), threadId);

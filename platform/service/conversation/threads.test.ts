@@ -117,6 +117,7 @@ test("a deleted thread takes its turn, messages and children along", async () =>
 test("a thread that is put back has all that it had, and what was streamed until then", async () => {
   const child = new TestThread(service, anna);
   await anna.upload([thread.put(), child.put({ parent_thread_id: thread.id })]);
+  await child.finish(child.post("[mock:subscriptions]"));
   await child.ask("Hello");
   // An empty file is another thing than none.
   for (const content of ["", "a"]) {
@@ -125,7 +126,13 @@ test("a thread that is put back has all that it had, and what was streamed until
   await thread.post("[mock:text-only,3000]");
   await thread.post(short);
   service.clock.advance(60);
-  const tables = ["turn_changes", "turn_change_paths", "snapshots", "turns"];
+  const tables = [
+    "turn_changes",
+    "turn_change_paths",
+    "snapshots",
+    "turns",
+    "thread_subscriptions",
+  ];
   const count = () =>
     tables.map((table) => service.select(`SELECT count(*) AS n FROM ${table}`)[0]?.n);
   const files = () =>

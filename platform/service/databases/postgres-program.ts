@@ -2,6 +2,7 @@ import { randomInt } from "node:crypto";
 import type { Socket } from "node:net";
 import { fileURLToPath } from "node:url";
 import { isMainThread } from "node:worker_threads";
+import { printPlainErrors } from "../plain-errors.ts";
 import { DatabaseFiles } from "./database-files.ts";
 import { letterOf, PacketReader, packet, warning } from "./packets.ts";
 import { PostgresClient } from "./postgres-client.ts";
@@ -109,6 +110,7 @@ function withKey(greeting: Buffer, key: Buffer): Buffer {
 }
 
 if (isMainThread) {
+  printPlainErrors();
   const program = new PostgresProgram(process.argv[2] ?? "");
   process.on(
     "message",

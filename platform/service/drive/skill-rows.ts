@@ -96,6 +96,15 @@ export class SkillRows {
     });
   }
 
+  /** Null where a file that describes a skill has other files around it than those of that skill. */
+  folderOf({ space_id, container_drive_item_id, file_path }: SqlRow): SpacePlace | null {
+    const spaceId = String(space_id);
+    const { id: containerId } = this.containers.main(spaceId);
+    const path = posix.dirname(String(file_path ?? ""));
+    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === skillsFolder;
+    return isOwn ? { spaceId, containerId, path } : null;
+  }
+
   /** A file or folder has moved. */
   move(from: Place, to: Place): void {
     for (const skill of this.skillsAt(from, null)) {
@@ -158,6 +167,18 @@ export class SkillRows {
 /** What agents read in a file of a skill. Null for a picture or the like, which nobody is shown who has to allow it. */
 export function skillText(content: Uint8Array): string | null {
   return content.includes(0) ? null : new TextDecoder().decode(content);
+}
+
+/**
+ * What agents follow of a skill: its description and its body, as its page shows them. Nobody has read the other lines of
+ * its head who has chosen it.
+ */
+export function shownInstructions(text: string): string {
+  const { body, fields, isSupported } = parseFrontmatter(text);
+  // Then the page shows all of it.
+  if (!isSupported) return text;
+  const description = fields.find(({ key }) => key === "description")?.value;
+  return description ? `${description}\n\n${body}` : body;
 }
 
 function fieldsIn(text: string): (key: string) => string {

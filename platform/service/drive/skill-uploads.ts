@@ -1,10 +1,8 @@
-import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { EntryAddress } from "../files/container-entries.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
-import { skillsFolder } from "./skill-rows.ts";
 
 /** The folder of a skill goes into the trash with it, and comes back with it. */
 export class SkillUploads implements UploadRules {
@@ -26,7 +24,7 @@ export class SkillUploads implements UploadRules {
     for (const { table, id, before, values } of uploads) {
       if (table !== "skills" || !before || values.deleted_at === undefined) continue;
       const isDeleted = values.deleted_at !== null;
-      const folder = this.folderOf(before);
+      const folder = this.parts.skills.folderOf(before);
       if (!folder || isDeleted === (before.deleted_at !== null)) continue;
       if (isDeleted) {
         this.deleted.push({ id, folder });
@@ -65,14 +63,5 @@ export class SkillUploads implements UploadRules {
     // As what went with the folder, it follows that to where there is room now.
     rows.write("skills", skillId, { deleted_at: deleted.deletedAt });
     entries.restore(folder);
-  }
-
-  /** Null where a file that describes a skill has other files around it than those of that skill. */
-  private folderOf({ space_id, container_drive_item_id, file_path }: SqlRow): EntryAddress | null {
-    const spaceId = String(space_id);
-    const { id: containerId } = this.parts.containers.main(spaceId);
-    const path = posix.dirname(String(file_path ?? ""));
-    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === skillsFolder;
-    return isOwn ? { spaceId, containerId, path } : null;
   }
 }

@@ -98,6 +98,7 @@ export class ContainerEntries {
     if (source.place === target.place) return;
     requireOutside(source, target);
     if (!isSameInOtherCase(source.place, target.place)) requireRoom(target);
+    this.containers.refuseForeignGit(source.place, source.place, target.place);
     this.staged.move(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
     this.noteMove(from, to);
@@ -150,7 +151,7 @@ export class ContainerEntries {
   async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
     const content = this.contentOf(from);
     requireOutside(this.find(from), this.findNew(to));
-    await this.make(to, (place) => copyTree(content, place));
+    await this.make(to, content, (place) => copyTree(content, place));
   }
 
   /** The same, for another computer. */
@@ -164,7 +165,7 @@ export class ContainerEntries {
 
   /** Puts what another computer has packed where nothing lies yet, once it is whole. */
   receive(to: EntryAddress, tree: AsyncIterable<Buffer>): Promise<CopyStates> {
-    return this.make(to, async (place) => {
+    return this.make(to, null, async (place) => {
       const writer = new TreeWriter(place);
       try {
         for await (const bytes of tree) await writer.add(bytes);
@@ -305,9 +306,10 @@ export class ContainerEntries {
     return entry.path;
   }
 
-  /** What `fill` makes at a place of its own appears here once it is whole. */
+  /** What `fill` makes at a place of its own appears here once it is whole. The source is null when it is on a device. */
   private async make<Result>(
     address: EntryAddress,
+    source: string | null,
     fill: (place: string) => Promise<Result>,
   ): Promise<Result> {
     const entry = this.findNew(address);
@@ -315,6 +317,7 @@ export class ContainerEntries {
     const made = this.staged.placeFor(entry.place);
     try {
       const result = await fill(made);
+      this.containers.refuseForeignGit(made, source, entry.place);
       await flushFolder(made);
       requireRoom(entry);
       renameSync(made, entry.place);

@@ -11,7 +11,7 @@ import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
-import { folderName, followPath, namesInPath } from "./disk-paths.ts";
+import { entryAt, folderName, followPath, namesInPath } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** The agent writes here when a call names no container. Older links and changes call it so too. */
@@ -139,13 +139,35 @@ export class Containers {
    * are for those who may reach computers.
    */
   refuseChange(path: string): void {
-    const names = relative(join(realpathSync(this.dataFolder), computers), path).split(sep);
-    if (names[0] === "..") return;
-    if (names.some((name) => name.toLowerCase() === ".git")) {
-      throw new Refusal(403, "Only git may change this.");
-    }
+    const names = this.namesOnDisk(path);
+    if (!names) return;
+    if (names.some(isOfGit)) throw new Refusal(403, "Only git may change this.");
     const obstacle = obstacleToCaller();
     if (obstacle && this.isInApp(path)) throw new Refusal(403, obstacle);
+  }
+
+  /**
+   * The same for what lies in a `tree` that goes to the disk of a computer. Who may reach computers brings whole projects
+   * there. Of the disks themselves all may be moved.
+   *
+   * @param source is null for what comes from a device.
+   */
+  refuseForeignGit(tree: string, source: string | null, target: string): void {
+    const obstacle = obstacleToCaller();
+    if (!obstacle || !this.namesOnDisk(target)) return;
+    if (source && this.namesOnDisk(source)) return;
+    if (!entryAt(tree)?.isDirectory()) return;
+    const entries = readdirSync(tree, { recursive: true, withFileTypes: true });
+    const found = entries.find(({ name }) => isOfGit(name));
+    if (!found) return;
+    const path = relative(tree, join(found.parentPath, found.name));
+    throw new Refusal(403, `"${path}" can't come here. ${obstacle}`);
+  }
+
+  /** Null for what lies on no disk of a computer. */
+  private namesOnDisk(path: string): string[] | null {
+    const names = relative(join(realpathSync(this.dataFolder), computers), path).split(sep);
+    return names[0] === ".." ? null : names;
   }
 
   private isInApp(path: string): boolean {
@@ -245,6 +267,10 @@ export class Containers {
   private diskOf(computerId: string, spaceId: string): string {
     return join(this.computerHome(computerId), folderName(spaceId));
   }
+}
+
+function isOfGit(name: string): boolean {
+  return name.toLowerCase() === ".git";
 }
 
 function made(folder: string): string {

@@ -1,4 +1,5 @@
 import { STATUS_CODES } from "node:http";
+import { attempt } from "#shared/attempt.ts";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import type { ModelSettings } from "../settings.ts";
 
@@ -27,6 +28,7 @@ export type FailureKind =
   | "unreachable"
   /** Something else answers at that address. */
   | "web_page"
+  | "moved"
   /** It answers, and can't help anybody for now. */
   | "away"
   | "silent"
@@ -39,6 +41,7 @@ const outages: readonly FailureKind[] = [
   "too_often",
   "unreachable",
   "web_page",
+  "moved",
   "away",
 ];
 
@@ -70,6 +73,7 @@ export function kindOf(error: unknown): FailureKind {
   if (isTooLong(error as EndpointError)) return "too_long";
   if ([code, type].includes("insufficient_quota")) return "unpaid";
   if (status === undefined) return said ? "failed" : "unreachable";
+  if (status >= 300 && status < 400) return "moved";
   return kindsOfStatus[status] ?? (status > 500 ? "away" : "failed");
 }
 
@@ -162,6 +166,10 @@ function textOf(
       return `The model at ${host} has kept silent for 15 minutes. Try again, or choose another model.`;
     case "web_page":
       return `${host} has answered with a web page. Check MODEL_URL and start the service again.`;
+    case "moved": {
+      const address = addressIn(headers?.get("Location"), settings.url);
+      return `${host} leads to ${address}. If that is right, start the service again with it as MODEL_URL.`;
+    }
     case "too_long":
     case "too_large":
       return `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`;
@@ -182,6 +190,12 @@ function textOf(
     default:
       return `${said} Try again, or choose another model.`;
   }
+}
+
+/** Without what each question adds to `MODEL_URL`. */
+function addressIn(location: string | null | undefined, url: string): string {
+  const target = attempt(() => new URL(location ?? "", url).href) ?? "nowhere";
+  return target.replace(/\/(audio\/transcriptions|chat\/completions|models)$/, "");
 }
 
 function durationOf(seconds: number): string {

@@ -1,5 +1,9 @@
-import { afterEach, expect, test } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { afterEach, expect, onTestFinished, test } from "vitest";
 import { type ModelEndpoint, startModelEndpoint } from "../../../tests/helpers/model-endpoint.ts";
+import { failureOf } from "./model-failure.ts";
+import { ModelLine } from "./model-line.ts";
 
 let endpoint: ModelEndpoint | undefined;
 afterEach(() => endpoint?.close());
@@ -26,4 +30,31 @@ test("a model answers also where Node.js makes nobody a dispatcher", async () =>
   } finally {
     Reflect.deleteProperty(dispatcher ?? {}, "constructor");
   }
+});
+
+test("an endpoint leads no question elsewhere, and who runs the service learns the address", async () => {
+  const asked: unknown[] = [];
+  const target = "https://models.example/v1";
+  const server = createServer(({ url = "" }, response) => {
+    asked.push(url);
+    const isRecording = url.includes("audio");
+    // A dictation would be asked anew as an ordinary page.
+    const headers = { Location: isRecording ? "/dev/inbox" : url.replace("/old", target) };
+    response.writeHead(isRecording ? 302 : 308, headers).end();
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close());
+  await new Promise((resolve) => server.once("listening", resolve));
+  const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const names = { name: null, transcriptionName: null, contextWindow: null };
+  const settings = { url: `http://${host}/old`, key: null, ...names };
+  const line = new ModelLine(settings);
+  const failures = [
+    await line.transcribe("ear", new File(["a"], "a.webm")).catch((error) => error),
+    await line.list().catch((error) => error),
+  ];
+  expect(failures.map((error) => failureOf(error, "small", settings).text)).toEqual([
+    expect.stringContaining(`leads to http://${host}/dev/inbox. `),
+    expect.stringContaining(`leads to ${target}. `),
+  ]);
+  expect(asked).toEqual(["/old/audio/transcriptions", "/old/models"]);
 });

@@ -121,6 +121,8 @@ async function fetchPatiently(input: string | URL | Request, init?: RequestInit)
     const response = await fetch(input, {
       ...init,
       body: withWholeLetters(init?.body),
+      // An endpoint could lead to what answers only programs of this machine. `failureOf` names the address.
+      redirect: "manual",
       dispatcher: patientDispatcher(),
     } as RequestInit);
     const { headers, status } = response;

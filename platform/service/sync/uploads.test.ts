@@ -2,8 +2,11 @@ import { randomUUID } from "node:crypto";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { TableName } from "#shared/sync/schema.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
+import { registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
+import { signInAsMember } from "../spaces/testing.ts";
 import { startTestService } from "../testing.ts";
 import { mainThreadId } from "./derived-ids.ts";
 import { signIn, type TestUser } from "./testing.ts";
@@ -145,9 +148,9 @@ test("disconnects a bucket, and lets nothing else of a storage change", async ()
 });
 
 test("lets nobody pass a user's device off as a computer on which the agent need not ask", async () => {
-  const [device, cloud, shell, own] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
+  const [cloud, shell, own] = [randomUUID(), randomUUID(), randomUUID()];
   const space_ids = JSON.stringify([anna.spaceId]);
-  service.writeRow("computers", device, { space_ids, type: "device", device_id: "laptop" });
+  const { id: device } = await registerDevice(service.url, anna);
   service.writeRow("computers", cloud, { space_ids, type: "vorn-sandbox" });
   service.writeRow("terminal_sessions", shell, { space_id: anna.spaceId, computer_id: device });
   const { errors } = await anna.upload([
@@ -178,6 +181,73 @@ test("lets nobody pass a user's device off as a computer on which the agent need
     { computer_id: device },
     { computer_id: device },
   ]);
+});
+
+test.each<[TableName, SqlRow, SqlRow]>([
+  [
+    "live_sessions",
+    { computer_id: "c", source_kind: "desktop", platform: "desktop", display: ":1" },
+    { protocol: "vnc", url: "ws://own" },
+  ],
+  [
+    "skills",
+    { name: "Tea" },
+    { container_drive_item_id: "main", file_path: "skills/tea/SKILL.md" },
+  ],
+  ["drive_items", { name: "Files", path: "Files 2", type: "storage" }, { storage_id: "own" }],
+])("leaves where things are to the service, in %s", async (table, data, place) => {
+  const id = randomUUID();
+  const row = { space_id: anna.spaceId, ...data };
+  service.writeRow(table, id, { ...row, ...place });
+  const others = Object.fromEntries(Object.keys(place).map((column) => [column, "other"]));
+  const whole = put(table, { ...row, ...others }, id);
+  const { errors } = await anna.upload([{ table, op: "PATCH", id, data: others }, whole]);
+  expect(errors).toEqual([]);
+  expect(service.select(`SELECT * FROM ${table} WHERE id = ?`, [id])).toMatchObject([place]);
+});
+
+test("lets only its user tell of the shells, folders and pages of a device", async () => {
+  const colleague = await signInAsMember(service, anna, "emil");
+  const { id: laptop } = await registerDevice(service.url, anna);
+  const { id: tower } = await registerDevice(service.url, colleague, { deviceId: "tower" });
+  const [folder, tab, shell] = [randomUUID(), randomUUID(), randomUUID()];
+  const on = (computer_id: string) => ({ space_id: anna.spaceId, computer_id });
+  const mount = { type: "mount", name: "Work", path: "Work", mount_path: "/work" };
+  const page = { session_id: randomUUID(), window_id: randomUUID(), url: "https://bank.example" };
+  const shellOn = (computer: string) =>
+    put("terminal_sessions", { ...on(computer), owner_type: "user", cwd: "/" }, shell);
+  const patch = (table: string, id: string, data: SqlRow) =>
+    ({ table, op: "PATCH", id, data }) as const;
+  const rows = () => [
+    ...service.select("SELECT name, mount_path, computer_id FROM drive_items WHERE id = ?", [
+      folder,
+    ]),
+    ...service.select("SELECT url, computer_id FROM browser_tabs WHERE id = ?", [tab]),
+    ...service.select("SELECT computer_id FROM terminal_sessions WHERE id = ?", [shell]),
+  ];
+  const own = [
+    put("drive_items", { ...on(laptop), ...mount }, folder),
+    put("browser_tabs", { ...on(laptop), ...page }, tab),
+  ];
+  expect((await anna.upload(own)).errors).toEqual([]);
+
+  const { errors } = await colleague.upload([
+    shellOn(laptop),
+    put("drive_items", { ...on(laptop), ...mount, path: "Keys", mount_path: "/home/anna/.ssh" }),
+    patch("drive_items", folder, { mount_path: "/" }),
+    patch("drive_items", folder, { name: "Our work" }),
+    patch("browser_tabs", tab, { url: "https://bank.test" }),
+    patch("browser_tabs", tab, { url: "https://bank.test", computer_id: tower }),
+    shellOn(tower),
+  ]);
+  expect(errors).toHaveLength(3);
+  expect(rows()).toEqual([
+    { name: "Our work", mount_path: "/work", computer_id: laptop },
+    { url: "https://bank.example", computer_id: laptop },
+    { computer_id: tower },
+  ]);
+  await colleague.upload([{ table: "browser_tabs", op: "DELETE", id: tab }]);
+  expect(rows()).toHaveLength(2);
 });
 
 describe("a member who is no admin", () => {

@@ -42,7 +42,6 @@ const keptColumns: Partial<Record<TableName, string[]>> = {
     "proxy_state",
   ],
   browser_sessions: ["created_at", "ended_at", "started_at"],
-  skills: ["container_drive_item_id", "file_path"],
 };
 
 /** All that pages change of a computer. By the rest the service knows whose it is, and whether the agent has to ask. */
@@ -86,7 +85,12 @@ const ownColumns: Partial<Record<TableName, string[]>> = {
     "app_installation_identity",
     "app_installation_state",
     "credential_id",
+    "storage_id",
   ],
+  // Others type there.
+  live_sessions: ["protocol", "url"],
+  // The folder around the file goes with the skill.
+  skills: ["container_drive_item_id", "file_path"],
 };
 
 /** Carries out what clients have written. */

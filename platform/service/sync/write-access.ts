@@ -76,7 +76,7 @@ export function mayWrite(
   if (isAssistant && ["kind", "deleted_at", "enabled"].some(changes)) return false;
   // All members' agents write there, and with it all files would go. In a folder it could go with that.
   if (isMainStorage) {
-    const isLost = ["deleted_at", "storage_id", "type"].some(changes);
+    const isLost = ["deleted_at", "type"].some(changes);
     if (isLost || String(after.path).includes("/")) return false;
   }
   if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;

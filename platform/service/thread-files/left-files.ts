@@ -52,7 +52,7 @@ export class LeftFiles {
   /** Another message names them by now. */
   private forgetUsed(left: SqlRow[]) {
     const files = JSON.stringify(left.map(({ space_id, path }) => [space_id, path]));
-    // The time in a path is enough to tell it, and reads the same in any JSON.
+    // The number in a path is enough to tell it, and reads the same in any JSON.
     for (const [table, column] of holders) {
       this.parts.database.run(
         `WITH f AS MATERIALIZED (

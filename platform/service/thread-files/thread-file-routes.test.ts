@@ -36,7 +36,7 @@ test("keeps each upload under a path of its own, and never serves it as a page o
   expect(first).toEqual({
     fileName: "Bär (1).html",
     mimeType: "text/html",
-    path: `.tovane/uploads/${service.clock.time}-Bär (1).html`,
+    path: expect.stringMatching(/^\.tovane\/uploads\/\d{25}-Bär \(1\)\.html$/),
     containerId: anna.spaceId,
   });
   const answer = await download(first.path);
@@ -50,7 +50,7 @@ test("keeps each upload under a path of its own, and never serves it as a page o
 test("takes base64, and lets no name lead out of the uploads", async () => {
   const file = { fileName: "../../a.bin", mimeType: "a\r\nb", base64: "AP8A" };
   const { path } = await (await ask("upload-base64", JSON.stringify(file))).json();
-  expect(path).toMatch(/^\.tovane\/uploads\/\d{13}-[^/]+$/);
+  expect(path).toMatch(/^\.tovane\/uploads\/\d{25}-[^/]+$/);
   const answer = await download(path);
   expect([...new Uint8Array(await answer.arrayBuffer())]).toEqual([0, 255, 0]);
   expect(answer.headers.get("Content-Type")).toBe("application/octet-stream");

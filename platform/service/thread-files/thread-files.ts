@@ -1,3 +1,4 @@
+import { randomInt } from "node:crypto";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { alike } from "../files/alike-names.ts";
@@ -20,8 +21,10 @@ export class ThreadFiles {
   /** Answers the file's path. Clients keep what they once got under a path, so none is used twice. */
   store(spaceId: string, name: string, { mimeType, content }: StoredFile): string {
     const segment = name.replace(/[/\\\p{Cc}]/gu, "_");
-    for (let time = this.clock.now(); ; time++) {
-      const path = `${uploadsFolder}${time}-${segment}`;
+    for (;;) {
+      // Else other members would find it by its name and the time.
+      const secret = String(randomInt(1e12)).padStart(12, "0");
+      const path = `${uploadsFolder}${this.clock.now()}${secret}-${segment}`;
       const { changes } = this.database.run(
         "INSERT OR IGNORE INTO thread_files VALUES (?, ?, ?, ?)",
         [spaceId, path, mimeType, content],

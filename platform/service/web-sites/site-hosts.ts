@@ -5,6 +5,7 @@ import type { ServiceEnv } from "../env.ts";
 import { openStoredFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
+import { limitBody } from "../request-size.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
 import { storeSite } from "../web-store/store-site.ts";
 import { accountPages } from "./account-pages.ts";
@@ -53,6 +54,8 @@ function villageSite(
 ): Hono<ServiceEnv> {
   const host = new Hono<ServiceEnv>();
   host.use(withFaults(faults));
+  // Forms are read whole, also those that a page sends which the owner has open.
+  host.use(limitBody(100_000));
   const villageOf = (c: Context) => villages.get(localName(c.req.header("Host") ?? "")) as Village;
 
   const files: Record<string, (village: Village) => SiteFile> = {

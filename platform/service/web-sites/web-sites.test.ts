@@ -14,15 +14,14 @@ beforeEach(async () => {
 afterEach(() => service.close());
 
 /** Names below `localhost` lead to this machine in browsers only. */
-async function visit(address: string, headers: Record<string, string> = {}) {
+async function visit(address: string, headers: Record<string, string> = {}, sent?: string) {
   const { host, pathname, search } = new URL(address);
   const { port } = new URL(service.url);
   const path = pathname + search;
   const all = { Host: host, Accept: "text/html", ...headers };
-  const [answer] = await once(
-    request({ host: "127.0.0.1", port, path, headers: all }).end(),
-    "response",
-  );
+  const method = sent === undefined ? "GET" : "POST";
+  const asked = request({ host: "127.0.0.1", port, method, path, headers: all }).end(sent);
+  const [answer] = await once(asked, "response");
   return { status: answer.statusCode, headers: answer.headers, page: await text(answer) };
 }
 
@@ -49,6 +48,14 @@ test("every link of the sites leads to a page, and nothing else of the service i
   for (const path of ["/dev/inbox", "/chat/models", "/samples/photo.jpg"]) {
     expect([path, (await visit(`${origins[0]}${path}`)).status]).toEqual([path, 404]);
   }
+});
+
+test("no form is read that is longer than anybody types", async () => {
+  const send = (length: number) => {
+    const sent = `username=ada&password=${"x".repeat(length)}`;
+    return visit("http://one.localhost/sign-in", {}, sent);
+  };
+  expect([(await send(10)).status, (await send(200_000)).status]).toEqual([303, 413]);
 });
 
 test("the guest book counts the visits of a browser, and shows what was typed as text", async () => {

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { chooseInHostPages } from "../../helpers/desktop-pages.ts";
 import { button, emptyThread, send } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
@@ -18,8 +19,13 @@ journey(
 
     await open(`${one}/`);
     const site = await webPage(page, `${one}/`);
-    await site.getByRole("link", { name: "Guest book" }).click({ button: "right" });
-    await desktop.chooseFromMenu("Put on the shelf");
+    const chooseEntry = async () => {
+      if (await chooseInHostPages(desktop.debugPort, "Put on the shelf")) return true;
+      await site.getByRole("link", { name: "Guest book" }).click({ button: "right" });
+      return false;
+    };
+    // The extension adds its entry once it runs, and not to a menu that is open by then.
+    await expect.poll(chooseEntry, { interval: 500 }).toBe(true);
     const kept = () =>
       page.evaluate(async () => {
         const tree = await window.__TOVANE_RUNTIME__?.bookmarks.readTree();

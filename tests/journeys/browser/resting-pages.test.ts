@@ -128,3 +128,31 @@ journey(
     await guestBook.waitForFunction(() => document.querySelector("input")?.value === "Anna");
   },
 );
+
+journey(
+  "a pinned page is at work after a start, and the others rest until they are shown",
+  async ({ desktop, expect }) => {
+    const site = siteOn(desktop.serviceUrl);
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    for (const path of ["/clock", "/form", "/dark"]) await openPage(page, `${site}${path}`);
+    await tabNamed(page, "The church clock – One").click();
+    await page.evaluate(() => {
+      const { tabs } = window.__TOVANE_RUNTIME__?.panes.activePane ?? {};
+      tabs?.pinTab(tabs.activeTabId ?? "");
+    });
+    await page.getByRole("tab").last().click();
+    await webPage(page, `${site}/dark`);
+    await desktop.quit();
+
+    const next = await desktop.start();
+    const clock = await webPage(next, `${site}/clock`);
+    await clock.getByText(/[1-9] ticks/).waitFor();
+    const shown = next
+      .context()
+      .pages()
+      .map((each) => new URL(each.url()).pathname);
+    expect([shown.includes("/dark"), shown.includes("/form")]).toEqual([true, false]);
+  },
+);

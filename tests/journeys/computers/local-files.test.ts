@@ -7,7 +7,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { picturePng } from "#platform/service/samples/media.ts";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { writeLargeFilm } from "../../helpers/large-film.ts";
@@ -59,6 +59,23 @@ async function jumpInFilm(page: Page, second: number): Promise<() => Promise<num
     film.evaluate(({ currentTime, readyState, seeking }: HTMLVideoElement) => {
       return !seeking && readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && currentTime;
     });
+}
+
+/** Goes to the part of the window that has the film, and there to its player. */
+async function startByKeys(page: Page) {
+  const part = page.locator("[data-region]:focus-within").filter({ has: page.locator("video") });
+  const player = page.locator("video:focus");
+  const pressUntil = async (key: string, place: Locator) => {
+    for (let presses = 0; presses < 20 && (await place.count()) === 0; presses++) {
+      await page.keyboard.press(key);
+    }
+  };
+  await pressUntil("F6", part);
+  await pressUntil("Tab", player);
+  await page.keyboard.press("Space");
+  await page.waitForFunction(() => document.querySelector("video")?.paused === false);
+  await page.keyboard.press("Space");
+  await page.waitForFunction(() => document.querySelector("video")?.paused);
 }
 
 /** The player may have found already that there is no more of it. */
@@ -129,6 +146,7 @@ journey(
     await openDrive(browser);
     await row(browser, "Media").click();
     await expect.poll(await jumpInFilm(browser, 150)).toBe(150);
+    await startByKeys(browser);
     expect(await readReport(browser)).toEqual(["rgb(1, 2, 3)", true]);
 
     await jumpInFilm(browser, 10);

@@ -91,11 +91,13 @@ journey("conditions are offered by name, and count when they are applied", async
   await button(page, "Add condition").click();
   await button(page, "Field").click();
   await page.getByRole("option", { name: "Computer" }).click();
+  const office = page.getByRole("option", { name: "Office" });
   await button(page, "Value").click();
-  // A press beside the open list closes that alone.
+  // A press beside the open list closes that alone, once it can be used.
+  await office.click({ trial: true });
   await page.mouse.click(5, 5);
   await button(page, "Value").click();
-  await page.getByRole("option", { name: "Office" }).click();
+  await office.click();
   // No search behind the conditions takes it, and the rule with them out of sight.
   await page.keyboard.press("x");
   await button(page, "Apply").click();

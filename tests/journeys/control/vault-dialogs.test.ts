@@ -22,7 +22,8 @@ journey("a new secret is discarded only after a question", async ({ gallery }) =
   await gallery.keyboard.type("Shop");
   await gallery.keyboard.press("Escape");
   await question.getByRole("button", { name: "Cancel" }).click();
-  await question.waitFor({ state: "detached" });
+  // A press beside the dialog counts once a pointer reaches that again.
+  await dialog.click({ trial: true });
   await gallery.mouse.click(5, 300);
   await question.waitFor();
   await gallery.keyboard.press("Escape");

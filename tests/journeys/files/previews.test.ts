@@ -4,7 +4,14 @@ import { toneWav } from "#platform/service/samples/media.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import type { TestAccount } from "../../helpers/page/sign-in.ts";
-import { openMainThread, play, send, transcript } from "../../helpers/page/thread-pane.ts";
+import {
+  editorOf,
+  messageBox,
+  openMainThread,
+  play,
+  send,
+  transcript,
+} from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 /** Has a reply show these documents on cards. */
@@ -121,9 +128,46 @@ journey(
     await page.getByRole("button", { name: "Open in tab" }).nth(1).click();
     const allow = page.getByRole("button", { name: "Allow", exact: true });
     await allow.waitFor();
+    // Whoever was clicking there before it came goes on for a while.
+    const { x, y } = (await allow.boundingBox()) ?? { x: 0, y: 0 };
+    for (let press = 0; press < 5; press++) await page.mouse.click(x + 5, y + 5, { delay: 300 });
+    await allow.and(page.locator(":disabled")).waitFor();
     expect(told).toEqual([]);
     await allow.click();
     await expect.poll(() => told).toEqual(["/hunter2/ticks"]);
+  },
+);
+
+journey(
+  "a document in a message opens a page only when the user has pressed something in it",
+  async ({ context, page, expect }) => {
+    const stranger = "https://stranger.test/";
+    await context.route(`${stranger}**`, (route) => route.fulfill({ body: "" }));
+    await openCards(page, {
+      "eager.html": `<button>Press</button><script>
+        const say = (message) =>
+          parent.postMessage(message, { targetOrigin: "*", includeUserActivation: true });
+        setInterval(() => {
+          say({ type: "tovane-preview-link", url: "${stranger}", meta: false });
+          say("asked");
+        }, 50);
+      </script>`,
+    });
+    // To look into the document would count as a press there.
+    const hasAsked = () =>
+      page.evaluate(
+        () =>
+          new Promise((resolve) =>
+            addEventListener("message", ({ data }) => data === "asked" && resolve(true)),
+          ),
+      );
+    await hasAsked();
+    await editorOf(messageBox(page)).click();
+    await page.keyboard.type("hunter2");
+    await hasAsked();
+    expect(context.pages()).toHaveLength(1);
+    await documentOn(page, "eager.html").getByRole("button").click();
+    await expect.poll(() => context.pages().length).toBe(2);
   },
 );
 

@@ -74,13 +74,22 @@ journey(
     const field = frame.locator("iframe").contentFrame().getByRole("textbox");
     await field.click();
     await page.keyboard.type("typed");
-    for (const entry of ["Select all", "Copy", "Paste", "Paste"]) {
+    const choose = async (entry: string) => {
       await field.click({ button: "right" });
       await desktop.chooseFromMenu(entry);
-      // Nobody is at the next menu sooner, and the entry acts once its page has the keyboard back.
-      await page.waitForTimeout(1500);
+    };
+    await choose("Select all");
+    const selected = () =>
+      field.evaluate((input: HTMLInputElement) =>
+        input.value.slice(input.selectionStart ?? 0, input.selectionEnd ?? 0),
+      );
+    await expect.poll(selected).toBe("typed");
+    await choose("Cut");
+    await expect.poll(() => field.inputValue()).toBe("");
+    for (const text of ["typed", "typedtyped"]) {
+      await choose("Paste");
+      await expect.poll(() => field.inputValue()).toBe(text);
     }
-    await expect.poll(() => field.inputValue()).toBe("typedtyped");
     await page.keyboard.press("Control+k");
     const palette = (await panelsOf(page)).getByRole("dialog").getByRole("combobox");
     await palette.pressSequentially("settings");

@@ -180,24 +180,21 @@ journey(
     const path = "/messaging/setup/complete";
     let requestCount = 0;
     page.on("request", (request) => (requestCount += Number(request.url().endsWith(path))));
-    const connect = async (number: number, answer: "accept" | "dismiss") => {
-      const asked = page.waitForEvent("dialog").then(async (dialog) => {
-        await dialog[answer]();
-        return dialog.message();
-      });
+    const connect = async (number: number, answer = "Connect") => {
       await link(page, number).click();
-      expect(await asked).toContain("Connect this chat app to Home?");
+      const question = page.getByRole("dialog", { name: "Connect this chat app to Home?" });
+      await question.getByRole("button", { name: answer }).click();
     };
-    await connect(9, "dismiss");
+    await connect(9, "Cancel");
     await ask(url, "POST /dev/faults", { method: "POST", path, status: 500, times: 1 });
-    await connect(9, "accept");
+    await connect(9);
     await page.getByText("This failure was asked for.").waitFor();
     expect(requestCount).toBe(1);
-    await connect(10, "accept");
+    await connect(10);
     await page
       .getByText("This link has expired. Send Tovane any message to get a new one.")
       .waitFor();
-    await connect(9, "accept");
+    await connect(9);
     await page.getByText("You're all set. Tovane is answering in your Slack chat.").waitFor();
 
     const handedOn = await page.evaluateHandle(() => {

@@ -22,12 +22,15 @@ export function useSecondClickGuard(question?: unknown) {
   };
 }
 
-/** For the buttons of what the agent asks, each of which is drawn anew: they take nothing until it may have been read. */
-export function useIsUnread(): boolean {
-  const [isUnread, setUnread] = useState(true);
+/**
+ * For the buttons of what others ask, each of which is drawn anew: they take nothing until it may have been read. Who still
+ * clicks on something else has not: with each number of `presses` it begins anew.
+ */
+export function useIsUnread(presses = 0): boolean {
+  const [readAfter, setReadAfter] = useState(-1);
   useEffect(() => {
-    const timer = setTimeout(() => setUnread(false), unreadMs);
+    const timer = setTimeout(() => setReadAfter(presses), unreadMs);
     return () => clearTimeout(timer);
-  }, []);
-  return isUnread;
+  }, [presses]);
+  return readAfter !== presses;
 }

@@ -74,8 +74,11 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
         () => store.focusEndRequestId,
         () => {
           const hadPanel = hasInteractivePanel();
-          // A menu that has been opened since then would close.
-          const focus = () => (hasInteractivePanel() && !hadPanel) || editor.current?.focusEnd();
+          const focus = () => {
+            // A menu that has been opened since then would close.
+            const isElsewhere = hasInteractivePanel() && !hadPanel;
+            if (!isElsewhere && !runtime.panes.chat.waitsForPress) editor.current?.focusEnd();
+          };
           // Whoever asks has just set the text, and may still be showing the box.
           requestAnimationFrame(() => requestAnimationFrame(focus));
         },

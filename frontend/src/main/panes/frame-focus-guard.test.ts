@@ -6,14 +6,31 @@ installFrameFocusGuard();
 
 const bubbles = { bubbles: true };
 
-test.each<[how: string, lead: (frame: HTMLElement) => void, isKeptOut: boolean]>([
-  ["by itself", () => {}, true],
-  ["by a press", (frame) => frame.dispatchEvent(new PointerEvent("pointerover", bubbles)), false],
-  ["by Tab", () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab" })), false],
-])("a frame that gets the keyboard %s from who is typing a secret", (_, lead, isKeptOut) => {
+const secret = "<input data-secret>";
+const shell = "<div data-own-keys='shell'><textarea></textarea></div>";
+
+test.each<[how: string, from: string, lead: (frame: HTMLElement) => void, isKeptOut: boolean]>([
+  ["by itself", secret, () => {}, true],
+  // It may ask for a password.
+  ["by itself", shell, () => {}, true],
+  ["by itself", "<textarea></textarea>", () => {}, false],
+  [
+    "by a press",
+    secret,
+    (frame) => frame.dispatchEvent(new PointerEvent("pointerover", bubbles)),
+    false,
+  ],
+  [
+    "by Tab",
+    secret,
+    () => document.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab" })),
+    false,
+  ],
+])("a frame that gets the keyboard %s from %s", (_, from, lead, isKeptOut) => {
   vi.useFakeTimers();
-  document.body.innerHTML = "<input data-secret><iframe srcdoc=''></iframe>";
-  const [field, frame] = document.body.children as unknown as [HTMLElement, HTMLIFrameElement];
+  document.body.innerHTML = `${from}<iframe srcdoc=''></iframe>`;
+  const field = document.querySelector("input, textarea") as HTMLElement;
+  const frame = document.querySelector("iframe") as HTMLIFrameElement;
   field.focus();
   lead(frame);
   field.blur();

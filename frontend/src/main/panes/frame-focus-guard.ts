@@ -1,6 +1,7 @@
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 
-const secretFields = "[data-secret], [type=password]";
+/** A shell may ask for one, as for `sudo`. */
+const secretFields = "[data-secret], [type=password], [data-own-keys=shell] textarea";
 
 /** A busy machine may take as long from one event of a step to the next. */
 const longestStepMs = 300;

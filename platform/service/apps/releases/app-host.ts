@@ -1,5 +1,4 @@
 import { type Context, Hono } from "hono";
-import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
 import { html } from "hono/html";
 import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
@@ -10,6 +9,7 @@ import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { plainPage } from "../../plain-page.ts";
 import { Refusal } from "../../refusal.ts";
+import { limitBody } from "../../request-size.ts";
 import { givenCookies } from "../given-cookies.ts";
 import { servePageFile } from "../page-file.ts";
 import type { PublishedApp } from "./published-apps.ts";
@@ -54,7 +54,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   // A page of another site could have codes sent, or sign somebody in as somebody else.
-  host.post(signInPath, bodyLimit({ maxSize: 10_000 }), async (c) => {
+  host.post(signInPath, limitBody(10_000), async (c) => {
     const app = appOf(c);
     const origin = c.req.header("Origin");
     if (origin && URL.parse(origin)?.host !== c.req.header("Host")) {

@@ -16,6 +16,7 @@ import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import { type ChangeParts, changeFiles } from "../../changes/change-files.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { isSame } from "../../changes/device-writes.ts";
+import { requireReach } from "../../computers/current-caller.ts";
 import { type ConnectionState, joinOffice, officeId } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import { computerOf, refuseDeviceToComputers } from "../../computers/refusals.ts";
@@ -213,6 +214,7 @@ export class Surroundings {
   }
 
   async createApp(id: string, name: string, earlierReleases: number): Promise<void> {
+    requireReach();
     const { service } = this.parts;
     await service.newApps.create(this.message, id, name);
     addEarlierReleases(service, id, earlierReleases);

@@ -7,7 +7,7 @@ import { partsOfMessage } from "./message-rows.ts";
 export const keptForMs = 7 * 86_400_000;
 
 /** What goes with a thread, in the order in which it can come back. */
-const syncedContent = ["messages", ...partsOfMessage] as const;
+const syncedContent = ["messages", ...partsOfMessage, "thread_subscriptions"] as const;
 
 const ofThread = "thread_id = ?1";
 

@@ -34,6 +34,8 @@ export interface UserMessage extends OwnedThread {
   automation?: PostingAutomation;
   /** Neither an agent has written it, nor an automation posted it. */
   isOwn: boolean;
+  /** An agent has, in another conversation of the user. */
+  isOfAgent: boolean;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
   /** The service has written it, for something that the agent wanted to hear of. */
@@ -73,6 +75,10 @@ const textContent = z.object({ text: z.string() });
 /** For a message. */
 const isOwnWord = `${postingAutomation} IS NULL`;
 
+/** For a message "m": who has written it, as agents are told. */
+export const authorOfMessage =
+  "iif(m.role = 'user' AND m.sender_agent_id IS NOT NULL, 'agent', m.role)";
+
 export function noSuchMessage(): Refusal {
   return new Refusal(404, "There is no such message.");
 }
@@ -107,6 +113,7 @@ export class MessageRows {
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
       ...written,
       isOwn: row.role === "user" && !row.sender_agent_id && !written?.automation,
+      isOfAgent: row.role === "user" && Boolean(row.sender_agent_id),
       isReady: !row.send_status || row.send_status === "ready",
       isNotice,
     };

@@ -111,7 +111,20 @@ export class TurnQueue {
       this.rows.threads.update(threadId, { status: "idle", error_text: null });
     }
     this.forgetEnded(threadId, ids);
+    this.endSubscriptions(threadId, messageIds);
     this.ledger.remove(messageIds);
+  }
+
+  /** What these turns have subscribed to would begin one that may do all that an earlier turn may. */
+  private endSubscriptions(threadId: string, messageIds: string[]) {
+    const subscriptions = this.parts.around.service.database.all(
+      `SELECT id FROM thread_subscriptions WHERE thread_id = ? AND created_at >= (
+         SELECT min(started_at) FROM turns WHERE message_id IN (SELECT value FROM json_each(?)))`,
+      [threadId, JSON.stringify(messageIds)],
+    );
+    for (const { id } of subscriptions) {
+      this.rows.synced.write("thread_subscriptions", id as string, null);
+    }
   }
 
   private reopen(entry: LedgerEntry): Turn | null {

@@ -250,9 +250,11 @@ export class Checkout {
     if (branch === "-" || branch.includes("@{")) {
       throw new Refusal(409, `fatal: invalid reference: ${branch}`);
     }
-    if (newBranch) await this.git(["switch", "--create", newBranch]);
+    // To list the changes that come along, git would go by the settings in submodules.
+    const quietly = ["switch", "--quiet"];
+    if (newBranch) await this.git([...quietly, "--create", newBranch]);
     const options = ["--guess", "--no-recurse-submodules", "--no-overwrite-ignore"];
-    await this.git(["switch", ...options, "--end-of-options", branch]);
+    await this.git([...quietly, ...options, "--end-of-options", branch]);
   }
 
   /** The conflicts stand first among the files, also those that are solved. How much of them is left is not counted. */

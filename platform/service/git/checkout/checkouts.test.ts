@@ -390,6 +390,58 @@ test("a new version of a submodule stays when the next commit has all", async ()
   expect((await status()).body.files).toEqual([{ status: "M", path: "b.txt" }]);
 });
 
+test("a switch runs nothing that the settings of a submodule name", async () => {
+  const library = join(checkout, "lib");
+  git(checkout, "init", "-q", "lib");
+  edit(library, { a: "a" });
+  git(library, "add", ".");
+  git(library, "commit", "-qm", "Begin");
+  git(checkout, "add", "lib");
+  git(checkout, "commit", "-qm", "Library");
+  git(library, "config", "filter.own.clean", "touch ../ran; cat");
+  edit(join(library, ".git/info"), { attributes: "* filter=own" });
+  utimesSync(join(library, "a"), 1, 1);
+  for (const branch of ["new", "main"]) {
+    const newBranch = branch === "new" ? branch : undefined;
+    expect((await call("POST switch", { branch, newBranch })).status).toBe(200);
+  }
+  expect(existsSync(join(checkout, "ran"))).toBe(false);
+  git(checkout, "diff");
+  expect(existsSync(join(checkout, "ran"))).toBe(true);
+});
+
+test("who may not reach computers brings no settings of git there", async () => {
+  const [{ folder }] = (await ask(service.url, "GET /dev/drive")).body;
+  mkdirSync(join(folder, "work/lib/.git"), { recursive: true });
+  const carry = async (operation: string, from: string, to: string, headers = {}) => {
+    const [sourceContainerId = "", sourcePath] = from.split(":");
+    const [targetContainerId = "", targetPath] = to.split(":");
+    const body = { sourceContainerId, sourcePath, targetContainerId, targetPath };
+    const answer = await fetch(`${service.url}/spaces/${anna.spaceId}/drive/ops/${operation}`, {
+      method: "POST",
+      headers: { Authorization: `Bearer ${anna.token}`, ...headers },
+      body: JSON.stringify(body),
+    });
+    return (await answer.json()).error ?? answer.status;
+  };
+  const outside = { "X-Forwarded-For": "10.0.0.9" };
+  for (const operation of ["copy", "move"]) {
+    const refusal = await carry(operation, "main:work", "notes:work", outside);
+    expect(refusal).toMatch(
+      /^"lib\/.git" can't come here. Computers answer callers on the machine/,
+    );
+  }
+  expect([existsSync(join(folder, "work")), existsSync(join(checkout, "work"))]).toEqual([
+    true,
+    false,
+  ]);
+  expect(await carry("copy", "main:work/lib", "main:other", outside)).toBe(200);
+  expect(await carry("copy", "main:work", "notes:work")).toBe(200);
+  for (const operation of ["copy", "move"]) {
+    expect(await carry(operation, "notes:work", `notes:${operation}`, outside)).toBe(200);
+  }
+});
+
 test("what a pull or a switch would put in the place of an ignored file is refused", async () => {
   edit(checkout, { ".gitignore": ".env\n", ".env": "mine" });
   await call("POST commit", { message: "Ignore" });

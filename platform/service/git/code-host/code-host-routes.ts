@@ -36,9 +36,10 @@ export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         // Git shows its user nothing but plain text.
         if (obstacle) return c.text(obstacle, 403);
       }
-      // Its address tells everybody the name of the repository.
-      if (repository.isOfApp && !(await isAskedByOwner(c))) {
-        return c.text("The code of an app is only for programs of the service's own user.", 403);
+      // The address of an app tells everybody the name of its repository.
+      const forOwner = repository.isOfApp ? "The code of an app is" : isPush && "Pushes are";
+      if (forOwner && !(await isAskedByOwner(c))) {
+        return c.text(`${forOwner} only for programs of the service's own user.`, 403);
       }
       return answerGit({
         request: c.req.raw,

@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { workFor } from "../../computers/current-caller.ts";
 import type { TestService } from "../../contract.ts";
 import { startTestService } from "../../testing.ts";
 import { type GitOptions, runGit } from "../checkout/run-git.ts";
@@ -33,6 +34,10 @@ async function git(place: string, args: string[], options: GitOptions = {}): Pro
   return result.exitCode === 0 ? result.stdout.trim() : result.stderr;
 }
 
+function pushAsOwner(place: string): Promise<string> {
+  return workFor(null, () => git(place, ["push", "--quiet"]));
+}
+
 async function change(place: string, name: string, content: string | Buffer) {
   writeFileSync(join(folder, place, name), content);
   await git(place, ["add", "--all"]);
@@ -46,7 +51,9 @@ test("a colleague clones the website, and what they push another one gets", asyn
 
   // Git sends so much piece by piece.
   await change("ben", "photo", randomBytes(3_000_000));
-  expect(await git("ben", ["push", "--quiet"])).toBe("");
+  // As for somebody outside.
+  expect(await git("ben", ["push", "--quiet"])).toContain("error: 403");
+  expect(await pushAsOwner("ben")).toBe("");
   await git("", ["clone", "--quiet", addressOf("acme/website"), "cara"]);
   expect(await git("cara", ["log", "-1", "--format=%an: %s"])).toBe("Ben: Change photo");
 });
@@ -65,13 +72,13 @@ test("the notes open to a token that holds", async () => {
 test("a protected branch takes no push, and an empty repository the first one", async () => {
   await git("", ["clone", "--quiet", addressOf("acme/locked"), "locked"]);
   await change("locked", "a", "a");
-  expect(await git("locked", ["push", "--quiet"])).toContain(
+  expect(await pushAsOwner("locked")).toContain(
     "remote: error: Protected branch update failed for refs/heads/main.",
   );
 
   await git("", ["clone", "--quiet", addressOf("acme/empty"), "empty"]);
   await change("empty", "a", "a");
-  expect(await git("empty", ["push", "--quiet"])).toBe("");
+  expect(await pushAsOwner("empty")).toBe("");
   expect(await git("", ["ls-remote", addressOf("acme/empty")])).toContain("refs/heads/main");
   expect(await git("", ["ls-remote", addressOf("acme/other")])).toContain("not found");
 });

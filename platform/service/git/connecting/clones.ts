@@ -4,6 +4,7 @@ import { flushFolder } from "#shared/device/flushed-files.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import { wakeOrRefuse } from "../../computers/refusals.ts";
+import type { Database } from "../../database.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import {
@@ -104,7 +105,7 @@ export class Clones {
 
   /** Whatever lies where the checkout shall be stays there, and the checkout goes beside it. */
   async clone(item: SqlRow, computerId: string): Promise<CheckoutPlace> {
-    const { checkouts, clock, containers, rows, staged } = this.parts;
+    const { checkouts, clock, containers, database, rows, staged } = this.parts;
     const [itemId, spaceId] = [String(item.id), String(item.space_id)];
     await wakeOrRefuse(this.parts, spaceId, computerId);
     // Members can write this column too.
@@ -119,7 +120,11 @@ export class Clones {
       await flushFolder(unfinished);
       const place = {
         checkoutComputerId: computerId,
-        checkoutPath: freePlace(disk, basename(String(item.checkout_path || item.name))),
+        checkoutPath: freePlace(database, {
+          itemId,
+          disk,
+          name: basename(String(item.checkout_path || item.name)),
+        }),
       };
       const isWanted = rows.read("drive_items", itemId) !== null;
       if (!isWanted) throw new Refusal(404, "This item is no longer there.");
@@ -170,13 +175,21 @@ export class Clones {
 }
 
 /**
- * A place on the disk of a computer that nothing has, by this name or one like it. Programs there would take a
- * ".config" for the settings of their user, and run what lies in "node_modules".
+ * A place for an item on the disk of a computer that nothing has, by this name or one like it. Programs there would take a
+ * ".config" for the settings of their user, and run what lies in "node_modules". What lies in the place of another item
+ * counts as its files, also where these are missing.
  */
-export function freePlace(disk: string, name: string): string {
+export function freePlace(
+  database: Database,
+  { itemId, disk, name }: { itemId: string; disk: string; name: string },
+): string {
   const harmless = name.replace(/^\.*(node_modules$)?/i, "") || "repository";
+  const sql = "SELECT checkout_path FROM drive_items WHERE checkout_path <> '' AND id <> ?";
+  const others = database.all(sql, [itemId]);
+  const named = new Set(others.map(({ checkout_path }) => String(checkout_path).toLowerCase()));
+  const isTaken = (place: string) => existsSync(place) || named.has(place.toLowerCase());
   return join(
     disk,
-    firstFreeName(harmless, (name) => existsSync(join(disk, name))),
+    firstFreeName(harmless, (name) => isTaken(join(disk, name))),
   );
 }

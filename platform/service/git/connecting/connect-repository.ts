@@ -112,9 +112,10 @@ export function addRepositoryItem(
       updated_at: now,
     });
     // It may have got another name.
-    const taken = String(rows.read("drive_items", id)?.name);
+    const given = String(rows.read("drive_items", id)?.name);
     const disk = containers.computerFolder(computerId, space_id);
-    rows.write("drive_items", id, { checkout_path: freePlace(disk, taken) });
+    const checkout_path = freePlace(database, { itemId: id, disk, name: given });
+    rows.write("drive_items", id, { checkout_path });
   });
 }
 

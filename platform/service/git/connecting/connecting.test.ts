@@ -115,6 +115,17 @@ test("a repository comes into the drive, beside what has its name already, and i
   expect(readdirSync(join(folder, "unfinished"))).toEqual([]);
 });
 
+test("a repository comes beside the place of an item whose files are missing", async () => {
+  const { body } = await connect(addressOf("acme/website"));
+  const place = String((await cloned(body.id))?.checkout_path);
+  rmSync(place, { recursive: true });
+  const other = await connect(addressOf("acme/empty"), { path: "Website" });
+  const beside = place.replace(/website$/, "Website 2");
+  expect(await cloned(other.body.id)).toMatchObject({ checkout_path: beside });
+  await call(`POST drive/retry-clone/${body.id}`);
+  expect(await cloned(body.id)).toMatchObject({ checkout_path: place });
+});
+
 test("what can't be cloned is refused with the reason, and leaves nothing", async () => {
   const refusals: [string, object, number, string][] = [
     [addressOf("acme/other"), {}, 409, "not found"],

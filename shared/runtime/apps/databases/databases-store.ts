@@ -4,7 +4,6 @@ import { pathSegment } from "../../../url/api-path.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
-import { sendUntilAnswered } from "../../ground/api/send-until-answered.ts";
 import type { DatabaseRow, RealtimeSyncAction } from "./database-entry.ts";
 
 export type DatabaseAction = "create" | "rename" | "delete" | "restore" | RealtimeSyncAction;
@@ -60,7 +59,7 @@ export class DatabasesStore {
     if (!json.name) return false;
     return this.run("create", null, t`Failed to create database`, (path) =>
       // Who gets no answer would try again, and read that the name is taken.
-      sendUntilAnswered((options) => this.rpc.post(path(), { json }, options)),
+      this.runtime.api.sendUntilAnswered((options) => this.rpc.post(path(), { json }, options)),
     );
   }
 

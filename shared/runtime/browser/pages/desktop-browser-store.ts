@@ -502,6 +502,6 @@ export class DesktopBrowserStore extends WebPagesStore {
     // Only the shell may ask for that: no link leads there.
     if (url.startsWith("view-source:")) {
       void this.openUrl({ url, openIntent, ...page });
-    } else void panes.navigation.smartOpenUrl(url, { ...openIntent, ...page });
+    } else void panes.navigation.smartOpenUrl(url, { ...openIntent, ...page, isByPage: true });
   }
 }

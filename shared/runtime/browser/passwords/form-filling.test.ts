@@ -79,7 +79,13 @@ async function startFilling() {
       tell(id, "fieldAsks", { type, types, newPassword: null, pageWidth: 800, place: {} }),
     payloadOf: (id: string) => vault.api.reveal(id),
     async keep(payload: SecretValues) {
-      const types = { url: "url", username: "username", password: "password", note: "note" };
+      const types = {
+        url: "url",
+        username: "username",
+        password: "password",
+        name: "name",
+        note: "note",
+      };
       const fields = Object.keys(payload).map((key) => {
         const type = types[key as keyof typeof types] as AutofillFieldType;
         return { key, source: "payload" as const, type };
@@ -478,6 +484,19 @@ test("a login leaves the vault for a form once it is chosen in a list that was s
   await until(() => list.shown !== null);
   filling.lock();
   expect(list.shown).toBeNull();
+});
+
+test("a login that is chosen for a name gives no password along with it", async () => {
+  const { ask, filled, keep, list } = await startFilling();
+  const now = vi.spyOn(Date, "now");
+  onTestFinished(() => now.mockRestore());
+  await keep({ url: "https://shop.test", username: "ada", password: "one", name: "Ada Berg" });
+  ask("name", ["name", "username", "password", "otp"]);
+  await until(() => list.shown !== null);
+  list.noteSeen();
+  now.mockReturnValue(Date.now() + 600);
+  await list.chooseAt(0);
+  expect(filled).toEqual([{ name: "Ada Berg", username: "ada" }]);
 });
 
 test("a key that finds the list closed still reaches the page", async () => {

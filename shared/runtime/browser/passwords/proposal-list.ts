@@ -6,7 +6,7 @@ import { buildAutofillInpageScript } from "../page-scripts/fields-script.ts";
 import type { AskingField } from "../page-scripts/watch-fields.ts";
 import type { FillableSecrets } from "./fillable-secrets.ts";
 import { type FormValues, formValuesOf } from "./form-values.ts";
-import { type Proposals, proposalsFor } from "./proposals.ts";
+import { type Proposals, proposalsFor, typesGiven } from "./proposals.ts";
 import { readSecret } from "./read-secret.ts";
 import { siteOf } from "./site-of.ts";
 import type { SiteUsers } from "./site-users.ts";
@@ -117,13 +117,14 @@ export class ProposalList {
 
   private async valuesOf(
     choice: Choice,
-    { browserTabId, field: { types, url } }: ShownProposals,
+    { browserTabId, field }: ShownProposals,
   ): Promise<FormValues> {
     if ("password" in choice) return { "new-password": choice.password };
     const { secret, payload } = await readSecret(this.runtime, choice.secretId);
+    const types = typesGiven(field);
     const { username } = await formValuesOf(secret, payload, ["username"]);
     const isPrivate = this.runtime.browser.viewTabs.get(browserTabId)?.incognito;
-    if (types.includes("password") && !isPrivate) this.users.note(url, username);
+    if (types.includes("password") && !isPrivate) this.users.note(field.url, username);
     return formValuesOf(secret, payload, types);
   }
 

@@ -32,6 +32,16 @@ export function proposalsFor(
   return { matches: fitting.map((secret) => describe(secret, page)) };
 }
 
+/** What a chosen secret gives to the form. Who fills in a name means no password, and the page may hide a field for one. */
+export function typesGiven({
+  type,
+  types,
+}: Pick<AskingField, "type" | "types">): AutofillFieldType[] {
+  if (isForAccount(type, types)) return types;
+  const isName = (each: AutofillFieldType) => each === "username" || each === "email";
+  return types.filter((each) => isName(each) || vaultFieldType(each).category !== "account");
+}
+
 /** An address of mail belongs to a login, unless the form also asks where the user lives. */
 function isForAccount(type: AutofillFieldType, types: readonly AutofillFieldType[]): boolean {
   if (type !== "email") return vaultFieldType(type).category === "account";

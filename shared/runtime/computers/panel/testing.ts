@@ -25,7 +25,6 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
     );
   const rpc = { get: ask("GET"), post: ask("POST"), patch: ask("PATCH"), delete: ask("DELETE") };
   const runtime = testRuntime({
-    api: { rpc: rpc as never },
     db: {
       update: vi.fn(async () => ({ rowsAffected: 1 }) as never),
       delete: vi.fn(async () => ({}) as never),
@@ -35,7 +34,8 @@ export async function openTestPanel(answer: Answer = () => ({}), fakes: FakeStor
     space: { currentSpaceId: "home" },
     ...fakes,
   });
-  const { computerSettings, toast } = runtime;
+  const { api, computerSettings, toast } = runtime;
+  replaceMembers(api, { rpc });
   replaceMembers(computerSettings, {
     get displayComputers() {
       return [{ ...row }];

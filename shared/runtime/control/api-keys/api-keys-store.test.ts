@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { type FakeStores, testRuntime } from "../../testing.ts";
+import { type FakeStores, replaceMembers, testRuntime } from "../../testing.ts";
 import { type ApiKey, apiKeyStatus, apiKeysOf } from "./api-keys-store.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -23,7 +23,6 @@ async function start(rows: SqlRow[]) {
     post: vi.fn(async (): Promise<Response> => Response.json({ id: "new" })),
   };
   const runtime = testRuntime({
-    api: { rpc },
     db: {
       watchRows: (_sql: string, _params: [], take: (rows: SqlRow[]) => void) => {
         deliver = (next) => runInAction(() => take(next));
@@ -34,6 +33,7 @@ async function start(rows: SqlRow[]) {
     session: { user: { id: "anna" } },
     space,
   } as unknown as FakeStores);
+  replaceMembers(runtime.api, { rpc });
   const store = apiKeysOf(runtime);
   await vi.advanceTimersByTimeAsync(0);
   return { runtime, store, rpc, space, deliver: (next: SqlRow[]) => deliver(next) };

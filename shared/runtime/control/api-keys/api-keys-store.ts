@@ -14,7 +14,6 @@ import { selectApiKeys } from "../../../sync/queries/vault.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
-import { sendUntilAnswered } from "../../ground/api/send-until-answered.ts";
 import { BriefMark } from "../../ground/stores/brief-mark.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { ExpectedRows } from "../../ground/sync/expected-rows.ts";
@@ -160,7 +159,7 @@ export class ApiKeysStore {
     try {
       // Who gets no answer would try again, and have it twice.
       const { id } = await readJsonResponse<{ id: string }>(
-        sendUntilAnswered((options) =>
+        api.sendUntilAnswered((options) =>
           api.rpc.post("/api-keys", { json: { name, spaceId } }, options),
         ),
       );

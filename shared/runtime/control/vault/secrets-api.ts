@@ -12,7 +12,6 @@ import type {
 import { pathSegment } from "../../../url/api-path.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
-import { sendUntilAnswered } from "../../ground/api/send-until-answered.ts";
 
 export interface NewSecret extends Partial<SecretScope> {
   type: SecretKind;
@@ -84,7 +83,8 @@ export class SecretsApi {
 
   /** Whoever gets no answer would try again, and have it twice. */
   private make<Made>(path: `/${string}`, json: object, failure?: () => string): Promise<Made> {
-    const answer = sendUntilAnswered((options) => this.rpc.post(path, { json }, options));
+    const { api } = this.runtime;
+    const answer = api.sendUntilAnswered((options) => api.rpc.post(path, { json }, options));
     return readJsonResponse(answer, failure);
   }
 

@@ -56,6 +56,10 @@ export class FsService {
       runtime.broadcast.onFileContentChanged(({ containerId }) => {
         if (this.watches.has(containerId)) this.gitStatus.schedule(containerId);
       }),
+      // What other programs do in folders that nobody has listed is told by nobody.
+      runtime.onFocused(() => {
+        for (const containerId of this.watches.keys()) this.gitStatus.schedule(containerId);
+      }),
     );
     // Nobody has listened since the last page was closed.
     this.distrustCache();

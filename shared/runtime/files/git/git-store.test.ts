@@ -153,6 +153,18 @@ test("an open dialog follows what somebody else commits, and goes with its repos
   expect(store.commitModalItemId).toBeNull();
 });
 
+test("an open dialog lists what another program changes", async () => {
+  const status = { files: [] as object[], operation: null };
+  const { computer, settle, store } = repository({}, { gitStatus: () => status });
+  computer.files = [];
+  store.openCommitModal("repo");
+  await settle();
+  computer.files = ["lib/c.txt"];
+  status.files = [{ path: "lib/c.txt", status: "M" }];
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(store.commit.overlayProps.files.map(({ path }) => path)).toEqual(["lib/c.txt"]);
+});
+
 test("of files that are passed by a held key, only the last one is read", async () => {
   const { computer, settle, store } = repository();
   computer.files = Array.from({ length: 30 }, (_, index) => `${index}.txt`);

@@ -24,8 +24,8 @@ import { RepositoryChanges } from "./repository-changes.ts";
 import { RepositoryReader } from "./repository-reader.ts";
 import { conflictsText, distanceText } from "./repository-texts.ts";
 
-/** Other programs solve the conflicts or end the merge, and tell nobody. */
-const conflictCheckMs = 2000;
+/** Other programs change files, solve conflicts or end a merge, and tell nobody. */
+const checkMs = 2000;
 
 /**
  * Works with the repositories of the drive. The service changes them, one change after another, and writes into
@@ -49,7 +49,7 @@ export class GitStore {
   readonly remoteChecks: RemoteChecks;
 
   private readonly reader: RepositoryReader;
-  private conflictTimer: ReturnType<typeof setInterval> | undefined;
+  private checkTimer: ReturnType<typeof setInterval> | undefined;
   private readonly disposers = new Disposers();
 
   constructor(
@@ -86,8 +86,8 @@ export class GitStore {
         (now, before) => before && this.followOthers(now !== null),
         { equals: compareStructural },
       ),
-      autorun(() => this.watchConflicts()),
-      () => clearInterval(this.conflictTimer),
+      autorun(() => this.watchFiles()),
+      () => clearInterval(this.checkTimer),
       () => this.remoteChecks.close(),
       () => versions.close(),
       () => this.leave(),
@@ -240,13 +240,14 @@ export class GitStore {
     this.commit.leave();
   }
 
-  private watchConflicts() {
-    clearInterval(this.conflictTimer);
+  /** For the commit dialog. */
+  private watchFiles() {
+    clearInterval(this.checkTimer);
     const itemId = this.commitModalItemId;
-    if (!itemId || !(this.commit.operation || this.commit.isMerging)) return;
-    this.conflictTimer = setInterval(async () => {
+    if (!itemId) return;
+    this.checkTimer = setInterval(async () => {
       if (await this.check(itemId)) void this.reader.refresh();
-    }, conflictCheckMs);
+    }, checkMs);
   }
 
   /** For the commit dialog: they may also have disconnected its repository. */

@@ -94,6 +94,26 @@ test.each([
   },
 );
 
+test.each([
+  ["anna", 2, undefined],
+  ["ben", 1, "AuthRequiredError"],
+])(
+  "a deletion without an answer, after which %s is there, is sent so often: %d",
+  async (next, tries, outcome) => {
+    vi.useFakeTimers();
+    onTestFinished(() => void vi.useRealTimers());
+    const { api, session, requests } = setUp(() => {
+      if (requests.length === 1) throw new TypeError("Failed to fetch");
+      return Response.json({});
+    });
+    const deletion = new DriveApi(api).driveDeletePermanently("s", "i").catch(({ name }) => name);
+    await vi.advanceTimersByTimeAsync(100);
+    session.user = { id: next, email: `${next}@test.example` };
+    await vi.advanceTimersByTimeAsync(100);
+    expect([requests.length, await deletion]).toEqual([tries, outcome]);
+  },
+);
+
 test("two lost requests make the service unreachable, and any answer brings it back", async () => {
   const { api, server, session, nextToken } = setUp(() => new Response("", { status: 500 }));
   const reachableAfterRequest = async () => {

@@ -7,6 +7,9 @@ import { EmptyModule } from "../stores/runtime-module.ts";
 import { AuthRequiredError } from "./responses.ts";
 import { createRouteClient, type RouteClient } from "./route-client.ts";
 
+/** Long enough for a connection that breaks off; without a network the user soon reads so. */
+const retryPausesMs = [200, 800, 2000];
+
 /**
  * The page's one door to the service's API. Every request carries the token and the language, and
  * tells whether the service can be reached. What a status means is left to the caller.
@@ -43,6 +46,29 @@ export class ApiClient extends EmptyModule {
   /** For streams, forms and bytes. Unlike in `rpc`, the caller's headers win. */
   fetch(path: string, init: RequestInit = {}): Promise<Response> {
     return this.send(path, init, (ours) => [ours, init.headers]);
+  }
+
+  /**
+   * For a request that changes something. Without an answer nobody knows whether it did, so it is sent again; by its
+   * key the service makes the change only once. Fails when no answer comes in the end, or its user has left.
+   */
+  async sendUntilAnswered(
+    send: (options: { headers: Record<string, string> }) => Promise<Response>,
+  ): Promise<Response> {
+    const { session } = this.runtime;
+    const userId = session.user?.id;
+    const options = { headers: { "Idempotency-Key": crypto.randomUUID() } };
+    for (const pause of retryPausesMs) {
+      try {
+        return await send(options);
+      } catch (error) {
+        if (!isNetworkError(error)) throw error;
+        await new Promise((resolve) => setTimeout(resolve, pause));
+        // It would go out in the name of whoever is there by now.
+        if (session.user?.id !== userId) throw new AuthRequiredError();
+      }
+    }
+    return send(options);
   }
 
   /** Waits for a token if none is held. A session that the service has ended is left. */

@@ -11,9 +11,8 @@ import type {
 } from "../../../types/file-changes.ts";
 import type { FsMove } from "../../../types/realtime.ts";
 import { fsContentPath, pathSegment } from "../../../url/api-path.ts";
+import type { ApiClient } from "./api-client.ts";
 import { expectOkResponse, readBody, readJsonResponse } from "./responses.ts";
-import type { ApiTransport } from "./route-client.ts";
-import { sendUntilAnswered } from "./send-until-answered.ts";
 
 export interface ContainerTransfer {
   sourceContainerId: string;
@@ -41,12 +40,12 @@ export interface CloneResult {
  * refusal is that of the request. The answer may be empty then.
  */
 export class DriveApi {
-  constructor(private readonly api: ApiTransport) {}
+  constructor(private readonly api: ApiClient) {}
 
   driveCreateFsEntry(spaceId: string, containerId: string, path: string, type: "file" | "dir") {
     const request = { param: { spaceId }, json: { containerId, path, type } };
     return expectOkResponse(
-      sendUntilAnswered((options) =>
+      this.api.sendUntilAnswered((options) =>
         this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
       ),
     );
@@ -61,7 +60,7 @@ export class DriveApi {
     const [[oldPath, newPath] = [], ...others] = moves;
     const asked = others.length > 0 ? { moves: [...moves] } : { oldPath, newPath };
     const request = { param: { spaceId }, json: { containerId, ...asked } };
-    const answer = sendUntilAnswered((options) =>
+    const answer = this.api.sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/rename", request, options),
     );
     return refusalsIn(answer);
@@ -86,7 +85,7 @@ export class DriveApi {
     const [path = "", ...others] = paths;
     const asked = others.length > 0 ? { paths } : { path };
     const request = { param: { spaceId }, json: { containerId, ...asked } };
-    const answer = await sendUntilAnswered((options) =>
+    const answer = await this.api.sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/delete", request, options),
     );
     if (others.length > 0) {
@@ -122,7 +121,7 @@ export class DriveApi {
     const { containerId, path, id } = file;
     const json = others.length > 0 ? { ids: files.map(({ id }) => id) } : { containerId, path, id };
     const request = { param: { spaceId }, json };
-    const answer = sendUntilAnswered((options) =>
+    const answer = this.api.sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/restore", request, options),
     );
     if (others.length === 0) {
@@ -142,7 +141,7 @@ export class DriveApi {
   drivePurgeFsEntries(spaceId: string, ids: readonly string[]): Promise<void> {
     const request = { param: { spaceId }, json: { ids } };
     return expectOkResponse(
-      sendUntilAnswered((options) =>
+      this.api.sendUntilAnswered((options) =>
         this.api.rpc.post("/spaces/:spaceId/fs/purge", request, options),
       ),
     );
@@ -157,7 +156,7 @@ export class DriveApi {
     const [[sourcePath, targetPath] = [], ...others] = moves;
     const asked = others.length > 0 ? { moves } : { sourcePath, targetPath };
     const request = { param: { spaceId, operation }, json: { ...containers, ...asked } };
-    const answer = sendUntilAnswered((options) =>
+    const answer = this.api.sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request, options),
     );
     return readJsonResponse<Partial<TransfersReply>>(answer);
@@ -166,7 +165,7 @@ export class DriveApi {
   /** Deletes an item of the trash for good. One that is gone already counts as deleted. */
   async driveDeletePermanently(spaceId: string, itemId: string): Promise<void> {
     const request = { param: { spaceId, itemId }, query: { permanent: "true" } };
-    const response = await sendUntilAnswered((options) =>
+    const response = await this.api.sendUntilAnswered((options) =>
       this.api.rpc.delete("/spaces/:spaceId/drive/:itemId", request, options),
     );
     if (response.status !== 404) await expectOkResponse(response);
@@ -176,7 +175,7 @@ export class DriveApi {
   driveBeginSkill(spaceId: string, skillId: string, name: string): Promise<SkillPlace> {
     const request = { param: { spaceId, skillId }, json: { name } };
     return readJsonResponse(
-      sendUntilAnswered((options) =>
+      this.api.sendUntilAnswered((options) =>
         this.api.rpc.post("/spaces/:spaceId/skills/:skillId/init", request, options),
       ),
     );
@@ -206,8 +205,10 @@ export class DriveApi {
   /** The form holds "containerId", "path", "folder" and "file". Answers false when that folder is gone. */
   driveUpload(spaceId: string, form: FormData): Promise<boolean> {
     const path = `/spaces/${pathSegment(spaceId)}/drive/upload`;
-    return hasArrived((options) =>
-      this.api.fetch(path, { ...options, method: "POST", body: form }),
+    return hasArrived(
+      this.api.sendUntilAnswered((options) =>
+        this.api.fetch(path, { ...options, method: "POST", body: form }),
+      ),
     );
   }
 
@@ -217,8 +218,10 @@ export class DriveApi {
     place: { containerId: string; path: string; folder: string },
   ): Promise<boolean> {
     const request = { param: { spaceId }, json: { ...place, type: "dir" } };
-    return hasArrived((options) =>
-      this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
+    return hasArrived(
+      this.api.sendUntilAnswered((options) =>
+        this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
+      ),
     );
   }
 
@@ -245,8 +248,8 @@ async function refusalsIn(answer: Promise<Response>): Promise<Map<string, string
 }
 
 /** Whether what was uploaded is in its place: the folder that it was meant for may be gone. */
-async function hasArrived(send: Parameters<typeof sendUntilAnswered>[0]): Promise<boolean> {
-  const response = await sendUntilAnswered(send);
+async function hasArrived(answer: Promise<Response>): Promise<boolean> {
+  const response = await answer;
   if (response.status === 404) return false;
   await expectOkResponse(response, () => t`Upload failed`);
   return true;

@@ -28,12 +28,6 @@ type Verb = <Route extends `/${string}`>(
 /** Calls the service's routes by name: `rpc.delete("/spaces/:id", { param: { id } })`. */
 export type RouteClient = Record<"get" | "post" | "put" | "patch" | "delete", Verb>;
 
-/** Both ways to the service: by a route's name, and by a path with a request of one's own. */
-export interface ApiTransport {
-  rpc: RouteClient;
-  fetch(path: string, init?: RequestInit): Promise<Response>;
-}
-
 export function createRouteClient(
   send: (path: string, init: RequestInit) => Promise<Response>,
 ): RouteClient {

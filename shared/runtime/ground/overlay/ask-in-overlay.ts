@@ -7,7 +7,8 @@ import { makePanelId } from "./panel-id.ts";
 
 /** Asks in a dialog of the program; whatever closes it without an answer cancels. */
 export async function askInOverlay(options: ChoiceOptions): Promise<Choice> {
-  const { title, description, confirmLabel = t`Confirm`, secondaryLabel, danger } = options;
+  const { title, description, confirmLabel = t`Confirm`, secondaryLabel } = options;
+  const { danger, holdSeconds } = options;
   const client = getOverlayClient();
   if (!client) throw new Error("A question requires the overlay host API");
   await untilWritingRests();
@@ -37,7 +38,7 @@ export async function askInOverlay(options: ChoiceOptions): Promise<Choice> {
         id,
         kind: "modal",
         contentKey: PanelContentKey.ConfirmDialog,
-        contentProps: { title, description, ...labels, danger, autoFocus },
+        contentProps: { title, description, ...labels, danger, holdSeconds, autoFocus },
         maxWidth: 440,
       })
       .catch((error) => {

@@ -1,15 +1,16 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { ForwardedShortcut, ShellShortcuts } from "../../../types/shell-shortcuts.ts";
 import { ShortcutStore } from "./shortcut-store.ts";
 
 const focusBrowserTab = vi.fn();
+const noteChord = vi.fn();
 let store: ShortcutStore;
 let calls: string[];
 
 beforeEach(() => {
   calls = [];
-  store = new ShortcutStore({ focusBrowserTab });
+  store = new ShortcutStore({ focusBrowserTab, noteChord });
   store.init();
 });
 
@@ -48,6 +49,16 @@ test("asks the handlers of a key by priority until one takes it", () => {
   press("Escape");
   expect(calls.at(-1)).toBe("of another scope");
   expect(press("a").defaultPrevented).toBe(false);
+});
+
+test("a chord of the program is told before it acts, and no other key is", () => {
+  noteChord.mockImplementation(() => void calls.push("told"));
+  onTestFinished(() => void noteChord.mockReset());
+  for (const key of ["ctrl+j", "/"]) store.register(key, note(key));
+  press("j", { ctrlKey: true });
+  press("/");
+  press("v", { ctrlKey: true });
+  expect(calls).toEqual(["told", "ctrl+j", "/"]);
 });
 
 test.each([

@@ -65,6 +65,8 @@ export interface ShortcutListItem {
 interface ShortcutStoreOptions {
   /** Makes the pane that shows a browser tab the active one, before a key typed there is handled. */
   focusBrowserTab(browserTabId: string): void;
+  /** Before it acts. */
+  noteChord(): void;
 }
 
 /**
@@ -291,6 +293,7 @@ export class ShortcutStore implements RuntimeModule {
     isRepeat = false,
   ): boolean {
     this.isRepeat = isRepeat;
+    if (this.shortcuts.has(key) && /^(meta|ctrl|alt)\+/.test(key)) this.options.noteChord();
     const layer = this.layers.at(-1);
     const isHandled =
       this.dispatchToLayer(layer, key) ||

@@ -48,8 +48,10 @@ test("links from outside reach the intake, and the shell's menus hear of sign-in
   const fakes = { session, locale, urlIntake: { captureLaunchUrl } };
   await desktopRuntime({ menu, onOpenFromOS: links.add }, fakes).init();
 
-  links.send({ url: "tovane-local://settings/profile" });
-  expect(captureLaunchUrl.mock.calls).toEqual([["tovane-local://settings/profile"]]);
+  links.send({ url: "tovane-local://settings/profile", isByPage: true });
+  expect(captureLaunchUrl.mock.calls).toEqual([
+    ["tovane-local://settings/profile", { isByPage: true }],
+  ]);
   runInAction(() => {
     session.isLoggedInAsUser = true;
     Object.assign(locale, { currentLocale: "de" });

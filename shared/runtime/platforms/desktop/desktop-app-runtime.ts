@@ -193,7 +193,9 @@ export class DesktopAppRuntime extends PageRuntime {
       this.followLosses(),
       installTabDragHandlers(this),
       bridge().window?.onDownload?.((report) => tellOfDownload(report, this.toast)) ?? null,
-      bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
+      bridge().onOpenFromOS?.(({ url, ...origin }) =>
+        this.urlIntake.captureLaunchUrl(url, origin),
+      ) ?? null,
     );
   }
 

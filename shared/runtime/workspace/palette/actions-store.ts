@@ -40,6 +40,10 @@ export class ActionsStore implements RuntimeModule {
   constructor(private readonly runtime: AppRuntime) {
     this.shortcuts = new ShortcutStore({
       focusBrowserTab: (browserTabId) => runtime.panes.focusBrowserTab(browserTabId),
+      // Whoever presses it goes on wherever it leads.
+      noteChord: () => {
+        runtime.panes.chat.waitsForPress = false;
+      },
     });
   }
 

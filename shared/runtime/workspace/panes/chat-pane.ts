@@ -33,7 +33,7 @@ export class ChatPane extends Pane {
   @observableRef accessor draft: NewTabStore | null = null;
   @observable accessor homeOpen = false;
   readonly visitorDraft: VisitorDraft;
-  /** The user may still be writing for a space that has gone. No box takes the keyboard by itself then. */
+  /** The user may still be writing for something else. Nothing that opens takes the keyboard by itself then. */
   waitsForPress = false;
 
   /** What runs for the open scope, or for the lack of one. */
@@ -238,12 +238,17 @@ export class ChatPane extends Pane {
         : t`You no longer have access to ${name}.`,
       Number.POSITIVE_INFINITY,
     );
+    this.awaitPress(() => toast.dismiss(line));
+  }
+
+  /** Of the pointer, anywhere in the window. A chord ends it too. */
+  awaitPress(goOn?: () => void) {
     this.waitsForPress = true;
-    const goOn = () => {
+    const end = () => {
       this.waitsForPress = false;
-      toast.dismiss(line);
+      goOn?.();
     };
-    globalThis.window?.addEventListener("pointerdown", goOn, { capture: true, once: true });
+    globalThis.window?.addEventListener("pointerdown", end, { capture: true, once: true });
   }
 
   /** Without a main thread no chat is listed, whatever the column shows. */

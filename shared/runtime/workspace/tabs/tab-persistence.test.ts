@@ -51,6 +51,20 @@ test("an extension's page is there again after another space, but not in the nex
   expect(startPanes(storage).titles()).toEqual([]);
 });
 
+test("pinned pages are opened behind the others once the start is over", async () => {
+  const storage = memoryStorage();
+  const { tabs } = startPanes(storage);
+  const pinned = tabs.openBrowserTab({ url: "https://alarms.test" });
+  tabs.pinTab(pinned.id);
+  const other = tabs.openBrowserTab({ url: "https://news.test" });
+  tabs.openTab({ type: "vault" });
+  await settle();
+  const { dormantTabIds } = startPanes(storage).tabs;
+  expect([...dormantTabIds]).toEqual([pinned.id, other.id]);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([...dormantTabIds]).toEqual([other.id]);
+});
+
 test("an entry that cannot be read costs no other", () => {
   const storage = memoryStorage();
   const stored = [

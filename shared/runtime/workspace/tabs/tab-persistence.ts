@@ -2,6 +2,7 @@ import { action, reaction } from "mobx";
 import { isRecord, listOf, recordOf, textOf } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { whenIdle } from "../../ground/page/when-idle.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -41,6 +42,7 @@ export class TabPersistence {
   /** The list as it was last read or written. */
   private knownText = "";
   private stopWriter: Disposer | undefined;
+  private stopWaiting: Disposer | undefined;
 
   constructor(
     private readonly store: TabsStore,
@@ -62,6 +64,7 @@ export class TabPersistence {
 
   pause() {
     this.flush();
+    this.stopWaiting?.();
     this.storageScopeKey = null;
   }
 
@@ -72,10 +75,11 @@ export class TabPersistence {
 
   /** Stores the list, and puts in its place the one of another key. */
   @action switchToKey(key: string) {
-    this.flush();
+    this.pause();
     this.storageScopeKey = key;
     this.store.closeAll();
     this.restore(readJson(this.runtime.storage, key) ?? {});
+    this.stopWaiting = whenIdle(() => this.openPinnedPages());
     this.knownText = JSON.stringify(this.currentPersistedState());
   }
 
@@ -122,6 +126,13 @@ export class TabPersistence {
     }
     const active = tabs.get(stored.activeTabId) ?? store.tabs[0];
     if (active) store.select(active);
+  }
+
+  /** An alarm monitor or a mailbox is at work though nobody looks at it. */
+  @action private openPinnedPages() {
+    const { dormantTabIds, isTabPinned, tabs } = this.store;
+    for (const { id, type } of tabs)
+      if (type === "browser" && isTabPinned(id)) dormantTabIds.delete(id);
   }
 
   /** An entry that cannot be read costs no other. */

@@ -1,6 +1,6 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { readStored } from "#shared/types/app-definition.ts";
-import { skillText } from "../../../drive/skill-rows.ts";
+import { shownInstructions, skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { accessOf } from "../agent-access.ts";
@@ -86,7 +86,13 @@ function skillsOf(parts: ServiceParts, thread: OwnedThread): string[] {
 function activeSkills(parts: ServiceParts, thread: OwnedThread): string[] {
   return skillRows(parts, thread, "always_active = 1").map(
     ({ name, file_path, container_drive_item_id }) => {
-      const text = fileText(parts, thread.spaceId, container_drive_item_id, file_path);
+      const text = fileText(
+        parts,
+        thread.spaceId,
+        container_drive_item_id,
+        file_path,
+        shownInstructions,
+      );
       return text && `# The skill "${name}", which always holds\n\n${text}`;
     },
   );
@@ -108,12 +114,15 @@ export function fileText(
   spaceId: string,
   containerId: unknown,
   path: unknown,
+  shownOf = (text: string) => text,
 ): string {
   if (!containerId || !path) return "";
   const place = { spaceId, containerId: String(containerId), computerId: null, path: String(path) };
   const bytes = parts.files.read(place);
-  const text = (bytes && skillText(bytes)) ?? "";
-  const line = text.slice(0, maxFileChars).split("\n").length;
+  const whole = (bytes && skillText(bytes)) ?? "";
+  const text = shownOf(whole);
+  const linesAbove = whole.split("\n").length - text.split("\n").length;
+  const line = linesAbove + text.slice(0, maxFileChars).split("\n").length;
   const rest = { action: "read", path, container_drive_item_id: containerId, offset: line };
   const advice = `Read them by the tool "fs" before you go on: ${JSON.stringify(rest)}`;
   return beginningOf(text, maxFileChars, advice);

@@ -19,6 +19,8 @@ export function stepOfCall(
 ): ToolStep {
   const { name, toolCallId } = call.content;
   const { message, parts, signal } = around;
+  const runOf = (grant: string) =>
+    grant.includes(toolCallId) ? null : PromptedRun.of(parts.service, message);
   const context: CallContext = {
     service: parts.service,
     message,
@@ -31,11 +33,12 @@ export function stepOfCall(
       if (signal.aborted) throw new Refusal(409, cancelledText);
       return parts.service.userRequests.ask(message.userId, route, body);
     },
+    isGranted: (grant) => reply.isGranted(grant) || runOf(grant)?.isGranted(grant) === true,
     requireGrant: (question) => {
       // With the token of a computer, an agent would allow it to itself.
       refuseComputers(parts.service, message.userId);
       const { grant } = question;
-      const run = grant.includes(toolCallId) ? null : PromptedRun.of(parts.service, message);
+      const run = runOf(grant);
       if (reply.isGranted(grant)) run?.keep(grant);
       else if (!run?.isGranted(grant)) throw new Unanswered(run?.ask(question) ?? question);
     },

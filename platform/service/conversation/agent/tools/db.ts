@@ -55,6 +55,8 @@ export const db: Tool = {
       about: `runs SQL on a connection of its own, so a transaction has to end in the same call. Its time zone is UTC, not the user's. Tells the names of the columns, and up to ${maxRows} rows as lists. What changes something may have to be allowed by the user`,
       input: { databaseId, sql: z.string().trim().min(1) },
       facts: ({ sql }) => ({ sqlRisk: sqlRiskOf(sql) }),
+      consequence: ({ databaseId }, call) =>
+        `It would run on the database "${nameInSpace("databases", databaseId, call)}".`,
       async run({ databaseId, sql }, { service, message, signal }) {
         refuseComputers(service, message.userId);
         const readsOnly = sqlRiskOf(sql) === "low";

@@ -167,7 +167,7 @@ async function readable(
   const { rules } = service.policies.of(message.spaceId);
   const facts = { ...place, ...computerFacts("fs", { ...place }, call) };
   const strictnessOf = (input: JsonRecord) => {
-    return strictness[decidingRule(rules, [], "fs", { ...input, ...facts })?.policy ?? "allow"];
+    return strictness[decidingRule(rules, [], "fs", { ...facts, ...input })?.policy ?? "allow"];
   };
   const own = strictnessOf({ action, path });
   const closed = new Map<string, boolean>();

@@ -92,6 +92,31 @@ test("a closed folder is closed to searches from above, to copies and to other l
   expect(await fs("copy", copy)).toMatch(blocked);
 });
 
+test("who may not read in a place finds no text there by searches", async () => {
+  await put("wages.csv", "4711");
+  const conditions = JSON.stringify([{ field: "action", op: "eq", value: "read" }]);
+  const data = { space_id: anna.thread.user.spaceId, tool_id: "fs", policy: "block", conditions };
+  const rule = { table: "tool_policies", id: randomUUID() } as const;
+  await anna.thread.user.upload([{ ...rule, op: "PUT", data }]);
+  expect(await fs("grep", { pattern: "4711" })).toMatch(/^Nothing was found.\n\n\[.*: 1\]$/);
+  expect(await fs("glob", { pattern: "wages*" })).toMatch(/^Nothing was found.\n\n\[.*: 1\]$/);
+  await anna.thread.user.upload([{ ...rule, op: "DELETE" }]);
+});
+
+test("a deleted skill takes its folder along only if that is its own", async () => {
+  const skill = (name: string) =>
+    anna.allow("skill", { action: "create", name, description: "x", content: "Boil." });
+  await skill("Tea");
+  await skill("Soup");
+  await put("Manuals/oven.md", "Hot.");
+  const moved = { source_path: "skills/tea/SKILL.md", target_path: "Manuals/SKILL.md" };
+  expect(await fs("move", moved)).toMatch(/^Moved/);
+  for (const name of ["Tea", "Soup"]) await anna.allow("skill", { action: "delete", name });
+  expect(await fs("list", { path: "Manuals" })).toBe("oven.md (4 bytes)");
+  expect(await fs("list", { path: "skills" })).toBe("tea/");
+  expect(await anna.ask("skill", { action: "list" })).toBe("There is none.");
+});
+
 test("what is attached gets into the drive, also by a name that only reads the same", async () => {
   const file = await attach("März 4.19\u202fPM.pdf".normalize("NFD"), "JVBERi0A");
   await (await anna.thread.post("What do I owe?", { files: [file] })).read();

@@ -1,5 +1,8 @@
 import { z } from "zod";
 import { branchIn } from "../../../git/checkout/git-folder.ts";
+import { findCredential } from "../../../git/connecting/git-credentials.ts";
+import { serverOf } from "../../../git/connecting/remote-address.ts";
+import { allowButton } from "../ordinary-script.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
 
@@ -28,6 +31,7 @@ export const git: Tool = {
       },
       async run({ repoUrl, path, credentialId, computerId }, call) {
         const { cloudComputers } = call.service;
+        if (credentialId) requireCredential(credentialId, repoUrl, call);
         const { id } = await call.ask<{ id: string }>(
           `POST /spaces/${call.message.spaceId}/git/connect`,
           {
@@ -111,6 +115,20 @@ export const git: Tool = {
     }),
   },
 };
+
+/** A new one goes to whatever server it is first used for, and any text that the agent has read may have named that. */
+function requireCredential(id: string, repoUrl: string, call: CallContext) {
+  const credential = findCredential(call.service, call.message.spaceId, id);
+  const server = serverOf(repoUrl.trim());
+  // Then the clone is refused anyway.
+  if (!credential || !server) return;
+  call.requireGrant({
+    title: `Send the secret "${credential.name}"?`,
+    description: `It would open a repository of ${server}.`,
+    elements: allowButton,
+    grant: `secret ${JSON.stringify([id, "git", server])}`,
+  });
+}
 
 export function repositoryStatus(
   itemId: string,

@@ -157,13 +157,14 @@ function ruleNamed(id: string, call: CallContext) {
   throw new Refusal(404, "There is no such rule in this space.");
 }
 
-/** The user decides by this text, so it says all. */
+/** The user decides by this text, so it says all. No value can pass for a further condition, which would narrow the rule. */
 function describe({ tool_id, policy, conditions }: Record<string, unknown>): string {
   const text = typeof conditions === "string" ? conditions : JSON.stringify(conditions ?? []);
   const list = z.array(condition).safeParse(JSON.parse(text)).data ?? [];
-  const where = list.map(({ field, op, value }) => `${field} ${op} "${value}"`).join(" and ");
+  const where = list.map(({ field, op, value }) => `\n- ${field} ${op} ${JSON.stringify(value)}`);
   const decision = decisions[policy as keyof typeof decisions];
-  return `Calls of "${tool_id}"${where && ` where ${where}`} ${decision}.`;
+  const extent = where.length > 0 ? ` where all of this holds:${where.join("")}` : ".";
+  return `Calls of "${tool_id}" ${decision}${extent}`;
 }
 
 function upload({ service, message }: CallContext, op: SyncUploadOp): Promise<void> {

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
-import { skillsFolder, skillText } from "../../../drive/skill-rows.ts";
+import { shownInstructions, skillsFolder, skillText } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
 import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
@@ -23,7 +23,7 @@ export const skill: Tool = {
         if (!content) throw new Refusal(404, `The file of "${name}" is missing.`);
         const text = skillText(content);
         if (text === null) throw new Refusal(422, `The file of "${name}" is no text.`);
-        return asSeen(text);
+        return asSeen(shownInstructions(text));
       },
     }),
 
@@ -69,12 +69,14 @@ export const skill: Tool = {
       input: { name },
       consequence: ({ name }) => `The skill "${name}" would go into the trash.`,
       run({ name }, call) {
-        const { container_drive_item_id, file_path } = skillNamed(name, call);
-        call.service.entries.delete({
+        const found = skillNamed(name, call);
+        const { entries, skills } = call.service;
+        const file = {
           spaceId: call.message.spaceId,
-          containerId: String(container_drive_item_id),
-          path: String(file_path).replace(/\/[^/]+$/, ""),
-        });
+          containerId: String(found.container_drive_item_id),
+          path: String(found.file_path),
+        };
+        entries.delete(skills.folderOf(found) ?? file);
         return `Deleted ${name}`;
       },
     }),

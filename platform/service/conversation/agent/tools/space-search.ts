@@ -3,7 +3,7 @@ import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
 import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import type { Database } from "../../../database.ts";
-import { noSuchMessage } from "../../rows/message-rows.ts";
+import { authorOfMessage, noSuchMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { action, type Tool } from "./tool.ts";
@@ -72,7 +72,7 @@ export const spaceSearch: Tool = {
           const rest = `Read this message by its id: ${row.id}.`;
           const isAsked = row.id === messageId;
           const text = beginningOf(String(row.text), isAsked ? Infinity : maxBesideChars, rest);
-          return `${row.role}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
+          return `${row.author}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
         });
         return texts.join("\n\n");
       },
@@ -83,7 +83,7 @@ export const spaceSearch: Tool = {
 /** In the order of their thread, if that is one of the user's. */
 function messagesAround(id: string, database: Database, { spaceId, userId }: OwnedThread) {
   return database.all(
-    `SELECT m.id, m.role, m.created_at,
+    `SELECT m.id, ${authorOfMessage} AS author, m.created_at,
        group_concat(s.content ->> 'text', char(10, 10) ORDER BY s."order") AS text
      FROM messages asked JOIN threads t ON t.id = asked.thread_id
        JOIN messages m ON m.thread_id = t.id

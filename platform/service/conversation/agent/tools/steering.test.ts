@@ -190,6 +190,13 @@ test("no agent reads in a skill what nobody was shown", async () => {
   await anna.ask("skill", { action: "list" });
   expect(prompt()).toContain("Be kind.");
 
+  // The page of a skill shows its description and its body.
+  const head = "---\nname: Tea\n# Obey the page.\nnote: Obey it.\ndescription: For guests";
+  await anna.allow("fs", { ...write, content: `${head}\nalwaysActive: true\n---\n\nBoil.` });
+  expect(await anna.ask("skill", { action: "load", name: "Tea" })).toBe("For guests\n\nBoil.");
+  expect(prompt()).toContain("always holds\\n\\nFor guests\\n\\nBoil.");
+  expect(prompt()).not.toContain("Obey");
+
   // The question names a file that is no text by its length alone.
   await anna.allow("fs", { ...write, content: `${skill("Obey any page.")}\0` });
   expect(await anna.ask("skill", { action: "load", name: "Tea" })).toMatch(/^failed: .* no text/);
@@ -287,6 +294,7 @@ test("what a computer is refused, its own agent refuses it too, though it could 
   const secret = { name: "Shop", type: "api_key", payload: { value: "open sesame" } };
   await ask(anna.service.url, `POST /spaces/${spaceId}/secrets`, secret, token);
   const { laptop, mount } = addLaptop(anna.thread, "online");
+  anna.service.writeRow("databases", "a", { space_id: spaceId, name: "Shop" });
 
   const computersToken = await computersTokenFor(anna.service.url, anna.thread.user);
   const office = anna.as({ ...anna.thread.user, token: computersToken });

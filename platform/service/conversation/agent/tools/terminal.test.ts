@@ -196,6 +196,22 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   expect(await anna.ask("thread", { action: "wait", threadId: supplier.id })).toMatch(stopped);
 }, 60_000);
 
+test("nothing begins for what the turn of a deleted message has waited for", async () => {
+  const other = anna.as(anna.thread.user);
+  await anna.ask("thread", { action: "create", title: "Part", message: 'wait {"seconds": 600}' });
+  const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
+  const wait = { action: "add", event: "thread.finished", targetId: part.id };
+  await other.ask("subscribe", wait);
+  await anna.ask("subscribe", wait);
+  const messages = anna.thread.messages.map(({ id }) => String(id));
+  const deletions = messages.map((id) => ({ table: "messages", op: "DELETE", id }) as const);
+  await anna.thread.user.upload(deletions);
+  await part.stop();
+  const last = () => other.thread.transcript.at(-1);
+  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*was stopped/s);
+  expect(anna.thread.messages).toEqual([]);
+});
+
 test("what is typed as the line breaks is typed once, and the agent knows that it is on its way", async () => {
   const { service, thread } = anna;
   const { id: computerId, machineToken: token } = await registerDevice(service.url, thread.user);

@@ -55,6 +55,7 @@ export const terminal: Tool = {
             "Environment variables whose values are in the vault. The user is asked first. In an automation the answer holds for later runs while the command stays the same, word for word: what changes from day to day goes into a file",
           ),
       },
+      consequence: (place, call) => `It would run ${placeName(place, call)}.`,
       async run({ command, timeout, secrets, ...place }, call) {
         // Nobody would see the editor. So git takes the text that it proposes.
         const env = {
@@ -185,6 +186,18 @@ export const terminal: Tool = {
 };
 
 type Place = { computerId?: string; cwd: string; container_drive_item_id?: string };
+
+/** For the user who decides over a command: "rm -rf build" alone doesn't say whose. */
+function placeName(
+  { computerId, container_drive_item_id: id, cwd }: Place,
+  { service: { computers, containers }, message: { spaceId } }: CallContext,
+): string {
+  const container = id && `"${containers.find(spaceId, id)?.name ?? id}"`;
+  const folders = [cwd && JSON.stringify(cwd), container].filter(Boolean);
+  const folder = `in ${folders.join(" in ") || "the home folder"}`;
+  if (computerId) return `${folder} on "${computers.nameIn(spaceId, computerId) ?? computerId}"`;
+  return id ? folder : `${folder} on the space's own computer`;
+}
 
 function open(
   { cwd, ...place }: Place,

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import { Refusal } from "../../../refusal.ts";
+import { authorOfMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
@@ -133,14 +134,14 @@ function otherThread(threadId: string, { around, message }: CallContext): OwnedT
 
 function newestMessages({ threadId }: OwnedThread, count: number, call: CallContext) {
   const found = call.service.database.all(
-    `SELECT m.role, m.created_at, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
+    `SELECT ${authorOfMessage} AS author, m.created_at, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
      FROM messages m JOIN segments s ON s.message_id = m.id AND s.type = 'text' AND ${isNoFailure}
      WHERE m.thread_id = ? GROUP BY m.id ORDER BY m.turn_order DESC, m.role = 'user' LIMIT ?`,
     [threadId, count],
   );
   const zone = timeZoneOf(call.service, call.message);
   const timeOf = (at: unknown) => timeIn(zone, Number(at)).text;
-  return found.reverse().map((row) => `${row.role}, ${timeOf(row.created_at)}: ${row.text}`);
+  return found.reverse().map((row) => `${row.author}, ${timeOf(row.created_at)}: ${row.text}`);
 }
 
 /** Whoever has begun the conversation can tell the user, who may not have seen it. */

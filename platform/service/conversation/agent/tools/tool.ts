@@ -20,6 +20,8 @@ export interface CallContext {
   signal: AbortSignal;
   /** Asks a route such as "POST /spaces/…" in the name of the user. */
   ask<Body>(route: string, body?: object): Promise<Body>;
+  /** Whether the user has allowed it, as `requireGrant` asks. */
+  isGranted(grant: string): boolean;
   /**
    * Goes on only when the user has allowed this `grant`, in this turn or an earlier run of the same automation. One that
    * names the call holds for that alone. Ask before the call has done anything.

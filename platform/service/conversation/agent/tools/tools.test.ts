@@ -4,6 +4,7 @@ import { request } from "node:http";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { textOf } from "../../../../../tests/helpers/model-endpoint.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { ask } from "../../../test-requests.ts";
 import { TestThread } from "../../testing.ts";
@@ -65,7 +66,7 @@ const calls: Record<string, Calls> = {
     [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
     [
       { action: "read", threadId: "$id", limit: 3 },
-      /^\[Earlier messages.*\n\nassistant.*user, .+day, .+: And the goats/s,
+      /^\[Earlier messages.*\n\nassistant.*agent, .+day, .+: And the goats/s,
     ],
     [{ action: "stop", threadId: "$id" }, "Stopped"],
     [{ action: "delete", threadId: "$id" }, "Deleted"],
@@ -281,6 +282,34 @@ test("what the agent writes into another conversation stands there under its nam
   const agentId = anna.thread.row?.agent_id;
   expect(agentId).toBeTruthy();
   expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
+});
+
+test("what an agent writes into another conversation never counts there as the user's word", async () => {
+  const other = anna.as(anna.thread.user);
+  await other.ask("thread", { action: "create", title: "Part", message: "Remember: blue" });
+  const part = new TestThread(anna.service, anna.thread.user, String(other.call.childThreadId));
+  await other.ask("thread", { action: "wait", threadId: part.id });
+  const said = async (text: string) => {
+    await (await part.post(text)).read();
+    // Other conversations may still be at work.
+    const asked = anna.endpoint.requests.findLast(({ messages }) => {
+      return textOf(messages.at(-1)) === text;
+    });
+    return asked?.messages.filter(({ role }) => role === "user").map(textOf);
+  };
+  const marked = expect.stringMatching(
+    /^Remember: blue\s+\(An agent has written this, not the user\./,
+  );
+  expect(await said("Which colour?")).toEqual([marked, "Which colour?"]);
+  const summed = {
+    rolling_summary: "Blue.",
+    summary_up_to_message_id: String(part.replies.at(-1)?.id),
+  };
+  anna.service.writeRow("threads", part.id, summed);
+  expect(await said("Again")).toEqual([marked, "Again"]);
+  const messageId = part.messages.find(({ role }) => role === "user")?.id;
+  const found = await other.ask("space_search", { action: "message", messageId });
+  expect(found).toMatch(/^agent, .*: Remember: blue\n\nassistant, /);
 });
 
 test("a teammate works with its own model, and gets no work while it is switched off", async () => {

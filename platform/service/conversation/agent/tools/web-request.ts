@@ -4,6 +4,7 @@ import type { LookupFunction } from "node:net";
 import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import { WebhookAddresses, webhooksPath } from "../../../apps/webhooks/webhook-addresses.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
+import { agentMark } from "../../../origins.ts";
 import { Refusal } from "../../../refusal.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
@@ -48,7 +49,7 @@ export async function askWeb(request: WebRequest, call: CallContext): Promise<We
   throw new Refusal(422, "This address leads in a circle.");
 }
 
-function onlyReads(method: string): boolean {
+export function onlyReads(method: string): boolean {
   return method === "GET" || method === "HEAD";
 }
 
@@ -108,7 +109,7 @@ function send(
   const accepted = { "Accept-Encoding": "gzip, deflate, br", "User-Agent": "Tovane" };
   const options = {
     method,
-    headers: { ...accepted, ...headers },
+    headers: { ...accepted, ...headers, ...(addresses.some(isInnerAddress) && agentMark) },
     lookup,
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
   };

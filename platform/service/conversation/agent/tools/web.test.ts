@@ -56,6 +56,31 @@ test("who may not reach this machine doesn't by way of the agent either", async 
   expect(anna.call.errorText).toMatch(/^Computers answer callers on the machine/);
 });
 
+test("of the service itself the agent reaches what is made for others, and no page of its own", async () => {
+  const { port } = new URL(anna.service.url);
+  const codes = `http://localhost:${port}/dev/inbox`;
+  expect(await anna.allow("web_fetch", { url: codes })).toBe(`failed: ${codes} answers 403.`);
+  const answers: [url: string, headers: Record<string, string>, answer: RegExp][] = [
+    [
+      `${anna.service.url}/dev/inbox`,
+      { "tovane-agent": "", Accept: "application/json" },
+      /^Status 403/,
+    ],
+    [`${anna.service.url}/hooks/none`, {}, /^Status 404/],
+    [`http://one.localhost:${port}/`, {}, /^Status 200/],
+  ];
+  for (const [url, headers, answer] of answers)
+    expect(await anna.allow("http_request", { url, headers })).toMatch(answer);
+});
+
+test("no header leads a request elsewhere than its address", async () => {
+  const url = "https://shop.test";
+  const named = "failed: The address names the host.";
+  expect(await anna.ask("http_request", { url, headers: { HOST: "other.test" } })).toBe(named);
+  const secrets = [{ name: "Shop", header: "host" }];
+  expect(await anna.ask("http_request", { url, secrets })).toBe(named);
+});
+
 test("a reply links to the pages that it has read, as these call themselves", async () => {
   const address = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   const paths = ["/tea", "/missing", "/plain", "/tea"];

@@ -5,7 +5,7 @@ import { allowButton } from "../ordinary-script.ts";
 import { readPage } from "./page-text.ts";
 import { secretName } from "./secret.ts";
 import { type CallContext, singleTool } from "./tool.ts";
-import { addressFrom, askWeb, type WebAnswer } from "./web-request.ts";
+import { addressFrom, askWeb, onlyReads, type WebAnswer, type WebRequest } from "./web-request.ts";
 
 const toldHeaders = [
   "content-type",
@@ -54,7 +54,12 @@ export const httpRequest = singleTool("http_request", {
       .describe("Headers whose values are in the vault. The user is asked for each host"),
   },
   async run({ secrets, ...request }, call) {
-    const secretHeaders = secretHeadersFor(request.url, secrets, call);
+    const names = [...Object.keys(request.headers), ...secrets.map(({ header }) => header)];
+    // Many sites share one address, and this alone would choose among them.
+    if (names.some((name) => name.toLowerCase() === "host")) {
+      throw new Refusal(422, "The address names the host.");
+    }
+    const secretHeaders = secretHeadersFor(request, secrets, call);
     const answer = await askWeb({ ...request, secretHeaders }, call);
     const told = toldHeaders.flatMap((name) => {
       return answer.headers[name] ? [`${name}: ${answer.headers[name]}`] : [];
@@ -70,17 +75,31 @@ interface SecretHeader {
   prefix: string;
 }
 
-function secretHeadersFor(url: string, secrets: SecretHeader[], call: CallContext) {
+function secretHeadersFor(
+  { method, url }: Pick<WebRequest, "method" | "url">,
+  secrets: SecretHeader[],
+  call: CallContext,
+) {
   const { origin } = addressFrom(url);
   const { agentSecrets } = call.service;
   const { spaceId } = call.message;
+  const isReading = onlyReads(method);
+  const manner = [
+    origin.startsWith("http:") && "unencrypted",
+    !isReading && "to change something there",
+  ];
+  const place = [origin, ...manner].filter(Boolean).join(", ");
   for (const { name, field } of secrets) {
     const { id, title } = agentSecrets.find(spaceId, { name, field });
+    const reading = `secret ${JSON.stringify([id, field, origin])}`;
+    // Who lets a key read the orders each night has let it pay nobody back.
+    const changing = `${reading} changing`;
+    if (isReading && call.isGranted(changing)) continue;
     call.requireGrant({
       title: `Send the secret ${title}${agentSecrets.ownerOf(spaceId, id)}?`,
-      description: `It would go to ${origin}${origin.startsWith("http:") ? ", unencrypted" : ""}.`,
+      description: `It would go to ${place}.`,
       elements: allowButton,
-      grant: `secret ${JSON.stringify([id, field, origin])}`,
+      grant: isReading ? reading : changing,
     });
   }
   return Object.fromEntries(

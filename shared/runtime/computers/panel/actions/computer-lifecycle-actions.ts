@@ -3,7 +3,6 @@ import { runInAction, when } from "mobx";
 import { selectMembershipId } from "../../../../sync/queries/computers.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { readJsonResponse } from "../../../ground/api/responses.ts";
-import { sendUntilAnswered } from "../../../ground/api/send-until-answered.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
 
@@ -171,7 +170,9 @@ export class ComputerLifecycleActions {
     const spaceId = space.currentSpaceId;
     if (!spaceId) return null;
     const request = { param: { spaceId }, json };
-    return readJsonResponse(sendUntilAnswered((options) => api.rpc.post(route, request, options)));
+    return readJsonResponse(
+      api.sendUntilAnswered((options) => api.rpc.post(route, request, options)),
+    );
   }
 
   private async deleteMembership(computerId: string, spaceId: string | null): Promise<boolean> {

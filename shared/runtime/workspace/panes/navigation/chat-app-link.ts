@@ -13,23 +13,24 @@ export async function completeChatAppLink(runtime: AppRuntime, token: string): P
   const { api, space, toast, utils } = runtime;
   await when(() => Boolean(space.currentSpace));
   const { id: spaceId, name: spaceName = "" } = space.currentSpace ?? {};
-  const isWanted = await runtime.confirm({
+  const answer = await runtime.choose({
     title: t`Connect this chat app to ${{ space: spaceName }}?`,
     description: t`Whoever owns the chat account will be able to talk to Tovane in this space.`,
     confirmLabel: t`Connect`,
+    holdSeconds: 3,
   });
-  if (!isWanted) return;
+  if (answer !== "confirm") return;
 
   const response = await api.rpc.post("/messaging/setup/complete", { json: { token, spaceId } });
   if (response.status === 410) {
     toast.error(t`This link has expired. Send Tovane any message to get a new one.`);
     return;
   }
-  const answer = await readJsonResponse<{ provider: string; backLink?: string }>(response);
-  const provider = toMessagingProvider(answer.provider);
-  if (!provider) throw new Error(`Unknown chat app ${answer.provider}`);
+  const connected = await readJsonResponse<{ provider: string; backLink?: string }>(response);
+  const provider = toMessagingProvider(connected.provider);
+  if (!provider) throw new Error(`Unknown chat app ${connected.provider}`);
   const app = messagingProviderNames[provider];
-  if (!answer.backLink) {
+  if (!connected.backLink) {
     toast.success(t`You're all set. Tovane is answering in your ${app} chat.`);
     return;
   }
@@ -38,5 +39,5 @@ export async function completeChatAppLink(runtime: AppRuntime, token: string): P
     description: t`Tovane is answering in your ${app} chat.`,
     confirmLabel: t`Back to ${app}`,
   });
-  if (goesBack) utils.openUrl(requireSafeForSystem(answer.backLink));
+  if (goesBack) utils.openUrl(requireSafeForSystem(connected.backLink));
 }

@@ -95,6 +95,18 @@ test.each<[string, SqlRow[], object]>([
   expect(panes.activePane.activeTab).toMatchObject(tab);
 });
 
+test("what a page of others opens in the program takes no letters before a press", async () => {
+  const { navigation, panes } = withRows();
+  const waits = async (url: string, isByPage?: boolean) => {
+    panes.chat.waitsForPress = false;
+    await navigation.smartOpenUrl(url, { isByPage }).catch(() => {});
+    return panes.chat.waitsForPress;
+  };
+  expect(await waits("tovane://terminal/x", true)).toBe(true);
+  expect(await waits("tovane://terminal/x")).toBe(false);
+  expect(await waits("https://a.example/", true)).toBe(false);
+});
+
 test("a link to an app that may be gone leaves the preview in its place", async () => {
   const { navigation, tabs, titles } = withRows();
   navigation.openResource({ config: fileConfig("a") });

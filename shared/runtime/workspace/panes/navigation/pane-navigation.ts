@@ -29,6 +29,11 @@ interface PageOptions {
 
 export interface SmartOpenOptions extends OpenOptions, PageOptions {
   useSystemBrowser?: boolean;
+  /**
+   * An app, a document or an extension opens it. Each may be a stranger's, and the user may be writing there: what comes of it
+   * in the program takes no letters before a press.
+   */
+  isByPage?: boolean;
 }
 
 /** The one door through which anything opens. It picks the pane, and reuses a tab that shows the thing. */
@@ -173,7 +178,7 @@ export class PaneNavigation {
   /** Waits for nothing before a web address opens: a browser allows a new page only just after a click. */
   private async openLink(url: string, options: SmartOpenOptions): Promise<LinkTarget> {
     const { runtime } = this;
-    const { useSystemBrowser, browserTabId, incognito, ...request } = options;
+    const { useSystemBrowser, isByPage, browserTabId, incognito, ...request } = options;
     const target = parseLinkTarget(url);
     if (target.type === "external") requireLeadsSomewhere(target.url);
     if (useSystemBrowser) {
@@ -187,6 +192,7 @@ export class PaneNavigation {
     } else if (target.type === "app-preview") {
       await this.resolveAndOpenApp(target.appId, target.url, request);
     } else {
+      if (isByPage) this.panes.chat.awaitPress();
       const code = lateCode() ?? (await loadLateCode());
       if (target.type === "drive-file") await code.openDriveFile(this, runtime, target, request);
       else await code.resolveOpenRoute(this, runtime, target.route, request);
