@@ -66,6 +66,7 @@ const pages: Record<string, string> = {
       <label>Plan <input type="file"></label><label>Photos <input type="file" webkitdirectory></label></form>`,
   "/results": `<meta charset="utf-8"><a href="/next"><div>450000</div><div>3</div><div>87 m²</div></a>
     <table><tr><td><span style="display: flex"><span>3</span><span>54 m²</span></span><td>Wien</table>
+    <table><tr><td rowspan="2">Office<td colspan="2"><a href="/next">Rent</a><tr><td>May<td colspan="999">900</table>
     <table><tr><td><a href="/next">Nail</a><td><td>8,40<tr><td><div>Screw</div><td><div></div><td><div>9,50</div>
       <tr><td><a href="/next">Bolt</a><td><td><a href="/next">7,10</a></table>
     <div role="row"><div role="gridcell">Nut</div><div role="gridcell"><div></div></div><div role="gridcell"><div>6,20</div></div><div role="gridcell">May</div></div>
@@ -479,6 +480,7 @@ test("what stands apart on a page is read apart", async () => {
   const { content } = await run("snapshot");
   expect(content).toContain('link "450000 3 87 m²"');
   expect(content).toMatch(/3 54 m² \| Wien\n/);
+  expect(content).toMatch(/ Office \(2 rows\) \|\n.*"Rent".*\n\S+ \(2 columns\)\n\S+ May \| 900\n/);
   expect(content).toMatch(/"Nail".*\n\S+ \| \| 8,40\n\S+ Screw\n\S+ \| \| 9,50\n/);
   expect(content).toMatch(/"Bolt".*\n\S+ \| \|\n\S+ link "7,10".*\n\S+ Nut\n/);
   expect(content).toMatch(/ Nut\n\S+ \| \| 6,20\n\S+ \| May\n\S+ In all\n\S+ # Flat near the park/);
