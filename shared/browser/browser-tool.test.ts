@@ -73,7 +73,7 @@ const pages: Record<string, string> = {
     <div><table><tr><td><td></table>In all</div>
     <h1>Flat<br>near the park</h1><h2 style="text-transform: uppercase">Hauptstraße 12</h2>`,
   "/guideline": `<meta charset="utf-8"><p>No. 2498 and 10 <span hidden>or so</span><i style="float: left">5</i></p>
-    <p>Give 2,5<sup>1</sup> mg a day, 10<sup>9</sup> at most, log<sub>2</sub> or 101<sub>2</sub></p>
+    <p>Give 2,5<sup>1</sup> mg a day, 10<sup>9</sup> at most, log<sub>2</sub>8 or 101<sub>2</sub></p>
     <p>${"Before. ".repeat(20)}It is not ${"really ".repeat(20)}recommended for 1 500 000 people${" or 1 500".repeat(40)}</p>
     <a href="/next">Tea, not No. 2498, for $24<span style="font-size: 9px">98</span></a> or $25<small>99</small>
     <label>Area in 10<sup>3</sup> m² <input></label>`,
@@ -446,12 +446,14 @@ test("raised and lowered numbers are read apart from those before them", async (
   const { content } = await run("snapshot");
   const text = (await run("content")).content;
   for (const read of [content, text]) {
-    expect(read).toContain("Give 2,5^1 mg a day, 10^9 at most, log2 or 101_2");
+    expect(read).toContain("Give 2,5^1 mg a day, 10^9 at most, log2 8 or 101_2");
     expect(read).toContain("Tea, not No. 2498, for $24^98");
     expect(read).toContain("or $25^99");
   }
   expect(content).toContain('textbox "Area in 10^3 m²"');
   expect((await run("find", { query: "2,5" })).content).toContain("Give 2,5^1 mg");
+  const named = await run("extract", { text: "2,5^1 mg" });
+  expect(named.content).toMatch(/^Give 2,5\^1 mg/);
   expect(await run("click", { text: "$24^98" })).toMatchObject({ isError: false });
 });
 

@@ -51,8 +51,8 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
    */
   const holds = (text: string, words: string): boolean => {
     const number = /\p{L}/u.test(words)
-      ? /(\p{N}+(?:[.,/'’^]\p{N}+)*)((?::\p{N}+)*)/gu
-      : /(\p{N}+(?:[.,/'’^]\p{N}+| \d{3}(?!\d))*)((?::\p{N}+)*)/gu;
+      ? /(\p{N}+(?:[.,/'’^_]\p{N}+)*)((?::\p{N}+)*)/gu
+      : /(\p{N}+(?:[.,/'’^_]\p{N}+| \d{3}(?!\d))*)((?::\p{N}+)*)/gu;
     const parted = (each: string) => each.replace(number, "\n$1\n$2");
     return text.includes(words) && parted(text).includes(parted(words));
   };
@@ -170,11 +170,13 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
   };
 
   /** What stands between two pieces of text for the eye alone: else 10⁵ would be 105, and $24⁹⁸ a hundred times as much. */
-  const jointOf = (before: Text, after: Text): "^" | "_" | "" => {
+  const jointOf = (before: Text, after: Text): string => {
     const [one, other] = [before.parentElement, after.parentElement];
     if (!one || !other || !/\d$/.test(before.data) || !/^\d/.test(after.data)) return "";
     const moved = other.closest("sub, sup");
     if (moved && !moved.contains(one)) return moved.matches("sub") ? "_" : "^";
+    const left = one.closest("sub, sup");
+    if (left && !left.contains(other)) return " ";
     const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize);
     return sizeOf(other) < sizeOf(one) ? "^" : "";
   };
@@ -270,14 +272,15 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
       roleOf(element) && isShown(element) ? likeness(nameOf(element), wanted) : 0;
     const named = closest(all, nearness);
     if (named) return named;
-    // Between two blocks or lines a reader sees a blank that the text of the page doesn't have.
+    // Between two blocks or lines a reader sees a blank that the text of the page doesn't have, nor has it joints.
     const bare = (text: string | null) => plain(text).replaceAll(" ", "");
-    const text = bare(wanted);
+    const letters = (text: string | null) => bare(text).replace(/[_^]/g, "");
+    const sought = letters(wanted);
     const holding = all.filter(
-      (element) => bare(element.textContent).includes(text) && isShown(element),
+      (element) => letters(element.textContent).includes(sought) && isShown(element),
     );
     return (
-      holding.findLast((element) => bare(element.textContent) === text) ??
+      holding.findLast((element) => bare(readIn(element)) === bare(wanted)) ??
       holding.findLast((element) => holds(plain(readIn(element)), plain(wanted)))
     );
   };
