@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import installed from "@ghostery/adblocker/package.json" with { type: "json" };
 import type { FetchRule, PageRequest, RequestDecision } from "#platform/desktop/contract.ts";
 import { fetchWeb } from "#shared/device/fetch-web.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
@@ -41,7 +42,8 @@ export class EngineAdblock implements Adblock {
 
   async fetchResources(): Promise<string> {
     const { fetchResources } = await import("@ghostery/adblocker");
-    return fetchResources(fetchFile);
+    // They run in web pages, so they are those of the installed version, and not what its authors wrote last.
+    return fetchResources((url) => fetchFile(url.replace("/master/", `/${installed.gitHead}/`)));
   }
 
   async updateSerializedRules(bytes: Uint8Array, rulesArtifactId: string): Promise<void> {

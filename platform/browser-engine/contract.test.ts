@@ -417,6 +417,12 @@ describe.each([
     await valueIn(engine.navigation.reload(context));
     expect(await click(context, place)).toMatchObject({ ok: false, code: "browser_ref_stale" });
     expect(await click(contextOf(id), place)).toEqual({ ok: true });
+    const page = pageOf(id);
+    vi.spyOn(page, "frames").mockImplementationOnce(async () => {
+      await valueIn(engine.navigation.reload(contextOf(id)));
+      return page.frames();
+    });
+    expect(await click(contextOf(id), place)).toMatchObject({ code: "browser_ref_stale" });
     const tab = { browserTabId: "x", sessionId: "session", profileId: "none", url: "about:blank" };
     expect(await engine.lifecycle.createTab(tab)).toMatchObject({ code: "profile_not_found" });
   });

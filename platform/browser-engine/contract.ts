@@ -290,8 +290,6 @@ export interface Extensions {
   runtimeHandle(partition: string): ExtensionRuntimeHandle;
 
   partitionForExtensionId(extensionId: string): string | null;
-  /** Of an extension's own pages too. Answers the id of the tab. */
-  requestTab(partition: string, tab: { url: string; active: boolean }): string;
   /** To the extensions of the tab's partition. */
   sendChromeEvent(context: OperationContext, event: ChromeEvent): Answer;
   /** To all of a partition. */
@@ -422,8 +420,6 @@ export interface ExtensionHooks extends Pick<RuntimeOptions, "storeHost" | "ownS
   restingTabs(partition: string): RestingTab[];
   /** The tab that the user sees in the window used last. Null while that shows none of the partition. */
   activeTabId(partition: string): string | null;
-  /** An extension opens a tab of its partition. Answers the id of the tab. */
-  requestTabCreate(partition: string, tab: { url: string; active: boolean }): string;
 }
 
 export interface ForwardedCall {
@@ -433,4 +429,6 @@ export interface ForwardedCall {
   /** Such as "bookmarks.search". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
 }

@@ -139,10 +139,6 @@ export class EngineExtensions implements Extensions {
     return this.partitions.find(isIn) ?? null;
   }
 
-  requestTab(partition: string, tab: { url: string; active: boolean }): string {
-    return this.hooks.extensions.requestTabCreate(partition, tab);
-  }
-
   /** Whether a page may lead its tab there, if that is a page of an extension. */
   mayLead(partition: string, fromUrl: string, url: string): boolean {
     const { runtime } = this.active.get(partition) ?? {};
@@ -217,7 +213,6 @@ export class EngineExtensions implements Extensions {
       storeHost: extensions.storeHost,
       ownServers: extensions.ownServers,
       tabs,
-      openTab: (tab) => void this.requestTab(partition, tab),
       setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),
       tellAction: (extensionId) => extensions.onActionChanged(partition, extensionId),
       answerCall: ({ page, ...call }) =>

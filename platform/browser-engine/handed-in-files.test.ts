@@ -30,8 +30,8 @@ test.each([
   ["~/cv.pdf", "/cv.pdf"],
   ["~/Documents/cv.pdf", "/Documents/cv.pdf"],
   [key, "/.ssh/id_test"],
-])("%s is handed in", (path, file) => {
-  expect(handedInFiles([path])).toEqual([home + file]);
+])("%s is handed in", async (path, file) => {
+  expect(await handedInFiles([path])).toEqual([home + file]);
 });
 
 test.each([
@@ -40,6 +40,6 @@ test.each([
   ["latest.pdf", `is a link to ${home}/cv.pdf`],
   ["unpacked", "is no file"],
   ["letter.pdf", "There is no file"],
-])("%s is not, nor what is named beside it", (path, reason) => {
-  expect(() => handedInFiles(["cv.pdf", path])).toThrow(reason);
+])("%s is not, nor what is named beside it", async (path, reason) => {
+  await expect(handedInFiles(["cv.pdf", path])).rejects.toThrow(reason);
 });

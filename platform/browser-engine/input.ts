@@ -10,7 +10,7 @@ import {
 } from "./beside/pointer.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
-import type { EngineTabs } from "./engine-tabs.ts";
+import type { EngineTabs, SeenPage } from "./engine-tabs.ts";
 import { handedInFiles } from "./handed-in-files.ts";
 import { Refusal } from "./operations.ts";
 import { protocolOf } from "./protocol.ts";
@@ -56,16 +56,19 @@ export function createInput(tabs: EngineTabs): Input {
       }),
     pressKeys: (context, { keys, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
+        const frame = await frameOf(page, frameId);
         for (const key of keys) {
-          const frame = await frameOf(page, frameId);
           await frame.executeJavaScript(scriptOf(pressKeyInPage, key), true);
         }
       }),
-    attachUpload: (context, { script, paths, frameId }) =>
-      tabs.onSeenPage(context, async (page) => {
-        const files = handedInFiles(paths);
-        await (await frameOf(page, frameId)).chooseFiles(script, files);
-      }),
+    attachUpload: async (context, { script, paths, frameId }) => {
+      const files = handedInFiles(paths);
+      // A disk in a network may be silent for long, and the page change meanwhile.
+      await files.catch(() => {});
+      return tabs.onSeenPage(context, async (page) => {
+        await (await frameOf(page, frameId)).chooseFiles(script, await files);
+      });
+    },
     interrupt: (context) =>
       tabs.run(context, async ({ view }) => {
         if (view) await protocolOf(view.page).send("Runtime.terminateExecution");
@@ -81,7 +84,10 @@ export function createInput(tabs: EngineTabs): Input {
 }
 
 /** The page's own document unless another one is named. */
-export async function frameOf(page: WebContents, frameId?: string): Promise<PageFrame> {
+export async function frameOf(
+  page: Pick<WebContents, "frames">,
+  frameId?: string,
+): Promise<PageFrame> {
   const frames = await page.frames();
   const frame = frameId ? frames.find(({ id }) => id === frameId) : frames[0];
   if (!frame) throw new Refusal("browser_ref_stale", "This part of the page is gone");
@@ -90,7 +96,7 @@ export async function frameOf(page: WebContents, frameId?: string): Promise<Page
 
 /** In the embedded document that lies there; the innermost come last. */
 async function pressEmbedded(
-  page: WebContents,
+  page: SeenPage,
   { x, y, frameId }: PagePoint,
   press: (frame: PageFrame, point: Point) => Promise<PressOutcome>,
 ) {

@@ -41,7 +41,6 @@ export const noExtensions: ExtensionHooks = {
   onActionChanged: () => {},
   restingTabs: () => [],
   activeTabId: () => null,
-  requestTabCreate: () => "",
 };
 
 /** What the site has in a file. */

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, type TestContext, test, vi } from "vitest";
 import { type WebSocket, WebSocketServer } from "ws";
+import { isServed } from "#shared/device/is-served.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import {
   type ComputerHello,
@@ -404,6 +405,26 @@ test.concurrent("a computer whose starter has ended meanwhile does not begin", a
   child.disconnect();
   await once(child, "exit", { signal: AbortSignal.timeout(15_000) });
   expect([child.exitCode, existsSync(join(folder, "daemon"))]).toEqual([0, false]);
+});
+
+test.concurrent("a device is free for the next program while the last one still waits for a silent disk", async (context) => {
+  const { expect } = context;
+  const { script, folder, children, start, deviceLine } = await begin(context);
+  const [pipe, asking] = [join(folder, "pipe"), join(folder, "asking.cjs")];
+  spawnSync("mkfifo", [pipe]);
+  writeFileSync(asking, `require("node:fs").open(${JSON.stringify(pipe)}, () => {})`);
+  const args = ["--require", asking, script, "--device", "--home", folder];
+  const first = spawn(process.execPath, args, { stdio: ["ignore", "inherit", "inherit", "ipc"] });
+  children.add(first);
+  await deviceLine();
+  first.kill();
+  const isFree = async () => !(await isServed(join(folder, "daemon/daemon.sock")));
+  await expect.poll(isFree, { timeout: 10_000 }).toBe(true);
+  start("--device", "--home", folder);
+  await expect.poll(isFree, { timeout: 10_000 }).toBe(false);
+  const { line } = await deviceLine();
+  expect(await line.call("terminal.list")).toMatchObject({ result: [] });
+  expect([first.exitCode, first.signalCode]).toEqual([null, null]);
 });
 
 test.concurrent("nothing of a computer outlives its starter, however that ends", async (context) => {

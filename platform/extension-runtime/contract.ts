@@ -137,7 +137,6 @@ export interface RuntimeOptions {
   /** Patterns of where the program itself serves: it trusts what asks there, and shows what only the user may read. */
   ownServers: readonly string[];
   tabs: RuntimeTabs;
-  openTab(tab: { url: string; active: boolean }): void;
   /** What extensions make of the requests of the partition's pages. Null while they have no rules. */
   setRequestRule(rule: RequestRule | null): void;
   /** An extension has changed the looks of its button. */
@@ -151,6 +150,8 @@ export interface LeftCall {
   /** Such as "tabs.query". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
   /** In which the extension has called; a worker has none. */
   page?: WebContents;
 }

@@ -33,7 +33,6 @@ const site = createServer(({ url = "", headers }, response) => {
 const addressOf = (path: string, name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}${path}`;
 
-const requestTabCreate = vi.fn(() => "");
 const forwardUnknownApi = vi.fn(async ({ type, payload }: ForwardedCall) => [type, payload]);
 
 const activeTabId = vi.fn<() => string | null>(() => null);
@@ -43,7 +42,6 @@ beforeAll(async () => {
   stage = await startExtensionStage({
     activeTabId,
     forwardUnknownApi,
-    requestTabCreate,
   });
 }, 60_000);
 
@@ -281,13 +279,13 @@ test("an extension's own pages lead to each other, and sites only to what is mea
   await page.executeJavaScript("document.querySelector('a').click()");
   await isTitled("Second");
   expect(await page.executeJavaScript("chrome.runtime.openOptionsPage()")).toBeUndefined();
-  const options = { url: `chrome-extension://${id}/options.html`, active: true };
-  expect(requestTabCreate).toHaveBeenCalledWith(partition, options);
   await page.executeJavaScript("chrome.tabs.create({ url: 'open.html' })");
-  const payload = { url: `chrome-extension://${id}/open.html` };
-  expect(forwardUnknownApi).toHaveBeenCalledWith(
-    expect.objectContaining({ type: "tabs.create", payload }),
-  );
+  for (const file of ["options.html", "open.html"]) {
+    const payload = { url: `chrome-extension://${id}/${file}` };
+    expect(forwardUnknownApi).toHaveBeenCalledWith(
+      expect.objectContaining({ type: "tabs.create", payload }),
+    );
+  }
 
   await page.loadURL(addressOf("/"));
   const follow = (path: string) =>
@@ -701,6 +699,22 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
     })`);
   expect(await signIn("/sign-in?")).toBe(`https://${id}.chromiumapp.org/done?code=1`);
   await expect(signIn("/asks/")).rejects.toThrow("interaction");
+  const asking = run(
+    `chrome.identity.launchWebAuthFlow({ url: "${addressOf("/a")}", interactive: true })`,
+  );
+  const refused = expect(asking).rejects.toThrow("approve");
+  const isTitled = (title: string) =>
+    vi.waitFor(() => {
+      const window = stage.host.windows.all().find((one) => one.getTitle() === title);
+      if (!window) throw new Error(`No window is called ${title}`);
+      return window;
+    }, busyMs);
+  const { page: signInPage } = await isTitled(new URL(addressOf("/")).host);
+  await vi.waitFor(() => expect(signInPage.getTitle()).toBe("Site"), busyMs);
+  await signInPage.executeJavaScript(`void (location.href = "${addressOf("/a", "two")}")`);
+  await isTitled(new URL(addressOf("/", "two")).host);
+  signInPage.close();
+  await refused;
 }, 60_000);
 
 test("an extension hears the sites that it lists, and other extensions unless it lists some", async () => {

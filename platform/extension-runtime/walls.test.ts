@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -230,6 +230,68 @@ test("scripts of an extension run neither in pages of others nor in those of the
   }
 }, 60_000);
 
+/** Once the page has all that waits for it. */
+async function marksAfter(load: () => Promise<WebContents>) {
+  const page = await load();
+  const state = () => page.executeJavaScript("document.readyState");
+  await vi.waitFor(async () => expect(await state()).toBe("complete"), busyMs);
+  return (await marksIn(page)).join();
+}
+
+const registering = { permissions: ["scripting"], host_permissions: ["<all_urls>"] };
+
+test("a registered script that nobody can read keeps no choice of the user's from holding", async () => {
+  const files = { ...ownPage, "early.js": mark("early") };
+  const [folder, id] = stage.write("odd", registering, files);
+  const early = { id: "own", matches: ["<all_urls>"], js: ["early.js"], runAt: "document_start" };
+  const odd = { ...early, id: "odd", matches: "<all_urls>" };
+  const storage = join(stage.folder, "storage", partition, id);
+  mkdirSync(storage, { recursive: true });
+  const stored = { version: "1.0", contentScripts: [odd, early] };
+  writeFileSync(join(storage, "runtime.json"), JSON.stringify(stored));
+  await stage.install(partition, folder, id);
+  const open = () => marksAfter(() => stage.open(partition, addressOf("/")));
+  expect(await open()).toBe("early");
+
+  const run = await openOwn(id);
+  const register = `chrome.scripting.registerContentScripts([${JSON.stringify(odd)}])`;
+  await expect(run(register)).rejects.toThrow("no list of texts");
+  const onClick = { mode: "on-click" as const, sites: [] };
+  stage.engine.extensions.setSiteAccess(partition, folder, onClick);
+  expect(await open()).toBe("");
+}, 60_000);
+
+test("an extension that changes its scripts without end holds up no page, and leaves none behind", async () => {
+  const names = Array.from({ length: 300 }, (_, number) => `${number}.js`);
+  const [folder, id] = stage.write(
+    "restless",
+    { ...registering, background: { service_worker: "worker.js" } },
+    {
+      ...Object.fromEntries(names.map((name) => [name, mark("restless")])),
+      "worker.js": `const all = ${JSON.stringify(names)};
+        const script = { id: "own", matches: ["<all_urls>"], runAt: "document_start" };
+        const change = (js) => chrome.scripting.updateContentScripts([{ id: "own", js }]);
+        chrome.scripting.registerContentScripts([{ ...script, js: all }]).then(() => {
+          setInterval(() => change(all.slice(Math.random() * 9)), 3);
+        });`,
+    },
+  );
+  await stage.install(partition, folder, id);
+  const opened = await vi.waitFor(async () => {
+    const page = await stage.open(partition, addressOf("/"));
+    expect(await marksAfter(async () => page)).toBe("restless");
+    return page;
+  }, busyMs);
+  await stage.engine.extensions.uninstall(folder, partition);
+  for (let turn = 0; turn < 3; turn++) {
+    const reload = async () => {
+      await opened.loadURL(addressOf(`/${turn}`));
+      return opened;
+    };
+    expect(await marksAfter(reload)).toBe("");
+  }
+}, 60_000);
+
 test("an extension runs what it likes only in frames whose site it may reach", async () => {
   const permissions = ["scripting", "userScripts", "webNavigation"];
   const writeCaller = (name: string, host: string) => {
@@ -329,9 +391,12 @@ test("an extension whose user has refused asks for more only after a press", asy
   await ask();
   await ask();
   expect(forwardUnknownApi).toHaveBeenCalledTimes(1);
+  const told = (isCalled: boolean) => expect.objectContaining({ isCalled });
+  expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(false));
   await frame?.executeJavaScript("0", true);
   await page?.executeJavaScript(request);
   expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
+  expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(true));
 }, 60_000);
 
 test("a popup is a page of its extension, and no other that would pass for it", async () => {

@@ -4,7 +4,7 @@ import type {
   ChromeWebStoreBundle,
   ExtensionCommand,
   ExtensionOmniboxSuggestion,
-  RestingTab,
+  RestingTabs,
   SiteAccess,
 } from "./extensions.ts";
 import type { PanelRect } from "./overlay.ts";
@@ -40,8 +40,8 @@ export interface ExtensionsBridge {
   resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
   /** Tells the extensions of a partition what has happened. Where several windows show it, one speaks for all. */
   fireChromeEventAll(told: { partition: string; events: ChromeEvent[] }): Promise<void>;
-  /** All of the window. Its extensions know them too. */
-  setRestingTabs(tabs: RestingTab[]): void;
+  /** All of the window. The extensions of their partition know them too. */
+  setRestingTabs(resting: RestingTabs): void;
   sidePanel: SidePanelBridge;
   omnibox: OmniboxBridge;
   /** The user has pressed the key of a command, in a tab if it is given. */
@@ -159,6 +159,8 @@ export interface ExtensionProductRequest {
   /** Such as "bookmarks.search". */
   type: string;
   payload: unknown;
+  /** The user has called the extension just now, as by its button. */
+  isCalled: boolean;
 }
 
 export interface ExtensionProductAnswer {

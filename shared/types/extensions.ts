@@ -52,6 +52,12 @@ export interface RestingTab {
   favicon?: string | null;
 }
 
+export interface RestingTabs {
+  /** In which their pages will open. */
+  partition: string;
+  tabs: RestingTab[];
+}
+
 /** What an extension has made of its button. What is missing is as for all tabs, or as its manifest has it. */
 export interface ActionLook {
   /** By which extensions know the tab. Null for all tabs. */

@@ -19,7 +19,7 @@ export function appIdentityKeys(itemId: string, launchUrl: string | null): strin
 }
 
 /** The id of the installation that the host names, else the host of an app; null for any other address. */
-export function identityKeyOfAddress(address: string): string | null {
+function identityKeyOfAddress(address: string): string | null {
   const url = parseUrl(address);
   if (!url) return null;
   const installId = installIdPattern.exec(url.host)?.[0];

@@ -33,5 +33,6 @@ test("several patterns, none, and globs", () => {
     matchPatterns(["http://a.example/*", "http://b.example/*"]).test("http://b.example/"),
   ).toBe(true);
   expect(matchPatterns([]).test("http://a.example/")).toBe(false);
+  expect(matchPatterns([["http://a.example/*"]]).test("http://a.example/")).toBe(false);
   expect(matchGlob("*?.example/*").test("http://a.example/x")).toBe(true);
 });

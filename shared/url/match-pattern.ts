@@ -2,7 +2,7 @@
  * Chrome's patterns for addresses, such as `https://*.example.com/path/*`, as one regular expression. What is no pattern
  * matches nothing. A fragment of the address does not count, and has to be gone from it.
  */
-export function matchPatterns(patterns: readonly string[]): RegExp {
+export function matchPatterns(patterns: readonly unknown[]): RegExp {
   const sources = patterns.map(sourceOf).filter((source) => source !== null);
   return new RegExp(sources.length ? `^(?:${sources.join("|")})$` : "(?!)");
 }
@@ -16,7 +16,9 @@ export function withoutFragment(url: string): string {
   return url.split("#", 1)[0] ?? "";
 }
 
-function sourceOf(pattern: string): string | null {
+function sourceOf(pattern: unknown): string | null {
+  // A list with one text in it would pass for that.
+  if (typeof pattern !== "string") return null;
   if (pattern === "<all_urls>") return "(?:https?|file)://.*";
   const parts = /^(\*|https?|file):\/\/(\*|\[[^\]/]+\]|(?:\*\.)?[^/*:]+)?(:\d+|:\*)?(\/.*)$/.exec(
     pattern,

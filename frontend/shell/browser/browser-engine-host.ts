@@ -226,7 +226,6 @@ export class BrowserEngineHost {
     this.record.recordBrowserEngineEvent(event, placement);
     if (event.type === "download") return this.downloads.handle(event, placement);
     if (!placement) return;
-    if (event.type === "tab_focused") this.placements.noteFocus(placement);
     placement.navigationGeneration = event.navigationGeneration;
     placement.shellWindow.browserTabs.handleEngineEvent(placement, event);
     if (event.type === "tab_destroyed") this.forget(placement);

@@ -27,19 +27,13 @@ export interface TabLooks {
 
 export class TabPlacements {
   private readonly placements = new Map<string, TabPlacement>();
-  /** By partition: which tab had the keyboard last. */
-  private readonly focused = new Map<string, TabPlacement>();
 
   add(placement: TabPlacement) {
     this.placements.set(placement.browserTabId, placement);
   }
 
   remove(browserTabId: string) {
-    const placement = this.placements.get(browserTabId);
     this.placements.delete(browserTabId);
-    if (placement && this.lastFocusedIn(placement.partition) === placement) {
-      this.focused.delete(placement.partition);
-    }
   }
 
   find(browserTabId: string): TabPlacement | undefined {
@@ -50,14 +44,6 @@ export class TabPlacements {
     const placement = this.placements.get(browserTabId);
     if (!placement) throw new Error(`No placement registered for browser tab ${browserTabId}`);
     return placement;
-  }
-
-  noteFocus(placement: TabPlacement) {
-    this.focused.set(placement.partition, placement);
-  }
-
-  lastFocusedIn(partition: string): TabPlacement | undefined {
-    return this.focused.get(partition);
   }
 
   in(shellWindow: ShellWindow): TabPlacement[] {

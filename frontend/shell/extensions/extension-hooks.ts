@@ -1,6 +1,4 @@
-import { randomUUID } from "node:crypto";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
-import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import { isWebStoreUrl, webStoreHost } from "#shared/url/web-store.ts";
 import { ownServers } from "../browser/own-pages.ts";
 import { isIncognito } from "../browser/tab-placements.ts";
@@ -39,18 +37,5 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
     restingTabs: (partition) => shell.restingTabs.in(partition),
     activeTabId: (partition) =>
       shell.extensions.windowOf(partition)?.browserTabs.activeTabIdIn(partition) ?? null,
-    requestTabCreate(partition, { url, active }) {
-      const browserTabId = randomUUID();
-      const opener = shell.browser.placements.lastFocusedIn(partition)?.browserTabId;
-      const request: NewTabRequest = {
-        url,
-        activate: active,
-        browserTabId,
-        sourceBrowserTabId: opener,
-      };
-      const { browserTabs } = extensionRequests.windowFor(partition);
-      browserTabs.sendToRenderer("browser:onNewTabRequested", request);
-      return browserTabId;
-    },
   };
 }

@@ -44,25 +44,23 @@ export class ExtensionProductBridge {
   }
 
   /** The window in which the user was last, or which has last asked for the extensions of the partition. */
-  windowFor(partition: string): ShellWindow {
+  private windowFor(partition: string): ShellWindow {
     const found = this.shell.extensions.windowOf(partition);
     if (!found) throw new Error(`No focused browser tab for partition ${partition}`);
     return found;
   }
 
   /** Extensions know the tabs of all windows, and a client only its own. */
-  private askWhoHas(
-    { partition, type, payload }: ForwardedCall,
-    extension: InstalledExtension,
-  ): Promise<unknown> {
+  private askWhoHas(call: ForwardedCall, extension: InstalledExtension): Promise<unknown> {
+    const { partition, payload } = call;
     const { tabId, tabIds, ...others } = recordOf(payload);
     const askFor = (number: unknown) => {
       const { shellWindow, browserTabId } = this.tabOf(partition, Number(number));
-      return this.ask(shellWindow, extension, type, { ...others, tabId: browserTabId });
+      return this.ask(shellWindow, extension, call, { ...others, tabId: browserTabId });
     };
     if (tabIds !== undefined) return Promise.all([tabIds].flat().map(askFor)).then(() => undefined);
     if (tabId !== undefined) return askFor(tabId);
-    return this.ask(this.windowFor(partition), extension, type, payload);
+    return this.ask(this.windowFor(partition), extension, call, payload);
   }
 
   /** The tabs of other partitions, and so incognito ones, are not there for an extension. */
@@ -82,7 +80,7 @@ export class ExtensionProductBridge {
   private ask(
     { browserTabs }: ShellWindow,
     { browserExtensionId: appId, extensionId }: InstalledExtension,
-    type: string,
+    { type, isCalled }: ForwardedCall,
     payload: unknown,
   ): Promise<unknown> {
     const requestId = randomUUID();
@@ -94,7 +92,7 @@ export class ExtensionProductBridge {
       });
       this.pending.set(requestId, { resolve, reject, stopWaiting });
     });
-    const request = { requestId, appId, extensionId, type, payload };
+    const request = { requestId, appId, extensionId, type, payload, isCalled };
     browserTabs.sendToRenderer("browser:onExtensionipcClientRequest", request);
     return answer;
   }

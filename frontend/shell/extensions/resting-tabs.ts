@@ -1,20 +1,18 @@
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
-import type { RestingTab } from "#shared/types/extensions.ts";
+import type { RestingTab, RestingTabs as ToldTabs } from "#shared/types/extensions.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 /** The tabs of windows whose pages are yet to open. No page of them is known here, but extensions list them too. */
 export class RestingTabs {
-  private readonly byWindow = new WeakMap<ShellWindow, RestingTab[]>();
+  private readonly byWindow = new WeakMap<ShellWindow, ToldTabs>();
 
   constructor(private readonly shell: Shell) {}
 
-  set(shellWindow: ShellWindow, tabs: RestingTab[]) {
-    const former = this.byWindow.get(shellWindow) ?? [];
-    this.byWindow.set(shellWindow, tabs);
-    const partition = this.shell.extensions.partitionOf(shellWindow);
-    if (!partition) return;
-    for (const { browserTabId } of former) {
+  set(shellWindow: ShellWindow, told: ToldTabs) {
+    const { partition, tabs } = this.byWindow.get(shellWindow) ?? { partition: "", tabs: [] };
+    this.byWindow.set(shellWindow, told);
+    for (const { browserTabId } of tabs) {
       if (this.shell.browser.placements.find(browserTabId)) continue;
       if (this.windowOf(partition, browserTabId)) continue;
       const details = { windowId: 1, isWindowClosing: false };
@@ -23,19 +21,23 @@ export class RestingTabs {
     }
   }
 
-  /** Of the windows that show the partition. */
+  /** Of all windows. */
   in(partition: string): RestingTab[] {
-    return this.windowsOf(partition).flatMap((window) => this.byWindow.get(window) ?? []);
+    return this.windows.flatMap((window) => this.tabsOf(window, partition));
   }
 
   windowOf(partition: string, browserTabId: string): ShellWindow | undefined {
-    return this.windowsOf(partition).find((window) =>
-      this.byWindow.get(window)?.some((tab) => tab.browserTabId === browserTabId),
+    return this.windows.find((window) =>
+      this.tabsOf(window, partition).some((tab) => tab.browserTabId === browserTabId),
     );
   }
 
-  private windowsOf(partition: string): ShellWindow[] {
-    const { extensions, registry } = this.shell;
-    return registry.getAll().filter((window) => extensions.partitionOf(window) === partition);
+  private get windows(): ShellWindow[] {
+    return this.shell.registry.getAll();
+  }
+
+  private tabsOf(window: ShellWindow, partition: string): RestingTab[] {
+    const told = this.byWindow.get(window);
+    return told?.partition === partition ? told.tabs : [];
   }
 }

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { toError } from "#shared/to-error.ts";
@@ -68,7 +68,7 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
       return run(attempt(() => pathOf(filePath)) ?? filePath);
     });
   handleFile("browser:openDownloadFile", async (path) => {
-    if (!existsSync(path)) return false;
+    if (!(await stat(path).catch(() => null))) return false;
     await system.openPath(path);
     return true;
   });

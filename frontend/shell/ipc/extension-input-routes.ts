@@ -1,5 +1,5 @@
 import type { ExtensionsBridge, OmniboxBridge } from "#shared/types/extension-bridge.ts";
-import type { RestingTab } from "#shared/types/extensions.ts";
+import type { RestingTabs } from "#shared/types/extensions.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
@@ -12,8 +12,9 @@ export function registerExtensionInputRoutes(shell: Shell) {
   const runtimeOf = (shellWindow: ShellWindow) =>
     browser.engine.extensions.runtimeHandle(extensions.partitionOf(shellWindow) ?? "");
 
-  calls.registerWindowIpcOneWay<RestingTab[]>("browser:setRestingTabs", (window, _, tabs) =>
-    shell.restingTabs.set(window, tabs ?? []),
+  calls.registerWindowIpcOneWay<RestingTabs>(
+    "browser:setRestingTabs",
+    (window, _, told) => told && shell.restingTabs.set(window, told),
   );
   calls.registerWindowIpcOneWay<Command>("browser:extension-fire-command", (window, _, pressed) => {
     if (!pressed) return;

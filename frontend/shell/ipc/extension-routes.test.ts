@@ -283,7 +283,13 @@ test("calls that only the client can answer reach the window in which the user w
     });
   }
   const ask = (type: string, payload: unknown = {}) =>
-    shell.extensionRequests.forward({ partition, extensionId: "a", type, payload });
+    shell.extensionRequests.forward({
+      partition,
+      extensionId: "a",
+      type,
+      payload,
+      isCalled: false,
+    });
   expect(await ask("bookmarks.search", "x")).toEqual(["second", "row-a", "x"]);
   const pages = pagesOf(first, "home");
   await pages.open("tab");
@@ -308,13 +314,16 @@ test("calls that only the client can answer reach the window in which the user w
   expect(await ask("tabs.remove", { tabIds })).toBeUndefined();
   await pagesOf(second, "work").open("hidden");
   const resting = { browserTabId: "resting", title: "Of last time", url: "https://one.example/" };
-  second.tovane.browser.setRestingTabs([resting]);
+  second.tovane.browser.setRestingTabs({ partition, tabs: [resting] });
   expect(extensionHooks(shell).restingTabs(partition)).toEqual([resting]);
   expect(await ask("tabs.update", { tabId: chromeTabIdFor("resting") })).toEqual([
     "second",
     "row-a",
     { tabId: "resting" },
   ]);
+  // The window shows another space, and its extensions are yet to follow.
+  second.tovane.browser.setRestingTabs({ partition: "persist:work", tabs: [resting] });
+  expect(extensionHooks(shell).restingTabs(partition)).toEqual([]);
   const hidden = ask("tabs.update", { tabId: chromeTabIdFor("hidden") });
   await expect(hidden).rejects.toThrow("Unknown Chrome tab ID");
 
@@ -354,6 +363,7 @@ test("a page beside a tab is what its extension has set last, and stays with the
       extensionId: "a",
       type: `sidePanel.${method}`,
       payload,
+      isCalled: false,
     });
   host.sessions
     .fromPartition(partition)

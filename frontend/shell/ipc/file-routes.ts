@@ -1,8 +1,7 @@
-import { realpathSync, statSync } from "node:fs";
+import { realpath, stat } from "node:fs/promises";
 import { hostname, userInfo } from "node:os";
 import { basename, extname, join } from "node:path";
 import type { OpenDialogOptions } from "#platform/desktop/contract.ts";
-import { attempt } from "#shared/attempt.ts";
 import { hashHardwareId } from "#shared/device/device-id.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
@@ -50,11 +49,12 @@ export function registerFileRoutes({ calls, environment, host, menuLabels }: She
   calls.handle("shell:openPath", async (_, given): Promise<OpenedPath> => {
     if (typeof given !== "string") throw new Error("A path is a text.");
     const path = given.startsWith("~") ? join(host.app.getPath("home"), given.slice(1)) : given;
-    const found = attempt(() => realpathSync(path));
+    // A disk in a network may be silent, and no window does anything while this program waits.
+    const found = await realpath(path).catch(() => null);
     if (!found) return { success: false, error: "Folder does not exist", path };
     // On macOS a program is a folder with an extension.
     const mayStart = environment.platform === "darwin" && extname(found);
-    if (mayStart || !statSync(found).isDirectory()) {
+    if (mayStart || !(await stat(found)).isDirectory()) {
       host.system.showItemInFolder(found);
       return { success: true, path };
     }

@@ -44,6 +44,8 @@ export class DeviceLine implements Caller {
     chmodSync(draft, 0o600);
     renameSync(draft, this.path);
     this.server = server;
+    // The process may still wait for days until a silent disk has answered, and nobody else could serve the device.
+    process.once("exit", () => this.close());
     return true;
   }
 

@@ -96,7 +96,7 @@ export class ChromiumApp implements App {
   async quit() {
     if (this.isQuitting) return;
     this.isQuitting = true;
-    this.instance.end();
+    const nextStart = this.instance.end();
     this.fire("before-quit");
     for (const window of this.host.windows.all()) {
       // The end of one window can be that of others.
@@ -106,7 +106,8 @@ export class ChromiumApp implements App {
     this.host.updates?.installOnQuit();
     await this.host.windows.farewells;
     await this.endBrowser();
-    await this.host.savedFiles.handOver();
+    // A disk in a network may be silent for days. The next program moves what is left.
+    await Promise.race([this.host.savedFiles.handOver(), nextStart]);
     clearPageTraces(this.paths.userData);
     this.end(0);
   }

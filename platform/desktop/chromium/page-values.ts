@@ -13,12 +13,12 @@ export async function evaluateValue(
   session: DevToolsSession,
   expression: string,
   userGesture = false,
-  contextId?: number,
+  uniqueContextId?: string,
 ): Promise<unknown> {
   const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
     expression,
     userGesture,
-    contextId,
+    uniqueContextId,
     awaitPromise: true,
   });
   if (exceptionDetails) {

@@ -37,6 +37,7 @@ export class SessionWorlds {
 export class SessionWorld implements World {
   startScript: string | null = null;
   siteScript: string | null = null;
+  private isClosed = false;
 
   constructor(
     private readonly session: SessionWorlds,
@@ -49,13 +50,13 @@ export class SessionWorld implements World {
   }
 
   setStartScript(source: string | null) {
-    if (source === this.startScript) return;
+    if (source === this.startScript || this.isClosed) return;
     this.startScript = source;
     for (const page of this.session.pages) page.changeStartScript(this);
   }
 
   setSiteScript(source: string | null) {
-    if (source === this.siteScript) return;
+    if (source === this.siteScript || this.isClosed) return;
     this.siteScript = source;
     for (const page of this.session.pages) page.changeSiteScript(this);
   }
@@ -70,6 +71,7 @@ export class SessionWorld implements World {
   close() {
     this.setStartScript(null);
     this.setSiteScript(null);
+    this.isClosed = true;
     this.session.worlds.delete(this.options.name);
   }
 }

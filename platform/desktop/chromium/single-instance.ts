@@ -17,6 +17,7 @@ interface Start {
 export class SingleInstance {
   private path = "";
   private isEnding = false;
+  private noteNext = () => {};
 
   constructor(private readonly receive: (start: Start) => void) {}
 
@@ -41,9 +42,15 @@ export class SingleInstance {
     return true;
   }
 
-  /** Whoever starts from now on waits for the release: this program opens no window any more. */
-  end() {
+  /**
+   * Whoever starts from now on waits for the release: this program opens no window any more. Resolves once somebody has
+   * started.
+   */
+  end(): Promise<void> {
     this.isEnding = true;
+    return new Promise((resolve) => {
+      this.noteNext = resolve;
+    });
   }
 
   release() {
@@ -76,7 +83,8 @@ export class SingleInstance {
       socket.on("error", () => {});
       const text = await readAll(socket);
       // A socket that only asks whether somebody listens says nothing.
-      if (text && !this.isEnding) this.receive(JSON.parse(text));
+      if (text && this.isEnding) this.noteNext();
+      else if (text) this.receive(JSON.parse(text));
       socket.end(this.isEnding ? "" : "taken");
     });
     await once(server.listen(path), "listening");

@@ -8,8 +8,10 @@ import { setImmediate } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
+import type { DownloadFolder } from "../download-folder.ts";
 import { startChromiumHost } from "../index.ts";
 import { downloadsFolder } from "./folders.ts";
+import { SingleInstance } from "./single-instance.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "restart-"));
 // Chromium may still be writing while it ends.
@@ -62,6 +64,23 @@ test.for<[name: string, value: string, sentence: string]>([
   app.setUserDataPath(userData);
   await expect(app.whenReady()).rejects.toThrow(new RegExp(`^${sentence}[^\n]*\\.$`));
   vi.unstubAllEnvs();
+});
+
+test("the program starts again while its last process waits for a silent disk", async () => {
+  const onExit = vi.fn();
+  const { app, savedFiles } = startChromiumHost({ ...options, onExit });
+  const handOver = vi.spyOn(savedFiles as DownloadFolder, "handOver");
+  handOver.mockReturnValue(new Promise(() => {}));
+  app.setUserDataPath(userData);
+  await app.requestSingleInstanceLock({});
+  app.quit();
+  await vi.waitFor(() => expect(handOver).toHaveBeenCalled());
+  await setImmediate();
+  expect(onExit).not.toHaveBeenCalled();
+  const next = new SingleInstance(() => {});
+  expect(await next.request(userData, { argv: [], data: null })).toBe(true);
+  expect(onExit).toHaveBeenCalledWith(0);
+  next.release();
 });
 
 // It starts Chromium twice more, which is too slow for every run.

@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
 import type { System, SystemNotice } from "../contract.ts";
@@ -28,7 +28,8 @@ export class ChromiumSystem implements System {
   }
 
   async openPath(path: string): Promise<string> {
-    return existsSync(path) ? openByDesktop(path) : `There is no ${path}.`;
+    const stats = await stat(path).catch(() => null);
+    return stats ? openByDesktop(path) : `There is no ${path}.`;
   }
 
   /** No tool of the desktop selects a file, so its folder has to do. */

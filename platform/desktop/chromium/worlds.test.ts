@@ -1,7 +1,8 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { PageDocument, WebContents, Window } from "../contract.ts";
+import type { PageDocument, PageFrame, WebContents, Window } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startTestHost } from "../testing.ts";
 
@@ -80,6 +81,8 @@ test("a session hears of its documents, and a call tells from which of them and 
   expect(calls.at(-1)).toBe("late: Late from /inner, /inner, true");
 
   early?.close();
+  // Whoever has read it before comes late.
+  early?.setStartScript(`addEventListener("begin", (event) => event.preventDefault())`);
   await page.loadURL(address("/last"));
   expect(page.getTitle()).toBe("undefined,undefined,true");
   await expect(late?.enter(inner)).rejects.toThrow("gone");
@@ -99,4 +102,41 @@ test("what is run in a document runs there, also in one that was open before any
     async () => expect((await Promise.all(places)).sort()).toEqual(["/around", "/within"]),
     busyMs,
   );
+});
+
+test("a script that is sent while a page leaves runs in no other page", async () => {
+  const [window] = host.windows.all() as [Window];
+  const { page } = host.windows.createView(window, { role: "b", partition: "leaving" });
+  const session = host.sessions.fromPartition("leaving");
+  const world = session.openWorld({ name: "own", script: "", receive: () => {} });
+  let shown: PageDocument | undefined;
+  session.onDocument((document, stage) => {
+    if (stage === "begun") shown = document;
+  });
+  const pageOf = (name: string) => address("/left").replace("one.", `${name}.`);
+  await page.loadURL(pageOf("site0"));
+  for (let turn = 0; turn < 4; turn++) {
+    const document = shown as PageDocument;
+    const [frame] = (await page.frames()) as [PageFrame];
+    const beside = { run: (code: string) => frame.executeJavaScript(code) };
+    const places = [document, await world.enter(document), beside];
+    const hosts = new Set<unknown>();
+    const run = (place: Pick<PageDocument, "run">) =>
+      place.run("location.hostname").then(
+        (host) => hosts.add(host),
+        () => {},
+      );
+    const sent = places.map(run);
+    await Promise.all(sent);
+    let isLeaving = true;
+    const leaving = page.loadURL(pageOf(`site${turn + 1}`)).finally(() => {
+      isLeaving = false;
+    });
+    while (isLeaving) {
+      sent.push(...places.map(run));
+      await wait(1);
+    }
+    await Promise.all([leaving, ...sent]);
+    expect([...hosts]).toEqual([`site${turn}.localhost`]);
+  }
 });

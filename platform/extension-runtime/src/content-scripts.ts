@@ -35,6 +35,13 @@ export class ContentScripts {
     private readonly name = "",
   ) {}
 
+  /** Nothing waits in documents any more until `apply` has looked anew, which an earlier call can't bring back. */
+  withdraw() {
+    this.rules = [...this.rules];
+    this.world.setStartScript(null);
+    this.world.setSiteScript(null);
+  }
+
   /** Without others it looks anew which sites they may act on. */
   async apply(scripts = this.scripts) {
     this.scripts = scripts;

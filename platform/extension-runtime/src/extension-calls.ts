@@ -118,7 +118,12 @@ export class ExtensionCalls {
           isClosed: (url) => extension.sites.isClosed(url),
           send: (command, params) => this.background.send(command, params),
           ask: (named, payload) =>
-            this.options.answerCall({ extensionId: extension.id, type: named, payload }),
+            this.options.answerCall({
+              extensionId: extension.id,
+              type: named,
+              payload,
+              isCalled: extension.isCalled,
+            }),
         });
       case "cookies":
         return this.cookies.call(extension, method, values);
@@ -192,6 +197,7 @@ export class ExtensionCalls {
 
   /** A command of the manifest. The user may be at no page that the extension knows. */
   async fireCommand(extension: RunningExtension, name: string, tab?: ChromeTab) {
+    extension.noteCall();
     if (tab) await this.grants.grant(extension, tab);
     await extension.started;
     extension.tell("commands.onCommand", [name, asSeenBy(extension, tab)]);
@@ -237,7 +243,8 @@ export class ExtensionCalls {
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
         if (!options_page) throw new Error("Could not create an options page.");
-        return this.options.openTab({ url: extension.ownPage(options_page), active: true });
+        await this.leave(context, "tabs.create", [{ url: extension.ownPage(options_page) }]);
+        return;
       }
       case "getContexts":
         return this.contextsFor(extension, values[0] as ContextFilter | undefined);
@@ -320,6 +327,7 @@ export class ExtensionCalls {
       extensionId: extension.id,
       type,
       payload,
+      isCalled: extension.isCalled,
       page: kind === "worker" ? undefined : page,
     });
     if (!tellsOfTabs(type)) return answer;

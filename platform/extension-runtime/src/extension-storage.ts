@@ -18,17 +18,25 @@ export const isStorageArea = (name: string): name is StorageAreaName =>
 const everywhere = "TRUSTED_AND_UNTRUSTED_CONTEXTS";
 const accessLevels = ["TRUSTED_CONTEXTS", everywhere];
 
+/** By their files, what is still on its way to the disk. */
+const unwritten = new Map<string, Promise<void>>();
+
 /** One file, which is whole at every moment. */
 export class StoredValues {
+  /** Of an extension that has just ended, and begins anew with these. */
+  private readonly former: Promise<void> | undefined;
   private values: Promise<Values> | null = null;
   private writing: Promise<void> = Promise.resolve();
   private nextWrite: Promise<void> | null = null;
+  private isCleared = false;
 
   /** Without a file they are those that are given. */
   constructor(
     private readonly file: string | null,
     private readonly given: Values = {},
-  ) {}
+  ) {
+    this.former = unwritten.get(file ?? "");
+  }
 
   read(): Promise<Values> {
     this.values ??= this.load();
@@ -44,21 +52,34 @@ export class StoredValues {
         this.writing = this.write();
         await this.writing;
       });
+    this.noteUnwritten(this.nextWrite);
     return this.nextWrite;
   }
 
-  /** Resolves when nothing is being written any more. */
-  async settled(): Promise<void> {
+  /** Resolves when nothing is being written any more. What somebody still saves is gone with the extension. */
+  async clear(): Promise<void> {
+    this.isCleared = true;
     await (this.nextWrite ?? this.writing).catch(() => {});
   }
 
+  private noteUnwritten(write: Promise<void>) {
+    const { file } = this;
+    if (!file) return;
+    unwritten.set(file, write);
+    const forget = () => {
+      if (unwritten.get(file) === write) unwritten.delete(file);
+    };
+    write.then(forget, forget);
+  }
+
   private async load(): Promise<Values> {
+    await this.former?.catch(() => {});
     const text = this.file && (await readFile(this.file, "utf8").catch(() => null));
     return text ? JSON.parse(text) : this.given;
   }
 
   private async write() {
-    if (!this.file) return;
+    if (!this.file || this.isCleared) return;
     const unfinished = `${this.file}.tmp`;
     await mkdir(join(this.file, ".."), { recursive: true });
     await writeFile(unfinished, JSON.stringify(await this.read()), { flush: true });
@@ -117,7 +138,7 @@ export class ExtensionStorage {
 
   /** For an extension that has ended. Answers the folders that it has removed. */
   async clear(): Promise<string[]> {
-    await Promise.all([this.kept, ...this.stored.values()].map((values) => values.settled()));
+    await Promise.all([this.kept, ...this.stored.values()].map((values) => values.clear()));
     return clearStored(this.folder);
   }
 

@@ -1,4 +1,4 @@
-import type { DesktopHost } from "../../desktop/contract.ts";
+import type { DesktopHost, PageOptions, Window } from "../../desktop/contract.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 interface AuthFlow {
@@ -16,7 +16,7 @@ export class Identity {
     private readonly partition: string,
   ) {}
 
-  async call({ id, source }: RunningExtension, method: string, [input]: unknown[]) {
+  async call({ id }: RunningExtension, method: string, [input]: unknown[]) {
     if (method !== "launchWebAuthFlow")
       throw new Error(`chrome.identity.${method} is not available`);
     const { url, interactive = false } = input as AuthFlow;
@@ -27,14 +27,7 @@ export class Identity {
     const { page } = around
       ? // What it asks must not stand before the user's window.
         windows.createView(around, { ...options, asksInPlace: true })
-      : windows.create({
-          width: 520,
-          height: 680,
-          show: interactive,
-          title: source.name,
-          frame: true,
-          page: options,
-        });
+      : this.openWindow(url, interactive, options);
     try {
       return await new Promise<string>((resolve, reject) => {
         const watch = (address: string, prevent: () => void) => {
@@ -54,7 +47,18 @@ export class Identity {
       if (!page.isDestroyed()) page.close();
     }
   }
+
+  /** It has no address field, so its title tells whom the user gives their password, whatever the extension is called. */
+  private openWindow(url: string, show: boolean, page: PageOptions): Window {
+    const size = { width: 520, height: 680 };
+    const title = hostOf(url);
+    const window = this.host.windows.create({ ...size, show, title, frame: true, page });
+    window.page.on("did-navigate", (address) => window.setTitle(hostOf(address)));
+    return window;
+  }
 }
+
+const hostOf = (url: string) => URL.parse(url)?.host ?? "";
 
 /** Nothing lies there: the flow ends before the address is asked for. */
 const redirectUrl = (extensionId: string) => `https://${extensionId}.chromiumapp.org/`;

@@ -57,7 +57,10 @@ export class Notifications {
     const close = this.host.system.notify({
       title,
       body,
-      onClick: () => extension.tell("notifications.onClicked", [id]),
+      onClick: () => {
+        extension.noteCall();
+        extension.tell("notifications.onClicked", [id]);
+      },
       onClose: () => {
         if (shown.get(id) !== notice) return;
         shown.delete(id);

@@ -34,8 +34,10 @@ export class Omnibox {
           setTimeout(() => answer([]), answerMs).unref();
           void tell(id, "onInputChanged", text, question.id);
         }),
-      notifyInputEntered: (id, text, disposition) =>
-        void tell(id, "onInputEntered", text, disposition),
+      notifyInputEntered: (id, text, disposition) => {
+        this.extensions.get(id)?.noteCall();
+        void tell(id, "onInputEntered", text, disposition);
+      },
       notifyInputCancelled: (id) => void tell(id, "onInputCancelled"),
       getDefaultSuggestion: (id) => this.defaults.get(id) ?? null,
     };

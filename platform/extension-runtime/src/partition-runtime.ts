@@ -123,7 +123,9 @@ class PartitionExtensions implements PartitionRuntime {
         const { host, pathname } = new URL(place.document.url);
         const extension = this.running.get(host);
         const kind = pathname === backgroundPath ? "worker" : "page";
-        if (extension) this.take(text, place, extension, kind);
+        if (!extension) return;
+        if (text.startsWith("+")) extension.noteCall();
+        this.take(text.slice(1), place, extension, kind);
       },
     });
     this.session.onDocument((document, stage) => this.follow(document, stage));
@@ -154,21 +156,25 @@ class PartitionExtensions implements PartitionRuntime {
     await this.calls.rules.add(extension);
     // Scripts that it had in open pages before can't be told from new ones in the same world.
     const start = ++lastStart;
-    const openWorld = (name: string, kind: ContextKind, script: string) =>
-      this.session.openWorld({
+    const openWorld = (name: string, kind: ContextKind, script: string) => {
+      // It may have ended while its scripts were read.
+      if (this.running.get(extension.id) !== extension) throw new Error("The extension has ended.");
+      return this.session.openWorld({
         name: `${name} ${extension.id} ${start}`,
         script,
-        receive: (text, place) => this.take(text, place, extension, kind),
+        receive: (text, place) =>
+          this.take(kind === "site" ? text.slice(1) : text, place, extension, kind),
       });
+    };
     const { documents } = this;
     const { findFault } = this.background;
     const world = openWorld("extension", "content", await contextScript(extension, "content"));
+    const withMessages = extension.has("userScripts") ? await contextScript(extension, "user") : "";
     await extension.begin(
       new ContentScripts(extension, world, documents, findFault),
-      new UserScripts(extension, documents, findFault, async (worldId, hasMessages) => {
-        const script = hasMessages ? await contextScript(extension, "user") : "";
-        return openWorld(`user ${worldId}`, "user", script);
-      }),
+      new UserScripts(extension, documents, findFault, (worldId, hasMessages) =>
+        openWorld(`user ${worldId}`, "user", hasMessages ? withMessages : ""),
+      ),
     );
     const { matches = [] } = extension.source.manifest.externally_connectable ?? {};
     if (matches.length > 0) {
@@ -196,7 +202,10 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   setSiteAccess(extensionId: string, access: SiteAccess) {
-    void this.find(extensionId).setAccess(access);
+    const extension = this.find(extensionId);
+    extension.setAccess(access).catch(({ message }: Error) => {
+      log({ level: "info", source: extension.source.name, message });
+    });
   }
 
   async pressAction(extensionId: string, tabId: number, hasPanel: boolean) {

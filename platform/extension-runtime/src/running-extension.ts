@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import { fromPageUrl, schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDocument } from "../../desktop/contract.ts";
@@ -10,7 +11,7 @@ import type { ExtensionContext } from "./extension-context.ts";
 import { ExtensionStorage } from "./extension-storage.ts";
 import type { ReadExtension } from "./manifest.ts";
 import type { ContextKind, ExtensionInfo } from "./protocol.ts";
-import { asContentScript, type RegisteredScript } from "./registered-scripts.ts";
+import { asContentScript, type RegisteredScript, RegisteredScripts } from "./registered-scripts.ts";
 import { ExtensionSites } from "./site-access.ts";
 import type { TalkingSites } from "./talking-sites.ts";
 import type { UserScripts } from "./user-scripts.ts";
@@ -42,7 +43,10 @@ export class RunningExtension {
   /** Keys that the user has chosen in place of its own, by the names of its commands. */
   shortcuts: Record<string, string> = {};
   /** By `chrome.scripting`. */
-  readonly registeredScripts = new Map<string, RegisteredScript>();
+  readonly registered = new RegisteredScripts(
+    (script) => this.scripts.read(script),
+    () => this.saveScripts(),
+  );
   /** Documents that begin from now on get its scripts. */
   hasBegun = false;
   scripts!: ContentScripts;
@@ -51,8 +55,7 @@ export class RunningExtension {
   talkingSites: TalkingSites | null = null;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
-  /** When the user has last called it, as by its button. */
-  calledAt = Number.NEGATIVE_INFINITY;
+  private calledAt = Number.NEGATIVE_INFINITY;
   private hasAsked = false;
   private readonly awaited = new Map<string, () => void>();
   private isStarting = false;
@@ -91,9 +94,7 @@ export class RunningExtension {
     const { menuItems = [], contentScripts = [], grantedHosts = [] } = await this.readKept();
     this.sites.grant(grantedHosts as string[]);
     for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
-    for (const script of contentScripts as RegisteredScript[]) {
-      this.registeredScripts.set(script.id, script);
-    }
+    this.registered.restore(contentScripts as RegisteredScript[]);
     await Promise.all([this.applyScripts(), userScripts.begin(), this.alarms.begin()]);
     this.hasBegun = true;
   }
@@ -110,27 +111,29 @@ export class RunningExtension {
     return values;
   }
 
-  async saveScripts() {
+  private async saveScripts() {
     const { kept } = this.storage;
-    const scripts = [...this.registeredScripts.values()];
-    (await kept.read()).contentScripts = scripts.filter(
+    (await kept.read()).contentScripts = this.registered.all.filter(
       ({ persistAcrossSessions }) => persistAcrossSessions !== false,
     );
     await Promise.all([kept.save(), this.applyScripts()]);
   }
 
-  /** Whoever may act there now does from the next document on. */
-  async setAccess(access: SiteAccess) {
-    this.sites.access = access;
-    await Promise.all([this.scripts.apply(), this.userScripts.apply()]);
+  /** Whoever may act there now does from the next document on. What waits for others goes before anything is read. */
+  async setAccess(access: SiteAccess, granted = this.sites.granted) {
+    const { scripts, sites, userScripts } = this;
+    const isOther = !isDeepStrictEqual([access, granted], [sites.access, sites.granted]);
+    sites.access = access;
+    sites.grant(granted);
+    if (isOther) for (const one of [scripts, ...userScripts.inWorlds]) one.withdraw();
+    await Promise.all([scripts.apply(), userScripts.apply()]);
   }
 
   /** The user has agreed to them, or the extension has given others back. */
   async grantHosts(patterns: string[]) {
     const { kept } = this.storage;
     (await kept.read()).grantedHosts = patterns;
-    this.sites.grant(patterns);
-    await Promise.all([kept.save(), this.setAccess(this.sites.access)]);
+    await Promise.all([kept.save(), this.setAccess(this.sites.access, patterns)]);
   }
 
   async runScripts(
@@ -145,7 +148,7 @@ export class RunningExtension {
 
   private applyScripts() {
     const { content_scripts = [] } = this.source.manifest;
-    const registered = Array.from(this.registeredScripts.values(), asContentScript);
+    const registered = this.registered.all.map(asContentScript);
     return this.scripts.apply([...content_scripts, ...registered]);
   }
 
@@ -156,6 +159,7 @@ export class RunningExtension {
 
   end() {
     this.alarms.end();
+    this.registered.end();
     this.scripts.world.close();
     this.userScripts.end();
     this.talkingSites?.world.close();
@@ -216,7 +220,7 @@ export class RunningExtension {
 
   /** What the user has refused would come again without end, so each further question needs a press of theirs. */
   async askUser(ask: () => Promise<unknown>): Promise<unknown> {
-    if (this.hasAsked && !(await this.isPressed())) {
+    if (this.hasAsked && !this.isCalled) {
       throw new Error("This function must be called during a user gesture");
     }
     this.hasAsked = true;
@@ -225,14 +229,14 @@ export class RunningExtension {
     return answer;
   }
 
-  private async isPressed(): Promise<boolean> {
-    if (performance.now() - this.calledAt < pressLastsMs) return true;
-    const pages = [...this.contexts].filter(({ kind }) => kind === "page");
-    const presses = pages.map(({ place }) =>
-      // It may have gone.
-      place.run("navigator.userActivation.isActive").catch(() => false),
-    );
-    return (await Promise.all(presses)).includes(true);
+  /** The user means it, as by its button, its keyword or a press in one of its pages. */
+  noteCall() {
+    this.calledAt = performance.now();
+  }
+
+  /** What it does now may be what the user waits for. */
+  get isCalled(): boolean {
+    return performance.now() - this.calledAt < pressLastsMs;
   }
 
   /** Whether it may know that a tab shows that address. */

@@ -4,7 +4,6 @@ import { addStyle, nameOf, removeStyle } from "./content-scripts.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
 import type { ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
-import { changeRegistered } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import type { NamedScript } from "./start-script.ts";
 
@@ -49,13 +48,9 @@ export class Scripting {
       case "removeCSS":
         return this.changeStyle(extension, input as Injection, method === "insertCSS");
     }
-    if (
-      /RegisteredContentScripts$|^(un)?registerContentScripts$|^updateContentScripts$/.test(method)
-    ) {
-      const { registeredScripts, scripts } = extension;
-      const changed = await changeRegistered(registeredScripts, method, input, scripts.read);
-      return changed?.value ?? extension.saveScripts();
-    }
+    const answer =
+      method.endsWith("ContentScripts") && (await extension.registered.call(method, input));
+    if (answer) return answer.value;
     throw new Error(`chrome.scripting.${method} is not available`);
   }
 
@@ -71,7 +66,7 @@ export class Scripting {
   async executeForUser(extension: RunningExtension, injection: UserInjection) {
     const { js, target, world, worldId } = injection;
     const files = await readAll(extension, js);
-    const place = world === "MAIN" ? null : await extension.userScripts.worldFor(worldId);
+    const place = world === "MAIN" ? null : extension.userScripts.worldFor(worldId);
     return this.run(extension, target, files, place);
   }
 

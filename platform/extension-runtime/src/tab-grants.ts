@@ -13,7 +13,7 @@ export class TabGrants {
   /** What the extension has for such a page runs at once, unless it was let in before. */
   async grant(extension: RunningExtension, { id, url }: ChromeTab) {
     const { sites } = extension;
-    extension.calledAt = performance.now();
+    extension.noteCall();
     const wasOpen = sites.isOpen(url, id);
     sites.invoke(id, url);
     if (wasOpen) return;

@@ -1,7 +1,7 @@
 import type { PageDocument, World } from "../../desktop/contract.ts";
 import { ContentScripts } from "./content-scripts.ts";
 import type { OpenDocuments } from "./open-documents.ts";
-import { asContentScript, changeRegistered, type RegisteredScript } from "./registered-scripts.ts";
+import { asContentScript, type RegisteredScript, RegisteredScripts } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import type { FindFault } from "./start-script.ts";
 
@@ -11,11 +11,14 @@ interface WorldProperties {
 }
 
 /** Opens a world in which `chrome` is there only if its scripts may send messages. */
-type OpenWorld = (worldId: string, hasMessages: boolean) => Promise<World>;
+type OpenWorld = (worldId: string, hasMessages: boolean) => World;
 
 /** `chrome.userScripts`: what the users of an extension have it run. These scripts have worlds of their own. */
 export class UserScripts {
-  private readonly scripts = new Map<string, RegisteredScript>();
+  private readonly registered = new RegisteredScripts(
+    (script) => this.extension.scripts.read(script),
+    () => this.save(),
+  );
   private readonly properties = new Map<string, WorldProperties>();
   private readonly worlds = new Map<string, ContentScripts>();
 
@@ -28,13 +31,18 @@ export class UserScripts {
 
   async begin() {
     const { userScripts = [], userWorlds = [] } = await this.extension.storage.kept.read();
-    for (const script of userScripts as RegisteredScript[]) this.scripts.set(script.id, script);
+    this.registered.restore(userScripts as RegisteredScript[]);
     for (const one of userWorlds as WorldProperties[]) this.properties.set(one.worldId ?? "", one);
     await this.apply();
   }
 
+  get inWorlds(): ContentScripts[] {
+    return [...this.worlds.values()];
+  }
+
   end() {
-    for (const { world } of this.worlds.values()) world.close();
+    this.registered.end();
+    for (const { world } of this.inWorlds) world.close();
   }
 
   async call(method: string, [input]: unknown[]): Promise<unknown> {
@@ -54,19 +62,17 @@ export class UserScripts {
         return this.save();
       }
     }
-    const { read } = this.extension.scripts;
-    const changed = await changeRegistered(this.scripts, method, input, read);
-    if (!changed) throw new Error(`chrome.userScripts.${method} is not available`);
-    if (changed.value) return changed.value;
-    return this.save();
+    const answer = await this.registered.call(method, input);
+    if (!answer) throw new Error(`chrome.userScripts.${method} is not available`);
+    return answer.value;
   }
 
   async run(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
-    for (const scripts of this.worlds.values()) await scripts.run(document, stage, tabId);
+    for (const scripts of this.inWorlds) await scripts.run(document, stage, tabId);
   }
 
-  async worldFor(worldId = ""): Promise<World> {
-    return (this.worlds.get(worldId) ?? (await this.open(worldId))).world;
+  worldFor(worldId = ""): World {
+    return (this.worlds.get(worldId) ?? this.open(worldId)).world;
   }
 
   private closeWorld(worldId = "") {
@@ -77,23 +83,23 @@ export class UserScripts {
   private async save() {
     const { kept } = this.extension.storage;
     const values = await kept.read();
-    values.userScripts = [...this.scripts.values()];
+    values.userScripts = this.registered.all;
     values.userWorlds = [...this.properties.values()];
     await Promise.all([kept.save(), this.apply()]);
   }
 
   /** Again when the user has let the extension into other sites. */
   async apply() {
-    const all = [...this.scripts.values()];
+    const { all } = this.registered;
     for (const worldId of new Set([...this.worlds.keys(), ...all.map(worldOf)])) {
-      const scripts = this.worlds.get(worldId) ?? (await this.open(worldId));
+      const scripts = this.worlds.get(worldId) ?? this.open(worldId);
       await scripts.apply(all.filter((script) => worldOf(script) === worldId).map(asContentScript));
     }
   }
 
-  private async open(worldId: string) {
+  private open(worldId: string) {
     const hasMessages = this.properties.get(worldId)?.messaging === true;
-    const world = await this.openWorld(worldId, hasMessages);
+    const world = this.openWorld(worldId, hasMessages);
     const { extension, documents, findFault } = this;
     const scripts = new ContentScripts(extension, world, documents, findFault, `user ${worldId}`);
     this.worlds.set(worldId, scripts);

@@ -1,11 +1,15 @@
 import { stat } from "node:fs/promises";
 import { type CopyStates, packTree } from "#shared/device/packed-tree.ts";
 import type { ComputerMethods, PathInFolder } from "#shared/types/computer-line.ts";
+import { Refusal } from "../refusal.ts";
 import type { CallOptions, ComputerLine } from "./computer-line.ts";
 import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
 import type { DeviceTrash } from "./device-trash.ts";
 
-/** A file goes to its computer in one message, but for larger ones. */
+/** On a slow line one message of more bytes takes too long to be answered in time. */
+const quickBytes = 2 ** 20;
+
+/** No computer takes more in one message. */
 const maxSentBytes = 200 * 2 ** 20;
 
 /** So many pieces are on their way to a device at once. */
@@ -51,7 +55,8 @@ export class DeviceCopies {
         // Whoever waits for it hears of the failure.
         piece.catch(() => {});
         sent.push(piece);
-        if (sent.length >= maxPiecesAhead) await sent.shift();
+        // The first one tells whether the device takes any.
+        if (number === 1 || sent.length >= maxPiecesAhead) await sent.shift();
       }
       await Promise.all(sent);
       return send("", true);
@@ -60,10 +65,18 @@ export class DeviceCopies {
 
   /** Puts a file that has come in where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    // Older programs know no other way.
-    const isSmall = (await stat(file)).size <= maxSentBytes;
-    if (isSmall) await this.folders.putInPlace(folder, path, file, within);
-    else await this.receive({ folder, path }, packTree(file), within);
+    const { size } = await stat(file);
+    if (size > quickBytes) {
+      try {
+        await this.receive({ folder, path }, packTree(file), within);
+        return;
+      } catch (error) {
+        // Older programs take no pieces, and many disks in a network no folder where these could wait.
+        const isRefused = error instanceof Refusal && error.status === 422;
+        if (!isRefused || size > maxSentBytes) throw error;
+      }
+    }
+    await this.folders.putInPlace(folder, path, file, within);
   }
 
   /** Within a device. */

@@ -12,6 +12,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { lacksMethod } from "#shared/types/computer-line.ts";
 import { nameTakenText } from "#shared/types/failure-codes.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
@@ -292,6 +293,41 @@ test("members upload into a folder of a device, whose folders may be made for th
     404, 404,
   ]);
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
+});
+
+test.each([
+  ["piece by piece", null, ["fs.unpack", "fs.unpack"]],
+  ["at once to an older program", lacksMethod("fs.unpack"), ["fs.unpack", "fs.write"]],
+  [
+    "at once to a disk that has no room for pieces",
+    "There is no room for this on its disk.",
+    ["fs.unpack", "fs.write"],
+  ],
+])("a photo goes to a device %s", async (_way, refusal, ways) => {
+  device.socket.terminate();
+  const used: string[] = [];
+  device = await openTestDisk(service.url, hello, folder, (methods) => ({
+    "fs.unpack": (params, context) => {
+      used.push("fs.unpack");
+      if (refusal) throw new Error(refusal);
+      return methods["fs.unpack"]?.(params, context);
+    },
+    "fs.write": (params, context) => {
+      used.push("fs.write");
+      return methods["fs.write"]?.(params, context);
+    },
+  }));
+  const form = new FormData();
+  for (const [name, value] of Object.entries({ containerId: "mount", path: "docs/new/a.jpg" })) {
+    form.append(name, value);
+  }
+  const photo = Buffer.alloc(2 ** 21 + 5, "photo");
+  form.append("file", new File([photo], "a.jpg"));
+  const route = `POST /spaces/${anna.spaceId}/drive/upload`;
+  expect((await ask(service.url, route, form, anna.token)).status).toBe(200);
+  const place = join(folder, "work/docs/new/a.jpg");
+  expect(readFileSync(place).equals(photo)).toBe(true);
+  expect(used.slice(0, 2)).toEqual(ways);
 });
 
 test("a search in the files of a space finds lines on devices, and names those that are away", async () => {

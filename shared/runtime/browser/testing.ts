@@ -44,7 +44,7 @@ export function startBrowser() {
             return answers.get(name);
           }),
   }) as BrowserBridge;
-  const { panes, runtime, tabs } = startPanes();
+  const { goTo, panes, runtime, tabs } = startPanes();
   const ownWindow = { id: "window", listIds: async () => ["window"] };
   const browser = new DesktopBrowserStore(runtime, bridge, ownWindow, async () => "device");
   Object.defineProperty(runtime, "browser", { value: browser });
@@ -55,6 +55,7 @@ export function startBrowser() {
     answers,
     browser,
     calls,
+    goTo,
     panes,
     places,
     refusals,

@@ -184,6 +184,19 @@ threadJourney(
   },
 );
 
+async function paste(page: Page, markup: string, text: string) {
+  await paper(page).evaluate(
+    (field, [html = "", plain = ""]) => {
+      const clipboardData = new DataTransfer();
+      clipboardData.setData("text/html", html);
+      clipboardData.setData("text/plain", plain);
+      const event = new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true });
+      field.dispatchEvent(event);
+    },
+    [markup, text],
+  );
+}
+
 /** Tables place the parts of a mail, and one of them is seen as such. */
 const mail = `<table><tr><td></td><td><table><tr><td><h1>Your order</h1><p>On its <b>way</b>.</p></td></tr>
   <tr><td><table><tr><th>Article</th><th colspan="2">Price</th></tr>
@@ -197,14 +210,7 @@ threadJourney(
     await paper(page).click();
     await page.keyboard.press("ControlOrMeta+a");
     await page.keyboard.press("Backspace");
-    await paper(page).evaluate((text, markup) => {
-      const clipboardData = new DataTransfer();
-      clipboardData.setData("text/html", markup);
-      clipboardData.setData("text/plain", "Your order\n…");
-      text.dispatchEvent(
-        new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }),
-      );
-    }, mail);
+    await paste(page, mail, "Your order\n…");
     const shown = await paper(page).innerText();
     await save(page);
     const lines = [
@@ -214,6 +220,49 @@ threadJourney(
       "Shipping 5,00 €",
     ];
     await expect.poll(read).toBe(`${lines.join("\r\n\r\n")}\r\n`);
+    await page.reload();
+    await expect.poll(() => paper(page).innerText()).toBe(shown);
+  },
+);
+
+const codeLine = (words: string) => `<div><span style="color: #00f">${words}</span></div>`;
+
+threadJourney(
+  "a table stays whole while people paste into it, and delete below it",
+  async ({ page, account, expect }) => {
+    const { read, path } = await openGuide(page, account);
+    const text = "| One | Two | Three |\n| --- | --- | --- |\n| Ann | Bob | Eve |\n\nbelow\n";
+    writeFileSync(path, text);
+    const cell = (words: string) => paper(page).getByRole("cell", { name: words });
+    const colour = () =>
+      cell("Bob").evaluate((element) => getComputedStyle(element).backgroundColor);
+    await cell("Ann").waitFor();
+    const plain = await colour();
+
+    await cell("Ann").hover();
+    await page.mouse.down();
+    await cell("Eve").hover();
+    expect(await colour()).not.toBe(plain);
+    await page.mouse.up();
+
+    await paper(page).getByText("below").click();
+    await page.keyboard.press("Home");
+    for (let count = 0; count < 10; count++) await page.keyboard.press("Backspace");
+    await page.keyboard.type("Far ");
+    await save(page);
+    await expect.poll(read).toBe(text.replace("below", "Far below"));
+
+    await cell("Ann").click();
+    await page.keyboard.press("End");
+    await paste(page, "<p>, <b>she</b></p><p>too</p>", ", she\n\ntoo");
+    await paste(page, "<ul><li>!</li><li>one</li></ul>", "!\none");
+    const code = ["if (a_b) {", "  c();", "}"];
+    const markup = `<div style="white-space: pre">${code.map(codeLine).join("")}</div>`;
+    await paste(page, markup, code.join("\n"));
+    const shown = await paper(page).innerText();
+    await save(page);
+    const lines = "Ann, **she**<br>too!<br>one`if (a_b) {`<br>`  c();`<br>`}`";
+    await expect.poll(read).toBe(text.replace("below", "Far below").replace("Ann", lines));
     await page.reload();
     await expect.poll(() => paper(page).innerText()).toBe(shown);
   },

@@ -10,11 +10,13 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
+import { vi } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { dropFiles, filesFolder, names, openDrive, tree } from "../../helpers/page/drive-tab.ts";
 import { sidebar } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { messageBox, send, textIn, transcript } from "../../helpers/page/thread-pane.ts";
+import { patienceMs } from "../../helpers/patience.ts";
 import { journey } from "../journey.ts";
 
 /** By its text alone: a button joins its name below the pointer. */
@@ -154,21 +156,56 @@ journey("rows are dropped on the trash, and dragged out of it", async ({ page, e
   await page.getByText("Trash is empty").waitFor();
 });
 
-journey("between storages a drop asks whether to move or to copy", async ({ page, expect }) => {
-  const folder = await openFiles(page, "one", "two");
-  await page.evaluate(async () => {
+/** Adds a storage of this name, and answers where it lies on the disk once the service knows it. */
+async function addStorage(page: Page, name: string): Promise<string> {
+  const id = await page.evaluate(async (name) => {
     const { db, space } = window.__TOVANE_RUNTIME__ ?? {};
+    const id = crypto.randomUUID();
     await db?.execute(
       `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
-       VALUES (?, ?, 'Archive', 'Archive', '', 'storage')`,
-      [crypto.randomUUID(), space?.currentSpaceId ?? null],
+       VALUES (?, ?, ?, ?, '', 'storage')`,
+      [id, space?.currentSpaceId ?? null, name, name],
     );
-  });
-  const drives = async () => (await ask(new URL(page.url()).origin, "GET /dev/drive")).body;
-  const archive = async () =>
-    (await drives()).find((one: { name: string }) => one.name === "Archive")?.folder;
+    return id;
+  }, name);
+  const find = async () => {
+    const { body } = await ask(new URL(page.url()).origin, "GET /dev/drive");
+    return body.find((one: { containerId: string }) => one.containerId === id)?.folder;
+  };
+  return vi.waitUntil(find, { timeout: patienceMs });
+}
+
+journey(
+  "a message goes out while many files are copied to another storage",
+  async ({ page, expect }) => {
+    const folder = await openFiles(page, "one");
+    const films = Array.from({ length: 6 }, (_, index) => `film-${index}.mp4`);
+    for (const film of films) writeFileSync(`${folder}/${film}`, film);
+    const archive = await addStorage(page, "Archive");
+    await row(page, "Archive").waitFor();
+    const { origin } = new URL(page.url());
+    const spaceId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.space.currentSpaceId);
+    const copies = { method: "POST", path: `/spaces/${spaceId}/drive/ops/copy` };
+    await ask(origin, "POST /dev/faults", { ...copies, delayMs: 1e6 });
+    for (const film of films) {
+      await drag(page, film, row(page, "Archive"));
+      await page.mouse.up();
+      await page.getByText(`Move or copy "${film}"?`).waitFor();
+      await page.getByRole("button", { name: "Copy" }).click();
+      // It shows in both storages, and moves the rows below it.
+      await tree(page).getByRole("treeitem", { name: film }).nth(1).waitFor();
+    }
+    await send(page, "Are you there?");
+    await transcript(page).getByText("I got your message").waitFor();
+    await ask(origin, "POST /dev/faults", { ...copies, times: 0 });
+    await expect.poll(() => readdirSync(archive)).toEqual(films);
+  },
+);
+
+journey("between storages a drop asks whether to move or to copy", async ({ page, expect }) => {
+  const folder = await openFiles(page, "one", "two");
   // The service has to know it before its files are asked for, and the open folders are to be stored.
-  await expect.poll(archive).toBeTruthy();
+  const archive = await addStorage(page, "Archive");
   await page.waitForTimeout(1000);
   await page.reload();
   await openDrive(page);
@@ -198,6 +235,6 @@ journey("between storages a drop asks whether to move or to copy", async ({ page
   await expect.poll(() => readdirSync(folder)).toEqual(["one"]);
   await editor.click();
   await page.keyboard.press("ControlOrMeta+s");
-  const saved = async () => readFileSync(`${await archive()}/plan.txt`, "utf8");
+  const saved = async () => readFileSync(`${archive}/plan.txt`, "utf8");
   await expect.poll(saved).toBe("first more");
 });

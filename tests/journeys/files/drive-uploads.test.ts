@@ -1,6 +1,8 @@
-import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { filesFolder, names, openFiles, row } from "../../helpers/page/drive-tab.ts";
+import { dropFiles, filesFolder, names, openFiles, row } from "../../helpers/page/drive-tab.ts";
 import { chooseInAccountMenu, openSpace, sidebar } from "../../helpers/page/sidebar.ts";
 import { signIn, storeAccount } from "../../helpers/page/sign-in.ts";
 import { journey } from "../journey.ts";
@@ -75,3 +77,37 @@ journey("files end with their user, and so does what tells of them", async ({ pa
   expect(requests).toBe(3);
   expect(await page.getByText(/old\.txt|\.jpg/).count()).toBe(0);
 });
+
+journey(
+  "a folder that is renamed in another window while the line is down gets the rest of its files",
+  async ({ page, otherPage, expect, onTestFinished }) => {
+    const account = await signIn(page);
+    const folder = await filesFolder(account);
+    await signIn(otherPage, { email: account.email });
+    await Promise.all([page, otherPage].map(openFiles));
+    const desktop = mkdtempSync(join(tmpdir(), "desktop-"));
+    onTestFinished(() => rmSync(desktop, { recursive: true }));
+    mkdirSync(`${desktop}/photos`);
+    const photos = Array.from({ length: 30 }, (_, index) => `${index + 10}.jpg`);
+    for (const photo of photos) writeFileSync(`${desktop}/photos/${photo}`, photo);
+
+    let requests = 0;
+    await page.route("**/drive/upload", async (route) => {
+      if (++requests !== photos.length - 1) return route.continue();
+      await page.context().setOffline(true);
+      await row(otherPage, "photos").click({ button: "right" });
+      await otherPage.getByRole("menuitem", { name: "Rename" }).click();
+      await otherPage.keyboard.type("summer\n");
+      await expect.poll(() => readdirSync(folder)).toEqual(["summer"]);
+      await route.abort();
+    });
+    await dropFiles(page, row(page, "Files"), `${desktop}/photos`);
+    await page.getByRole("button", { name: "Copy folder" }).click();
+    await page.getByText("Uploaded 28/30 files.").waitFor();
+    await page.context().setOffline(false);
+    await page.getByRole("button", { name: "Retry" }).click();
+    await expect.poll(() => readdirSync(`${folder}/summer`)).toEqual(photos);
+    await expect.poll(() => names(page)).toEqual(["Files", "summer"]);
+    expect(readdirSync(folder)).toEqual(["summer"]);
+  },
+);

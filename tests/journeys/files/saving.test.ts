@@ -10,6 +10,9 @@ const editor = (page: Page) => page.locator(".cm-content");
 const lines = (page: Page) => editor(page).locator(".cm-line").allTextContents();
 const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
 
+const row = (page: Page, name: string) => page.getByRole("treeitem", { name });
+const openDrive = (page: Page) => sidebar(page).getByRole("button", { name: "Drive" }).click();
+
 /** Signs in to a space whose storage has this one file, and opens it from the drive. */
 async function openFile(
   page: Page,
@@ -23,16 +26,14 @@ async function openFile(
   const { folder } = body.find((one: { spaceId: string }) => one.spaceId === account.spaceId);
   const path = `${folder}/${name}`;
   writeFileSync(path, text);
-  const row = (name: string) => page.getByRole("treeitem", { name });
-  const openDrive = () => sidebar(page).getByRole("button", { name: "Drive" }).click();
-  await openDrive();
-  await row("Files").click();
-  await row(name).click();
+  await openDrive(page);
+  await row(page, "Files").click();
+  await row(page, name).click();
   await field.waitFor();
   // The folder stays open.
   const openAgain = async () => {
-    await openDrive();
-    await row(name).click();
+    await openDrive(page);
+    await row(page, name).click();
   };
   return { account, openAgain, read: () => readFileSync(path, "utf8"), path };
 }
@@ -98,6 +99,31 @@ journey(
     await expect.poll(read).toBe(merged);
     await paper.getByText("Buy a hose").waitFor();
     await unsaved(page).waitFor({ state: "detached" });
+  },
+);
+
+journey(
+  "who writes on at the end of a document is asked nothing when a section comes below it",
+  async ({ page, otherPage, expect }) => {
+    const paper = (window: Page) => window.getByRole("textbox", { name: "news.md" });
+    const { account, read } = await openFile(page, "news.md", "Good.\n", undefined, paper(page));
+    await signIn(otherPage, { email: account.email });
+    await openDrive(otherPage);
+    await row(otherPage, "Files").click();
+    await row(otherPage, "news.md").click();
+    const writeOn = async (window: Page, words: string) => {
+      await paper(window).getByText("Good.").click();
+      await window.keyboard.press("End");
+      await window.keyboard.type(words);
+      await unsaved(window).waitFor();
+    };
+    await writeOn(page, " Mine.");
+    await writeOn(otherPage, "\n## Tasks\nDig.");
+    await otherPage.keyboard.press("ControlOrMeta+s");
+    await expect.poll(read).toBe("Good.\n## Tasks\n\nDig.\n");
+    await page.keyboard.press("ControlOrMeta+s");
+    await expect.poll(read).toBe("Good. Mine.\n## Tasks\n\nDig.\n");
+    await paper(page).getByText("Dig.").waitFor();
   },
 );
 

@@ -7,7 +7,7 @@ const forcedColors = `
   :is(
     [aria-current]:not([aria-current="false"]), [aria-selected="true"], [aria-pressed="true"],
     [data-active="true"], [data-selected="true"], [data-cursor], [data-highlighted],
-    [data-find-match], [data-find-active], .cm-searchMatch
+    [data-find-match], [data-find-active], .cm-searchMatch, .selectedCell
   ) { outline: 1px solid Highlight; outline-offset: -1px; }
   *:focus-visible { outline: 3px solid Highlight !important; outline-offset: -3px; }
   :root :is([role="switch"], div[role="progressbar"]) { outline: 1px solid; }

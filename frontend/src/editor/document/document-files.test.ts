@@ -51,3 +51,16 @@ test("pasted files stand in their order before what was typed since, and go when
   for (const [index, arrive] of arrivals.entries()) arrive(index === 2);
   await vi.waitFor(() => expect(written()).toBe("one ![c](c.png) two\n"));
 });
+
+test.each([
+  ["a.jfif", "image/jpeg", "![a](a.jfif)"],
+  ["a.avif", "image/avif", "![a](a.avif)"],
+  ["a.dxf", "image/vnd.dxf", "[a.dxf](a.dxf)"],
+  ["a.heic", "image/heic", "[a.heic](a.heic)"],
+])("%s stands in the text as what browsers make of it", async (name, type, text) => {
+  const { files, next, written } = openDocument("");
+  const inserting = files.insert([new File(["x"], name, { type })]);
+  await next();
+  await inserting;
+  expect(written()).toBe(text);
+});

@@ -2,8 +2,8 @@ import type { Editor } from "@tiptap/core";
 import { Fragment, type Mark, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 import { attempt } from "#shared/attempt.ts";
-import { needsImageConversion } from "#shared/runtime/files/file-kinds.ts";
 import { bytesOfBase64 } from "#shared/runtime/files/open-file/content/base64.ts";
+import { IMAGE_MIME_BY_EXTENSION } from "#shared/types/file-types.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
 import type { AddedFile, CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 
@@ -142,9 +142,11 @@ function put(tr: Transaction, { from, to }: Place, slice: Slice) {
   }
 }
 
+const drawnTypes = new Set(Object.values(IMAGE_MIME_BY_EXTENSION));
+
 function nodeOf(schema: Schema, { file, name, address }: AddedFile): Node {
-  const isShown = file.type.startsWith("image/") && !needsImageConversion(file.type, name);
-  if (!isShown) return schema.text(name, [schema.mark("link", { href: address })]);
+  if (!drawnTypes.has(file.type))
+    return schema.text(name, [schema.mark("link", { href: address })]);
   return schema.node("image", { src: address, alt: file.name.replace(/\.[^.]*$/, "") });
 }
 

@@ -77,6 +77,11 @@ const tableStyle = css`
     font-weight: 600;
     text-align: center;
   }
+
+  /* Several cells are no text, which the browser would mark. */
+  tr > :is(th, td).selectedCell {
+    background: ${tint("--blue", 0.2)};
+  }
 `;
 
 const codeStyle = css`

@@ -87,6 +87,12 @@ function alignOf([head, ...others]: readonly (HTMLTableCellElement | undefined)[
 
 /** A cell has the words of one paragraph, with one end of a line between those that were several. */
 function joinBlocks(cell: HTMLElement) {
+  for (const list of cell.querySelectorAll("ol")) {
+    [...list.children].forEach((item, index) => {
+      const [first] = wordsIn(item);
+      first?.before(`${item.getAttribute("value") ?? list.start + index}. `);
+    });
+  }
   for (const block of [...cell.querySelectorAll<HTMLElement>(blocks)].reverse()) {
     const words = elementOf(cell, "span", [...block.childNodes]);
     // They can say that the words are bold.

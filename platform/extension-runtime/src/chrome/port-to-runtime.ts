@@ -17,7 +17,10 @@ export function findPort(use: (port: MessagePort) => void, extensionId = "") {
   ask();
 }
 
-/** Runs beside the page from its source text. */
+/**
+ * Runs beside the page from its source text. The mark before each word tells whether the user has just pressed something in
+ * the page, whose own scripts can't write one.
+ */
 export function runRelay(extensionId = "") {
   const name = `runtime-port${extensionId}`;
   const scope = globalThis as unknown as {
@@ -25,7 +28,10 @@ export function runRelay(extensionId = "") {
     receive(text: string): void;
   };
   const { port1, port2 } = new MessageChannel();
-  port1.onmessage = ({ data }) => scope.callProgram(data);
+  port1.onmessage = ({ data }) => {
+    const mark = navigator.userActivation.isActive ? "+" : "-";
+    scope.callProgram(mark + data);
+  };
   scope.receive = (text) => port1.postMessage(text);
   addEventListener(`${name}-wanted`, () => postMessage(name, location.origin, [port2]), {
     once: true,

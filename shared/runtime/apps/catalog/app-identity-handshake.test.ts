@@ -23,7 +23,8 @@ test("only the frame of an app learns that app's token, and only while it holds"
     { targetOrigin: ofInstall },
   ]);
   expect(ask(ofSlug)?.[0].token).toBe("two");
-  for (const origin of ["null", "https://shop.example", `https://api.${SERVICE_APP_DOMAIN}`]) {
+  const others = ["https://shop.example", `https://${id}.example`, `https://tovane-${id}.example`];
+  for (const origin of ["null", `https://api.${SERVICE_APP_DOMAIN}`, ...others]) {
     expect(ask(origin)).toBeUndefined();
   }
   expect(ask(ofSlug, "tovane-loader-ready")).toBeUndefined();

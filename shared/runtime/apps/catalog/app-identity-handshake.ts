@@ -1,5 +1,5 @@
 import { isRecord } from "../../../json.ts";
-import { identityKeyOfAddress } from "../../../url/app-identity-keys.ts";
+import { identityKeyOfRequest } from "../../../url/app-identity-keys.ts";
 
 /** Tells the frame of an installed app who uses it, when the frame asks. Any frame can ask. */
 export class AppIdentityHandshake {
@@ -28,7 +28,7 @@ export class AppIdentityHandshake {
     source,
   }: Pick<MessageEvent, "data" | "origin" | "source">) => {
     if (!isRecord(data) || data.type !== "tovane-loader-ready" || !source) return;
-    const identity = this.identities.get(identityKeyOfAddress(origin) ?? "");
+    const identity = this.identities.get(identityKeyOfRequest(origin) ?? "");
     if (!identity || identity.expiresAtMs <= Date.now()) return;
     const { token } = identity;
     source.postMessage({ type: "tovane-app-identity", token }, { targetOrigin: origin });

@@ -11,16 +11,23 @@ export function tellRestingTabs(
   browser: BrowserStore,
   bridge: Pick<ExtensionsBridge, "setRestingTabs">,
 ): Disposer {
+  const tell = async ({ spaceId, tabs }: { spaceId: string | null; tabs: RestingTab[] }) => {
+    const partition = spaceId && (await browser.profilePartitionForSpace(spaceId));
+    bridge.setRestingTabs({ partition: partition ?? "", tabs });
+  };
   return reaction(
     () => restingTabs(runtime, browser),
-    (tabs) => bridge.setRestingTabs(tabs),
+    (resting) => resting && void tell(resting).catch(() => {}),
     { equals: compareStructural, fireImmediately: true },
   );
 }
 
-function restingTabs({ panes }: AppRuntime, browser: BrowserStore): RestingTab[] {
+/** Null while the panes still hold the tabs of the space before. */
+function restingTabs({ panes, space }: AppRuntime, browser: BrowserStore) {
+  if (panes.openScope !== panes.scopeKey) return null;
   const tabs = panes.all.flatMap((pane) => pane.tabs.tabsOfType("browser"));
-  return tabs
+  const resting = tabs
     .filter(({ browserTabId, incognito }) => !incognito && !browser.hasLiveView(browserTabId))
     .map(({ browserTabId, title, url, favicon }) => ({ browserTabId, title, url, favicon }));
+  return { spaceId: space.currentSpaceId, tabs: resting };
 }

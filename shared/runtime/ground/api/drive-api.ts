@@ -72,7 +72,9 @@ export class DriveApi {
     { containerId, path }: FsMove["from"],
   ): Promise<FsMove["to"] | null> {
     const request = { param: { spaceId }, query: { containerId, path } };
-    const answer = this.api.rpc.get("/spaces/:spaceId/fs/moved", request);
+    const answer = await this.api.rpc.get("/spaces/:spaceId/fs/moved", request);
+    // Not even the container is there any more.
+    if (answer.status === 404) return null;
     return (await readJsonResponse<MovedEntryReply>(answer)).place;
   }
 

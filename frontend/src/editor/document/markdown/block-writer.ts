@@ -71,7 +71,7 @@ export class BlockWriter {
         refused.add(text);
       }
     }
-    return writeOne(unit, { escaping: "everything", formOf: noForm });
+    return writeOne(unit, { escaping: "everything", formOf: noForm, escapingOf: this.escapingOf });
   }
 
   readPart(text: string, isStart = false): ReadDocument {

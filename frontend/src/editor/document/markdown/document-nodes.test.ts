@@ -5,10 +5,13 @@ import { TaskItemWithCheckbox } from "../task-item.ts";
 import { documentNodes } from "./document-nodes.ts";
 import { MarkdownDocument } from "./markdown-document.ts";
 
-/** What a document holds after these keys. */
-function typed(text: string): string {
+/** What a document holds after these keys, with the caret in its first line. */
+function typed(text: string, before = ""): string {
   const editor = new Editor({ extensions: [...documentNodes, TaskItemWithCheckbox] });
   const { view } = editor;
+  const markdown = new MarkdownDocument(editor.schema);
+  editor.commands.setContent(markdown.read(before).toJSON());
+  editor.commands.focus("start");
   for (const key of text) {
     const { from, to } = view.state.selection;
     const insert = () => view.state.tr.insertText(key, from, to);
@@ -16,7 +19,7 @@ function typed(text: string): string {
     else if (!view.someProp("handleTextInput", (handle) => handle(view, from, to, key, insert)))
       view.dispatch(insert());
   }
-  return new MarkdownDocument(editor.schema).write(view.state.doc);
+  return markdown.write(view.state.doc);
 }
 
 test.each([
@@ -32,3 +35,11 @@ test.each([
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);
 });
+
+test.each(["---", "___ ", "# ", "- ", "1. ", "> ", "``` ", "[ ] "])(
+  "leaves %j in a cell as it is typed",
+  (keys) => {
+    const cell = typed(`${keys}a`, "|  |\n| --- |").split("\n")[0]?.replaceAll("\\", "");
+    expect(cell).toBe(`| ${keys}a |`);
+  },
+);

@@ -21,7 +21,7 @@ import { Paragraph } from "@tiptap/extension-paragraph";
 import { Strike } from "@tiptap/extension-strike";
 import { Table, TableCell, TableHeader, TableRow } from "@tiptap/extension-table";
 import { Text } from "@tiptap/extension-text";
-import type { MarkType } from "@tiptap/pm/model";
+import type { MarkType, NodeType } from "@tiptap/pm/model";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { markersOf } from "./write-markdown.ts";
 
@@ -98,6 +98,17 @@ function markRules(signs: readonly string[], type: MarkType): InputRule[] {
     return markInputRule({ find, type });
   });
 }
+
+/** In the cell of a table, the block would look for a place around it, and part the rows. */
+const whereItFits = (rule: InputRule, type: NodeType) =>
+  new InputRule({
+    ...rule,
+    handler(typed) {
+      const $start = typed.state.doc.resolve(typed.range.from);
+      const index = $start.index(-1);
+      return $start.node(-1).canReplaceWith(index, index, type) ? rule.handler(typed) : null;
+    },
+  });
 
 /** Text that has no other form here, such as HTML and front matter. */
 const SourceBlock = Node.create({
@@ -211,7 +222,11 @@ export const documentNodes: Extensions = [
   Blockquote.configure(ownDirection),
   CodeBlock.configure({ exitOnTripleEnter: false }),
   CodeLines,
-  HorizontalRule,
+  HorizontalRule.extend({
+    addInputRules() {
+      return (this.parent?.() ?? []).map((rule) => whereItFits(rule, this.type));
+    },
+  }),
   BulletList.configure(ownDirection),
   OrderedList.extend({
     // It takes lines with letters for a list too, which markdown doesn't have.
@@ -263,7 +278,8 @@ export const documentNodes: Extensions = [
     // The name of a file, such as "notes.md", would be taken for an address.
     shouldAutoLink: (url) => /^(https?:\/\/|www\.)/i.test(url),
   }),
-  Table.configure(ownDirection),
+  // Backspace below a table would select it as a whole, and delete it the next time.
+  Table.extend({ selectable: false }).configure(ownDirection),
   TableRow,
   TableHeader.extend(plainCell),
   TableCell.extend(plainCell),

@@ -3,6 +3,7 @@ import type { Mark, Node } from "@tiptap/pm/model";
 import { EditorState, TextSelection, type Transaction } from "@tiptap/pm/state";
 import { Transform } from "@tiptap/pm/transform";
 import { describe, expect, test } from "vitest";
+import { WEB_ORIGIN } from "#shared/build-settings/public-addresses.ts";
 import { MarkdownDocument } from "./markdown-document.ts";
 import { type EditName, edited, faultsOf, linesOf, schema } from "./testing.ts";
 
@@ -152,6 +153,7 @@ test("numbered items below a task become bullets with it", () => {
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
 
 const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
+const app = `${WEB_ORIGIN}/ref/app/1`;
 const item = (text: string) => schema.node("listItem", null, [paragraph(text)]);
 
 test.each<[string, string, Edit, string]>([
@@ -290,6 +292,25 @@ test.each<[string, string, Edit, string]>([
       tr.insert(size + 7, schema.node("hardBreak"));
     },
     "one[^1]\n\n[^1]: \nSee *there* [1]\n",
+  ],
+  [
+    "keeps the lines of code that has come into a paragraph",
+    "one\n",
+    (tr, find) => tr.insertText(" two_a = (3)\n  *b*", find("one") + 3),
+    "one two\\_a = (3)\\\n  \\*b\\*\n",
+  ],
+  [
+    "keeps mentions, pictures and ends of lines among words that are marked as code",
+    `a ![b](c.png) [@d](${app})\\\ne\n`,
+    (tr) => tr.addMark(1, tr.doc.child(0).nodeSize - 1, schema.mark("code")),
+    `\`a \`![b](c.png)\` \`[@d](${app})\\\n\`e\`\n`,
+  ],
+  [
+    "escapes no other cell for one whose code has no form in a table",
+    "| a |\n| --- |\n| 1.5 (x_y) |\n",
+    (tr, find) =>
+      tr.replaceWith(find("a"), find("a") + 1, schema.text("a\\|b", [schema.mark("code")])),
+    "| `a\\|b` |\n| --- |\n| 1.5 (x_y) |\n",
   ],
   [
     "writes nothing for an empty line",

@@ -10,7 +10,7 @@ import { type BlockPlace, MarkdownDocument } from "./markdown-document.ts";
 import { readMarkdown, readPart } from "./read-markdown.ts";
 import { meaningOf } from "./text-meaning.ts";
 
-const Mention = NodeType.create({
+export const Mention = NodeType.create({
   name: "mention",
   group: "inline",
   inline: true,

@@ -28,7 +28,7 @@ export function meaningOf(node: Node, isInHead = false, isInCell = false): strin
       .map(({ type, attrs }) => `${open}${type.name} ${attrs.href ?? ""}${close}`)
       .sort()
       .join("");
-    return node.textContent.replace(/\S+/g, (word) => marks + word);
+    return node.textContent.replace(/\S+/g, (word) => marks + word).replaceAll("\n", lineBreak);
   }
   // The head of a table aligns the cells below it.
   const own = isCell && !isInHead ? [] : meant.map((attr) => node.attrs[attr] || "");

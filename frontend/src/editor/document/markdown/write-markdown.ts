@@ -159,7 +159,8 @@ const signsOf: Record<string, string> = { bold: "**", italic: "*", strike: "~~" 
 /** The outermost first, where several begin at one place. */
 const markOrder = ["link", "bold", "italic", "strike", "code"];
 
-function writeInline({ children }: Node, writing: Writing): string {
+function writeInline(block: Node, writing: Writing): string {
+  const children = block.children.flatMap(asWritten);
   const says = ({ type, text }: Node) =>
     type.name !== "hardBreak" && !/^[ \t\n]*$/.test(text ?? "x");
   // A break at either end would be a backslash.
@@ -172,6 +173,24 @@ function writeInline({ children }: Node, writing: Writing): string {
       // The backslash would belong to the address.
       .replace(/((?:https?:|www\.|@)\S*)\\\n/g, "$1  \n")
   );
+}
+
+/**
+ * Only texts are code: between its signs, all else would be lost. The ends of lines are letters in code, and stay so when
+ * it comes into a paragraph.
+ */
+function asWritten(node: Node): Node | Node[] {
+  const { text, marks, type } = node;
+  const others = marks.filter((mark) => mark.type.name !== "code");
+  if (text === undefined) return node.mark(others);
+  if (!text.includes("\n")) return node;
+  const lineBreak = type.schema.node("hardBreak", null, undefined, others);
+  return text
+    .split("\n")
+    .flatMap((line, index) => [
+      ...(index > 0 ? [lineBreak] : []),
+      ...(line ? [type.schema.text(line, marks)] : []),
+    ]);
 }
 
 /** `open` are the marks around all of the nodes. */
@@ -240,10 +259,8 @@ function writeLeaf(node: Node, escaping: Escaping, isFirst: boolean): string {
       return mentionMarkdownLink({ label: attrs.label, url: attrs.url });
     case "image":
       return `![${escaped.signs(attrs.alt)}](${addressOf(attrs)})`;
-    default: {
-      const line = text.replace(/[ \t]*\n[ \t\n]*/g, " ");
-      return escapeWords(line, escaping, isFirst);
-    }
+    default:
+      return escapeWords(text, escaping, isFirst);
   }
 }
 

@@ -8,6 +8,8 @@ export interface ChromeApiContext {
   browser: BrowserExtensionsLayer;
   /** The id of the extension's row. */
   appId: string;
+  /** The user has called it just now, and waits for what it does. */
+  isCalled: boolean;
   browserExtensions: BrowserExtensionRows;
   /** Resolves when the shell goes by a change of what the user allows. */
   whenSiteAccessHolds(isKnown: () => boolean): Promise<void>;

@@ -1,4 +1,4 @@
-import { ownValue, recordOf } from "../../../../json.ts";
+import { ownValue, recordOf, textOf } from "../../../../json.ts";
 import { toError } from "../../../../to-error.ts";
 import type { BrowserBridge } from "../../../../types/browser-bridge.ts";
 import type { ExtensionProductRequest } from "../../../../types/extension-bridge.ts";
@@ -20,11 +20,17 @@ const calls: ChromeCalls = {
   ...permissionCalls,
 };
 
+/** They concern one page alone, which goes on while its window shows another space. */
+const pageCalls = [
+  ...["tabs.update", "tabs.remove", "tabs.reload", "tabs.goBack", "tabs.goForward"],
+  ...["tabs.getZoom", "tabs.setZoom"],
+];
+
 /** Answers what extensions ask of the client, such as its tabs. */
 export class ExtensionRequests {
   constructor(
     private readonly bridge: BrowserBridge,
-    private readonly context: Omit<ChromeApiContext, "appId">,
+    private readonly context: Omit<ChromeApiContext, "appId" | "isCalled">,
   ) {}
 
   start(): Disposer {
@@ -35,15 +41,23 @@ export class ExtensionRequests {
 
   /** The shell may have given up by then. */
   private async handleExtensionIpcRequest(request: ExtensionProductRequest) {
-    const { requestId, type, payload, appId } = request;
-    const answer = await routeChromeApiCall(type, payload, {
-      ...this.context,
-      appId,
-    }).then(
+    const { requestId } = request;
+    const answer = await this.answer(request).then(
       (result) => ({ requestId, result }),
       (error) => ({ requestId, error: toError(error).message }),
     );
     await this.bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
+  }
+
+  private async answer(request: ExtensionProductRequest): Promise<unknown> {
+    const { type, payload, appId, isCalled } = request;
+    const { browser, browserExtensions } = this.context;
+    await browserExtensions.whenRead();
+    const isOfSpace = browserExtensions.enabledRows.some(({ id }) => id === appId);
+    const browserTabId = textOf(recordOf(payload).tabId) ?? "";
+    const isOfPage = pageCalls.includes(type) && browser.sessionIdOf(browserTabId) !== null;
+    if (!isOfSpace && !isOfPage) throw new Error(`chrome.${type}: another space is open`);
+    return routeChromeApiCall(type, payload, { ...this.context, appId, isCalled });
   }
 }
 

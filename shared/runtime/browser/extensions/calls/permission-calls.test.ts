@@ -39,9 +39,9 @@ function start(access: SiteAccess) {
     browserExtensions: { enabledRows: [row] },
     whenSiteAccessHolds: async () => {},
   });
-  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(true);
+  const choose = vi.spyOn(runtime, "choose").mockResolvedValue("confirm");
   const ask = (type: string, payload?: object) => askAny(`permissions.${type}`, payload);
-  return { ask, confirm, state };
+  return { ask, choose, state };
 }
 
 const onClick: SiteAccess = { mode: "on-click", sites: [] };
@@ -96,18 +96,18 @@ test.for<[name: string, SiteAccess, wanted: object, had: boolean, granted: boole
   ],
   ["nor are all sites", everywhere, { origins: ["<all_urls>"] }, false, false, everywhere],
 ])("%s", async ([, access, wanted, had, granted, left]) => {
-  const { ask, confirm, state } = start(access);
+  const { ask, choose, state } = start(access);
   expect(await ask("contains", wanted)).toBe(had);
   expect(await ask("request", wanted)).toBe(granted);
-  expect(confirm).toHaveBeenCalledTimes(!had && granted ? 1 : 0);
+  expect(choose).toHaveBeenCalledTimes(!had && granted ? 1 : 0);
   expect(state).toEqual(left);
   expect(await ask("contains", wanted)).toBe(granted);
 });
 
 test("a user who refuses changes nothing, and an extension can give sites back", async () => {
-  const { ask, confirm, state } = start(onOne);
+  const { ask, choose, state } = start(onOne);
   expect(await ask("getAll")).toEqual({ permissions: ["tabs"], origins: [`${one}/*`] });
-  confirm.mockResolvedValue(false);
+  choose.mockResolvedValue("cancel");
   expect(await ask("request", { origins: declared })).toBe(false);
   expect(state).toEqual(onOne);
   expect(await ask("remove", { origins: [`${one}/*`] })).toBe(true);
@@ -116,8 +116,8 @@ test("a user who refuses changes nothing, and an extension can give sites back",
 });
 
 test("an optional site is asked for where all others are open", async () => {
-  const { ask, confirm, state } = start(everywhere);
+  const { ask, choose, state } = start(everywhere);
   expect(await ask("request", { optionalOrigins: ["https://a.example/*"] })).toBe(true);
-  expect(confirm).toHaveBeenCalledTimes(1);
+  expect(choose).toHaveBeenCalledTimes(1);
   expect(state).toEqual(everywhere);
 });

@@ -115,16 +115,22 @@ function isOpen({ allSites, sites }: Sites, { appId, browser }: ChromeApiContext
   return !allSites && sites.every((site) => browser.isExtensionAllowedOnUrl(appId, site));
 }
 
-function isAllowedByUser({ allSites, sites }: Sites, context: ChromeApiContext): Promise<boolean> {
+async function isAllowedByUser(
+  { allSites, sites }: Sites,
+  context: ChromeApiContext,
+): Promise<boolean> {
   const { name } = declaredBy(context);
   const siteList = joinList(sites);
-  return context.runtime.confirm({
+  const choice = await context.runtime.choose({
     title: t`Allow “${name}” on more sites?`,
     description: allSites
       ? t`It could read and change all sites that it is made for.`
       : t`It could read and change ${siteList}.`,
     confirmLabel: t`Allow`,
+    // The extension chooses the moment, and the user may be pressing something else.
+    holdSeconds: 1,
   });
+  return choice === "confirm";
 }
 
 function textsOf(value: unknown): string[] {

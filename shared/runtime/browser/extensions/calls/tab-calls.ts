@@ -1,7 +1,9 @@
 import { textOf } from "../../../../json.ts";
 import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
 import { isWebUrl } from "../../../../url/own-addresses.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
 import { waitAtMost } from "../../../ground/db/time-limit.ts";
+import { isInField } from "../../../ground/page/writing-place.ts";
 import { PageTabs } from "../../pages/page-tabs.ts";
 import type { PageView } from "../../pages/page-view.ts";
 import { zoomLevelFor, zoomPercent } from "../../tab/zoom.ts";
@@ -60,7 +62,9 @@ export const tabCalls: ChromeCalls = {
 export function activeBrowserTabId({ runtime, browser }: ChromeApiContext): string | null {
   const { activeTab } = runtime.panes.activePane;
   const shown = activeTab?.type === "browser" ? activeTab.browserTabId : null;
-  const browserTabId = browser.focusedBrowserTabId ?? shown;
+  const { focusedBrowserTabId: focused } = browser;
+  // The page may be one of the space that was open before.
+  const browserTabId = focused && isShownHere(focused, runtime) ? focused : shown;
   return browserTabId && !browser.viewTabs.get(browserTabId)?.incognito ? browserTabId : null;
 }
 
@@ -68,11 +72,15 @@ export function activeBrowserTabId({ runtime, browser }: ChromeApiContext): stri
 export function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): string {
   const browserTabId = textOf(tabId) ?? activeBrowserTabId(context);
   if (!browserTabId) throw new Error("No web page is open");
-  const isShown = () => new PageTabs(context.runtime).showing(browserTabId).length > 0;
-  if (!context.browser.viewTabs.has(browserTabId) && !isShown()) {
+  const { browser, runtime } = context;
+  if (!browser.viewTabs.has(browserTabId) && !isShownHere(browserTabId, runtime)) {
     throw new Error(`Browser tab not found: ${browserTabId}`);
   }
   return browserTabId;
+}
+
+function isShownHere(browserTabId: string, runtime: AppRuntime): boolean {
+  return new PageTabs(runtime).showing(browserTabId).length > 0;
 }
 
 /** What runs code or reads files is not for an extension to open. */
@@ -82,14 +90,23 @@ function addressFor(url: unknown): string {
   throw new Error(`Extensions can't open ${address}`);
 }
 
-export async function openTab(context: ChromeApiContext, url: unknown, activate = true) {
+/** A tab takes the keyboard with it. Whoever writes in the client keeps that, unless they have called the extension. */
+function mayComeForward({ isCalled }: ChromeApiContext): boolean {
+  return isCalled || !globalThis.document?.hasFocus() || !isInField(document.activeElement);
+}
+
+export async function openTab(context: ChromeApiContext, url: unknown, isWanted = true) {
+  const activate = isWanted && mayComeForward(context);
   const request = { url: addressFor(url), openIntent: { activate } };
   const browserTabId = (await context.browser.openUrl(request)) ?? "";
   await waitForViewTab(context, browserTabId);
   return toChromeTab(context, browserTabId);
 }
 
-async function showTab({ browser, runtime }: ChromeApiContext, browserTabId: string) {
+async function showTab(context: ChromeApiContext, browserTabId: string) {
+  const { browser, runtime } = context;
+  // A page of another space would take the keyboard out of sight.
+  if (!isShownHere(browserTabId, runtime) || !mayComeForward(context)) return;
   new PageTabs(runtime).bringForward(browserTabId);
   const view = browser.ensureBrowserTab(browserTabId);
   await view?.open();

@@ -1,10 +1,14 @@
 import { existsSync, readdirSync } from "node:fs";
+import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
+import { hasUnstoredWork } from "../../../ground/page/unstored-work.ts";
+import { replaceMembers } from "../../../testing.ts";
 import type { FileContent } from "../../open-file/file-content.ts";
 import { unsavedEditsOf } from "../../open-file/unsaved-edits.ts";
 import { documentTyping } from "../../previews/document-typing.ts";
+import { DriveUploads } from "../uploads/drive-uploads.ts";
 import { NameField } from "./name-field.ts";
 
 test("a new file stays in its field until its name will do, whatever else comes into the folder", async () => {
@@ -343,4 +347,38 @@ test("what the service refuses shows as it was, and a toast tells why", async ()
     "No room",
     "Delete failed: The computer is offline.",
   ]);
+});
+
+test("copies to other storages take turns, and what waits ends with its user", async () => {
+  const { containerId, request, runtime, tree } = await openDrive();
+  const session = observable({ ownerId: "anna", user: { id: "anna" } });
+  replaceMembers(runtime.session, session);
+  const uploads = new DriveUploads(runtime, tree.changes);
+  const send = request.getMockImplementation() as typeof fetch;
+  const sent: ((answer: Response) => void)[] = [];
+  request.mockImplementation((url, init) =>
+    String(url).includes("/drive/ops/copy")
+      ? new Promise((resolve) => sent.push(resolve))
+      : send(url, init),
+  );
+  const copy = (path: string) =>
+    tree.changes.transfer("copy", containerId, [path], {
+      containerId: crypto.randomUUID(),
+      path: "",
+    });
+  const state = () => [sent.length, uploads.names, hasUnstoredWork()];
+  const first = copy("a.txt");
+  for (const path of ["b.txt", "docs/plan.md"]) void copy(path);
+  await vi.waitFor(() => expect(state()).toEqual([2, ["plan.md"], true]));
+  sent[0]?.(Response.json({ refused: [] }));
+  await first;
+  await vi.waitFor(() => expect(state()).toEqual([3, [], false]));
+
+  const last = copy("docs/deep");
+  await vi.waitFor(() => expect(state()).toEqual([3, ["deep"], true]));
+  runInAction(() => Object.assign(session, { ownerId: "ben", user: { id: "ben" } }));
+  // Nobody else reads of it.
+  expect(await last).toEqual(new Map());
+  void copy("a.txt");
+  await vi.waitFor(() => expect(state()).toEqual([4, [], false]));
 });

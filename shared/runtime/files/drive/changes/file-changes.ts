@@ -14,6 +14,7 @@ import type { DriveFlatRow } from "../tree/drive-row.ts";
 import type { DriveTree } from "../tree/drive-tree.ts";
 import { connectedFolderText } from "./connected-folder-text.ts";
 import { ContainerQueues } from "./container-queues.ts";
+import { TransferTurns } from "./transfer-turns.ts";
 
 /** Of a toast with two sentences. */
 const readingMs = 10_000;
@@ -43,6 +44,7 @@ interface ToldMoves {
 export class FileChanges {
   /** Where what is being moved or copied out of other containers will lie. */
   readonly arriving = observable.set<FsPlace>([], { deep: false });
+  readonly turns = new TransferTurns();
   private readonly queues = new ContainerQueues();
   /** Moves that the service has told of, while earlier ones are written. */
   private readonly told: ToldMoves[] = [];
@@ -141,36 +143,43 @@ export class FileChanges {
     this.tree.followMoves(keys);
   }
 
-  /** Into a folder of another container. It shows there at once, as being on its way. */
+  /**
+   * Into a folder of another container. It shows there at once, as being on its way. Once its user has left, nothing is told
+   * of it any more.
+   */
   async transfer(
     operation: "move" | "copy",
     containerId: string,
     paths: readonly string[],
     target: FsPlace,
   ): Promise<Refusals> {
-    const { api, drive, toast } = this.runtime;
+    const { api, drive, session, toast } = this.runtime;
+    const { ownerId } = session;
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
     const endExpecting = await this.expect(containerId, paths, target);
+    let renamedCount = 0;
     const carry = async () => {
       const answer = await new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
         targetContainerId: target.containerId,
         moves: paths.map((path) => [path, newPathOf(path)]),
       });
-      if (answer.renamedCount) toast.info(renamedText(answer.renamedCount), readingMs);
+      renamedCount = answer.renamedCount ?? 0;
       return new Map(answer.refused);
     };
     const refusals = await this.queues.transfer(operation, containerId, paths, () =>
-      refusingAll(paths, carry),
+      refusingAll(paths, () => this.turns.take(paths, carry)),
     );
+    endExpecting();
+    if (session.ownerId !== ownerId) return new Map();
+    if (renamedCount > 0) toast.info(renamedText(renamedCount), readingMs);
     for (const path of operation === "move" ? paths : []) {
       if (refusals.has(path)) continue;
       const to = { containerId: target.containerId, path: newPathOf(path) };
       followMovedFile(this.runtime, { from: { containerId, path }, to });
     }
     const { fs } = drive.cache;
-    endExpecting();
     const refused = [...refusals.keys()].map((path) => splitFsPath(path).entryName);
     if (refused.length > 0) await fs.deleteEntries(target.containerId, target.path, refused);
     for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {

@@ -152,6 +152,27 @@ test("files that the service leaves where they are are told with its reason in w
   expect(error).toHaveBeenCalledExactlyOnceWith('"a.txt", "b.txt": The computer is offline.');
 });
 
+test("a copy that the service refuses in the end says so until it is read", async () => {
+  const { request, rowsOf, runtime, tree } = await openDrive();
+  await runtime.db.execute(
+    `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+     VALUES ('other', ?, 'Other', 'Other', '', 'storage')`,
+    [runtime.space.currentSpaceId],
+  );
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) =>
+    String(url).includes("/drive/ops/copy")
+      ? Response.json({ error: "computer_offline" }, { status: 503 })
+      : send(url, init),
+  );
+  vi.spyOn(tree.dropQuestion, "ask").mockResolvedValue("copy");
+  const other = () => tree.rows.find(({ key }) => key === "other");
+  await vi.waitFor(() => expect(other()).toBeDefined());
+  await tree.commands.moveInto(rowsOf("a.txt"), other() as DriveFlatRow);
+  const word = { message: '"a.txt": The computer is offline.', duration: Infinity };
+  expect(runtime.toast.messages).toMatchObject([word]);
+});
+
 test("a file that is dropped on a folder of the drive itself stays, and is told why", async () => {
   const { rowsOf, runtime, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

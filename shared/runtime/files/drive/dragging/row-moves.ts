@@ -4,6 +4,7 @@ import { lastPathSegment } from "../../../../last-path-segment.ts";
 import { nameTakenText } from "../../../../types/failure-codes.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { codeText } from "../../../ground/api/failure-text.ts";
+import { tellUser } from "../../../ground/toasts/tell-user.ts";
 import { outermost, type Refusals } from "../changes/file-changes.ts";
 import { quoted, takenText } from "../changes/taken-names.ts";
 import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
@@ -34,7 +35,7 @@ export class RowMoves {
 
   /** Into the first storage, where it shows. */
   async copyToDrive(row: DriveFlatRow): Promise<void> {
-    const { changes, expansion, items } = this.tree;
+    const { expansion, items } = this.tree;
     const place = parseFsNodeKey(row.key);
     const storage = items.items.find(({ type, deletedAt }) => type === "storage" && !deletedAt);
     if (!place) return;
@@ -46,7 +47,7 @@ export class RowMoves {
     const paths = [...(await this.free([place.path], folder)).keys()];
     if (paths.length === 0) return;
     expansion.expand(storage.id);
-    this.tellRefusals(await changes.transfer("copy", place.containerId, paths, folder));
+    await this.transfer("copy", place.containerId, paths, folder);
   }
 
   private async moveItems(rows: readonly DriveFlatRow[], target: DropFolder): Promise<void> {
@@ -74,13 +75,26 @@ export class RowMoves {
     const { changes, expansion } = this.tree;
     if (isWithin) {
       expansion.expand(target.key);
-      return this.tellRefusals(await changes.move(containerId, moves));
+      const refusals = await changes.move(containerId, moves);
+      for (const text of refusalTexts(refusals)) this.runtime.toast.error(text);
+      return;
     }
     const operation = await this.askOperation([...moves.keys()]);
     if (!operation) return;
     expansion.expand(target.key);
-    const refusals = await changes.transfer(operation, containerId, [...moves.keys()], folder);
-    this.tellRefusals(refusals);
+    await this.transfer(operation, containerId, [...moves.keys()], folder);
+  }
+
+  private async transfer(
+    operation: "move" | "copy",
+    containerId: string,
+    paths: readonly string[],
+    folder: FsPlace,
+  ): Promise<void> {
+    const refusals = await this.tree.changes.transfer(operation, containerId, paths, folder);
+    // It may have taken an hour, and who has waited for it be elsewhere.
+    for (const message of refusalTexts(refusals))
+      tellUser(this.runtime, { type: "error", message });
   }
 
   /** Paths whose names are free in the folder, with the new ones. */
@@ -112,16 +126,16 @@ export class RowMoves {
     });
     return answer as "move" | "copy" | null;
   }
+}
 
-  private tellRefusals(refusals: Refusals) {
-    const { toast } = this.runtime;
-    for (const [reason, ofReason] of grouped([...refusals], ([, reason]) => reason)) {
-      const names = ofReason.map(([path]) => lastPathSegment(path));
-      // The folder may never have been opened here, or others have just put something into it.
-      const isTaken = reason === nameTakenText;
-      toast.error(isTaken ? takenText(names) : `${quoted(names)}: ${codeText(reason)}`);
-    }
-  }
+function refusalTexts(refusals: Refusals): string[] {
+  const byReason = grouped([...refusals], ([, reason]) => reason);
+  return Array.from(byReason, ([reason, ofReason]) => {
+    const names = ofReason.map(([path]) => lastPathSegment(path));
+    // The folder may never have been opened here, or others have just put something into it.
+    const isTaken = reason === nameTakenText;
+    return isTaken ? takenText(names) : `${quoted(names)}: ${codeText(reason)}`;
+  });
 }
 
 /** Not into itself, nor to where it is. */

@@ -3,9 +3,13 @@ import { autorun, observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
 import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
+import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { replaceMembers } from "../../../testing.ts";
+import { TransferTurns } from "../changes/transfer-turns.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
+
+const noChanges = { arriving: [], turns: new TransferTurns(), whenSettled: async () => {} };
 
 test("what can't arrive is named, replaces nothing, and keeps no other file back", async () => {
   const { containerId, folder, put, request, runtime, shown } = await openFiles();
@@ -22,7 +26,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
       ? Response.json({ error: "The disk is full" }, { status: 500 })
       : send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const marked: string[] = [];
   const stop = autorun(() => {
     for (const name of ["a.txt", "old.txt"]) {
@@ -86,7 +90,7 @@ test("files arrive where others of their names were deleted while this device sl
     rmSync(`${folder}/scans/${name}`, { recursive: true });
   const toast = vi.spyOn(runtime.toast, "custom");
 
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const files = names.map((name) => new File(["new"], name));
   await uploads.upload(files, { containerId, path: "scans" });
   const texts = names.map((name) => readFileSync(`${folder}/scans/${name}`, "utf8"));
@@ -95,13 +99,26 @@ test("files arrive where others of their names were deleted while this device sl
   expect(toast.mock.calls).toEqual([[expect.objectContaining(left)]]);
 });
 
+test("of the files that are there already only the first is sent in vain", async () => {
+  const { containerId, folder, put, request, runtime } = await openFiles();
+  mkdirSync(`${folder}/photos`);
+  // More than a page of a listing has.
+  const names = Array.from({ length: 1010 }, (_, index) => `${index + 1000}.jpg`);
+  put(...names.map((name) => `photos/${name}`));
+  const uploads = new DriveUploads(runtime, noChanges);
+  const files = [...names.slice(-5), "new.jpg"].map((name) => new File([""], `photos/${name}`));
+  await uploads.upload(files, { containerId, path: "" });
+  expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(2);
+  expect(existsSync(`${folder}/photos/new.jpg`)).toBe(true);
+});
+
 test("a file that has gone with its stick is not sent, and the failure says so", async () => {
   const { containerId, folder, request, runtime } = await openFiles();
   const toast = vi.spyOn(runtime.toast, "custom");
   const file = new File(["new"], "gone.jpg");
   const failure = new DOMException("", "NotReadableError");
   file.stream = () => new ReadableStream({ start: (stream) => stream.error(failure) });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   await uploads.upload([file, new File(["new"], "there.jpg")], { containerId, path: "" });
   expect(toast.mock.lastCall?.[0]).toMatchObject({
     message: "Uploaded 1/2 files. Failed: gone.jpg",
@@ -118,7 +135,7 @@ test.each([
   const { containerId, request, runtime } = await openFiles();
   const session = observable({ ownerId: "anna", user: { id: "anna" } as { id: string } | null });
   replaceMembers(runtime.session, session);
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const file = new File(["new"], "b.txt");
   const read = file.stream.bind(file);
   // The last wait before the request.
@@ -149,7 +166,7 @@ test("a file waits for one of those that others have sent before, not for all", 
     if (init?.body instanceof FormData) sent.push((init.body.get("file") as File).name);
     return send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   const upload = (...names: string[]) =>
     uploads.upload(
       names.map((name) => new File(["new"], name)),
@@ -172,7 +189,7 @@ test("a file on its way shows in a folder that is listed meanwhile", async () =>
     }
     return send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, noChanges);
   await uploads.upload([new File(["new"], "new.txt")], { containerId, path: "docs" });
   expect(seen).toEqual([["new.txt", "old.txt"]]);
 });
@@ -213,4 +230,73 @@ test("files go along with a folder that is renamed or deleted before they arrive
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
   await vi.waitFor(() => expect(tree.isExpanded(keyOf("notes"))).toBe(true));
+});
+
+test("a second try goes on in a folder that others have renamed, be it unheard", async () => {
+  const { containerId, folder, request, runtime, tree } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const toast = vi.spyOn(runtime.toast, "custom");
+  const follow = vi.spyOn(tree.uploads, "follow");
+  const send = request.getMockImplementation() as typeof fetch;
+  const rename = (from: string, to: string) =>
+    new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
+  /** What happens as a file goes out for the first time. Answers whether the service fails. */
+  const meanwhile: Record<string, () => Promise<boolean>> = {
+    "2.jpg": async () => {
+      await rename("docs/album", "docs/photos");
+      await vi.waitFor(() => expect(follow).toHaveBeenCalled(), 5000);
+      return true;
+    },
+    "4.jpg": async () => {
+      runtime.broadcast.unsubscribe();
+      await rename("docs/photos", "docs/summer");
+      return false;
+    },
+  };
+  let isAsked = false;
+  request.mockImplementation(async (url, init) => {
+    const file = init?.body instanceof FormData ? (init.body.get("file") as File).name : "";
+    const change = meanwhile[file.slice(-5)];
+    delete meanwhile[file.slice(-5)];
+    const isLost = !isAsked && String(url).includes("fs/moved");
+    isAsked ||= isLost;
+    if (isLost || (await change?.())) return Response.json({}, { status: 503 });
+    return send(url, init);
+  });
+
+  const names = ["1.jpg", "2.jpg", "3.jpg", "4.jpg"];
+  const files = names.map((name) => new File(["new"], `album/${name}`));
+  await tree.uploads.upload(files, { containerId, path: "docs" });
+  const { message, actions } = toast.mock.lastCall?.[0] ?? {};
+  expect(message).toBe("Uploaded 2/4 files. Failed: album/2.jpg, album/4.jpg");
+  actions?.[0]?.onClick?.();
+  await vi.waitFor(() => expect(readdirSync(`${folder}/docs/summer`)).toEqual(names), 5000);
+  await vi.waitFor(() => expect(tree.uploads.isUploading).toBe(false));
+  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "plan.md", "summer"]);
+  expect(toast).toHaveBeenCalledOnce();
+});
+
+test("a second try also has the files whose folder was in the trash for a while", async () => {
+  const { containerId, folder, request, rowsOf, runtime, tree } = await openDrive();
+  const toast = vi.spyOn(runtime.toast, "custom");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  let count = 0;
+  request.mockImplementation(async (url, init) => {
+    const number = init?.body instanceof FormData ? ++count : 0;
+    if (number === 1) return Response.json({}, { status: 503 });
+    if (number === 2) await tree.changes.delete(rowsOf("docs"));
+    return send(url, init);
+  });
+  const names = ["1.jpg", "2.jpg", "3.jpg"];
+  const files = names.map((name) => new File(["new"], name));
+  await tree.uploads.upload(files, { containerId, path: "docs" });
+  expect(count).toBe(2);
+  undo.mock.lastCall?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/docs`)).toBe(true));
+  const failed = toast.mock.calls.flat().find(({ type }) => type === "error");
+  failed?.actions?.[0]?.onClick?.();
+  const there = () => expect(readdirSync(`${folder}/docs`)).toEqual(expect.arrayContaining(names));
+  await vi.waitFor(there, 5000);
+  await vi.waitFor(() => expect(tree.uploads.isUploading).toBe(false));
 });

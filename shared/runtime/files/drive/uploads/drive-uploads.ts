@@ -50,7 +50,7 @@ export class DriveUploads {
   @observableRef private accessor current: FsPlace | null = null;
   /** Until it has been sent, or given up. */
   private readonly waiting = observable.set<Uploaded>([], { deep: false });
-  /** Batches with files that have not been sent. */
+  /** Batches with files that are still to be sent, if only by "Retry". */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
   /** Why the service did not take the last file. */
@@ -58,9 +58,11 @@ export class DriveUploads {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly changes: Pick<FileChanges, "whenSettled"> & { arriving: Iterable<FsPlace> },
+    private readonly changes: Pick<FileChanges, "turns" | "whenSettled"> & {
+      arriving: Iterable<FsPlace>;
+    },
   ) {
-    tellOfUnstoredWork(runtime, () => this.isUploading);
+    tellOfUnstoredWork(runtime, () => this.isUploading || changes.turns.isAwaited);
     const { session } = runtime;
     reaction(
       () => [session.ownerId, session.user?.id],
@@ -73,9 +75,9 @@ export class DriveUploads {
     return this.waiting.size > 0;
   }
 
-  /** Of the files that would end with the page. */
+  /** Of the files that would end with the page, also of those that are to go from one container to another. */
   get names(): string[] {
-    return Array.from(this.waiting, ({ path }) => path);
+    return [...Array.from(this.waiting, ({ path }) => path), ...this.changes.turns.waitingNames];
   }
 
   /** Whether the file of this row is on its way, be it from another container, or one that a closed folder hides. */
@@ -105,24 +107,36 @@ export class DriveUploads {
     // The list of an input is emptied with it.
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
     for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
+    return this.sendAll(all, new UploadBatch(spaceId, target), unreadable, onRetry);
+  }
+
+  /** A file or folder has moved. */
+  @action follow(move: FsMove) {
+    for (const batch of this.batches) batch.follow(move);
+  }
+
+  private async sendAll(
+    all: readonly Uploaded[],
+    batch: UploadBatch,
+    unreadable: readonly string[],
+    onRetry?: UploadOptions["onRetry"],
+  ): Promise<UploadAnswer> {
     const failed = [...unreadable];
     const taken: string[] = [];
     const left: Uploaded[] = [];
     let failure: unknown = null;
     const { session } = this.runtime;
     const { ownerId } = session;
-    const batch = new UploadBatch(target);
     this.batches.add(batch);
+    batch.forgetGone();
     this.awaitAll(all);
     const sendNext = async (uploaded: Uploaded) => {
       this.failure = null;
-      const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
+      const end = await this.send(uploaded, batch).catch(() => "failed");
       if (end !== "arrived") failed.push(uploaded.path);
       if (end === "taken") taken.push(uploaded.path);
-      if (end === "failed" && this.failure) {
-        left.push(uploaded);
-        failure = this.failure;
-      }
+      if (end === "failed") left.push(uploaded);
+      failure = this.failure ?? failure;
       this.endWaiting(uploaded);
     };
     for (const uploaded of all) {
@@ -131,26 +145,18 @@ export class DriveUploads {
       await this.last;
       if (session.ownerId !== ownerId) return "refused";
     }
-    this.batches.delete(batch);
+    if (failure === null) this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
     const hasFolders = all.some(({ path }) => path.includes("/"));
-    if (hasFolders && spaceId === this.runtime.space.currentSpaceId) {
-      this.runtime.fs.openContainer(target.containerId).catch(() => {});
+    if (hasFolders && batch.spaceId === this.runtime.space.currentSpaceId) {
+      this.runtime.fs.openContainer(batch.target.containerId).catch(() => {});
     }
     if (failed.length === 0) return "arrived";
     const count = all.length + unreadable.length;
     const hint = taken.length > 0 && otherFilesText(taken.length);
     const reason = failure !== null && failureText(failure);
     const retry = () => {
-      const answer = this.upload(
-        left.flatMap(({ file }) => file ?? []),
-        target,
-        {
-          spaceId,
-          emptyFolders: left.filter(({ file }) => !file).map(({ path }) => path),
-          onRetry,
-        },
-      );
+      const answer = this.sendAll(left, batch, [], onRetry);
       onRetry?.(answer);
     };
     // Who has sent files for hours is seldom there when the last one has arrived.
@@ -163,12 +169,7 @@ export class DriveUploads {
     return isNetworkError(failure) ? "unreached" : "refused";
   }
 
-  /** A file or folder has moved. */
-  @action follow(move: FsMove) {
-    for (const batch of this.batches) batch.follow(move);
-  }
-
-  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<UploadEnd> {
+  private async send(uploaded: Uploaded, batch: UploadBatch): Promise<UploadEnd> {
     const { path, file } = uploaded;
     const { fs } = this.runtime.drive.cache;
     const place = batch.placeOf(path);
@@ -180,7 +181,7 @@ export class DriveUploads {
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
     const endExpecting = await fs.expect(containerId, dirPath, entry);
-    const answer = await this.post(spaceId, file, place, batch);
+    const answer = await this.post(file, place, batch);
     endExpecting();
     this.setCurrent(null);
     if (answer === "arrived") {
@@ -191,22 +192,39 @@ export class DriveUploads {
     await this.changes.whenSettled(place);
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
+    if (answer === "taken") await this.readNames(newPlace, batch).catch(() => {});
     if (answer !== "folder-gone") return answer;
-    if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
-      return this.send(spaceId, uploaded, batch);
+    let hasMoved = newPlace.folder !== place.folder || newPlace.containerId !== containerId;
+    try {
+      hasMoved ||= await this.followUnheard(place, batch);
+    } catch (error) {
+      this.failure = error;
+      return "failed";
     }
+    if (hasMoved) return this.send(uploaded, batch);
     batch.noteGone(path);
     return "failed";
   }
 
+  /** Others may have moved the folder while this device slept. Answers whether the batch has gone along. */
+  private async followUnheard(
+    { containerId, folder }: UploadPlace,
+    batch: UploadBatch,
+  ): Promise<boolean> {
+    const from = { containerId, path: folder };
+    const api = new DriveApi(this.runtime.api);
+    const to = folder ? await api.driveFindMoved(batch.spaceId, from) : null;
+    if (to) batch.follow({ from, to });
+    return to !== null;
+  }
+
   private async post(
-    spaceId: string,
     file: File | null,
     place: UploadPlace,
     batch: UploadBatch,
   ): Promise<UploadEnd | "folder-gone"> {
     try {
-      const isFolderThere = await this.put(spaceId, file, place, batch);
+      const isFolderThere = await this.put(file, place, batch);
       return isFolderThere ? "arrived" : "folder-gone";
     } catch (error) {
       if (hasCode(error, nameTakenText)) return "taken";
@@ -215,12 +233,8 @@ export class DriveUploads {
     }
   }
 
-  private async put(
-    spaceId: string,
-    file: File | null,
-    place: UploadPlace,
-    batch: UploadBatch,
-  ): Promise<boolean> {
+  private async put(file: File | null, place: UploadPlace, batch: UploadBatch): Promise<boolean> {
+    const { spaceId } = batch;
     const drive = new DriveApi(this.runtime.api);
     // To send one that has gone, such as with its stick, fails as without a network. A slice of it is only empty.
     const reader = file?.stream().getReader();
@@ -245,6 +259,20 @@ export class DriveUploads {
     await fs.invalidateDirectory(containerId, dirPath);
   }
 
+  /** Who sends a folder once more, for the rest of it, has most of its files there. None but the first is sent in vain. */
+  private async readNames({ containerId, path }: FsPlace, { refusing }: UploadBatch) {
+    const { drive, fs } = this.runtime;
+    const { dirPath } = splitFsPath(path);
+    if (refusing.has(dirPath)) return;
+    refusing.add(dirPath);
+    await fs.loadDirectory(containerId, dirPath);
+    const next = async () => {
+      const state = await drive.cache.fs.readCachedState(containerId, dirPath);
+      return state?.hasMore ? state.cursor : null;
+    };
+    while (await next()) await fs.loadNextPage(containerId, dirPath);
+  }
+
   @action private setCurrent(place: FsPlace | null) {
     this.current = place;
   }
@@ -257,6 +285,7 @@ export class DriveUploads {
   @action private endAll() {
     this.batches.clear();
     this.waiting.clear();
+    this.changes.turns.endAll();
     this.last = Promise.resolve();
   }
 

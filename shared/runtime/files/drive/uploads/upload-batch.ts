@@ -15,8 +15,13 @@ export class UploadBatch {
   private readonly folders: Set<string>;
   private readonly moves: FsMove[] = [];
   private readonly gone = new Set<string>();
+  /** Folders in which the service has refused a name, by the paths that they had then. */
+  readonly refusing = new Set<string>();
 
-  constructor(private readonly target: FsPlace) {
+  constructor(
+    readonly spaceId: string,
+    readonly target: FsPlace,
+  ) {
     this.folders = new Set([target.path, ""]);
   }
 
@@ -42,6 +47,11 @@ export class UploadBatch {
   /** Nothing more can go where this one was meant to. */
   noteGone(name: string) {
     this.gone.add(this.folderAbove(name));
+  }
+
+  /** By the next try it may be there again. */
+  forgetGone() {
+    this.gone.clear();
   }
 
   isGone(name: string): boolean {
