@@ -176,7 +176,7 @@ export function chooseOptions(
   // "US" is meant for the value of "United States", not for "US Virgin Islands". But many sites number their options, which
   // nobody sees: there "5" may be meant for "May", but never for "200".
   const valueLikeness = ({ label, value }: HTMLOptionElement, text: string) => {
-    if (/\D/.test(text)) return likeness(value, text) * 0.9;
+    if (!/^\d+$/.test(text)) return likeness(value, text) * 0.9;
     const shown = label.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "").match(/\d+([.,/]\d+)*/g);
     const isOther = shown && !shown.some((number) => Number(number) === Number(text));
     return isOther ? 0 : likeness(value, text) * 0.3;

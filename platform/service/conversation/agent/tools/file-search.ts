@@ -34,7 +34,7 @@ const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='$
 const placesOfHits = `!isHit && FNR == 1 { name[++count] = FILENAME; first[count] = NR }
 isHit {
   while (at < count && first[at + 1] <= $1 + 0) at++
-  print name[at] ":" $1 - first[at] + 1 substr($0, length($1) + 1)
+  print name[at] ":" ($1 - first[at] + 1) substr($0, length($1) + 1)
 }`;
 
 /**
@@ -43,7 +43,7 @@ isHit {
  * each text takes long, so several in one encoding are read as one.
  */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
-PLACES='${placesOfHits}' xargs -0r -n 50 sh -c '
+PLACES='${placesOfHits}' xargs -0r -n 20 sh -c '
   names="<(meta|[?]xml)[^>]*(charset|encoding) *= *[^a-z0-9]?([a-tv-z0-9][a-z0-9_-]*)"
   named=$(LC_ALL=C grep -aohiE "$names" -- "$@" | sed "s/.*[^A-Za-z0-9_-]//" | sort -fu)
   [ "\${named#*8859-1}" ] || named=$OLDER

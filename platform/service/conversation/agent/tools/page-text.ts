@@ -42,7 +42,7 @@ export async function readPage(html: string, url: string, signal: AbortSignal): 
 function pageText(convert: Convert, html: string, url: string): PageText {
   const skipped = ["script", "style", "noscript", "svg", "template", "nav"];
   // Many formulas stand there again: as their source, and for the eye.
-  skipped.push("annotation", "annotation-xml", ".katex-mathml + .katex-html");
+  skipped.push("annotation", "annotation-xml", ".katex-mathml + .katex-html", "img[aria-hidden]");
   const row: FormatCallback = ({ children }, walk, builder) => {
     builder.openBlock({ leadingLineBreaks: 1 });
     walk(children, builder);
@@ -63,7 +63,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
     firstCell(element, walk, builder, options);
   };
   const picture: FormatCallback = ({ attribs }, _walk, builder) => {
-    builder.addInline(` ${attribs.alt ?? ""} `);
+    if (attribs.alt) builder.addInline(` ${attribs.alt} `);
   };
   const apart: FormatCallback = ({ children }, walk, builder) => {
     builder.addInline(" ");

@@ -16,7 +16,7 @@ const pages: Record<string, string | Buffer> = {
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
   "/formulas": `<math alttext="10^{5}"><semantics><msup><mn>10</mn><mn>5</mn></msup></semantics></math> events at
     <span class="katex"><span class="katex-mathml"><math><semantics><mrow><mn>3</mn><mo>×</mo><msup><mn>10</mn><mn>6</mn></msup></mrow><annotation>3\\times 10^6</annotation></semantics></math></span><span class="katex-html">3×106</span></span> K,
-    <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of them`,
+    <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math><img alt="{1 \\over 2}" aria-hidden="true"> of them`,
   "/paper": "%PDF-1.4 made for the web",
   "/plain": "<p>No head at all</p>",
   "/flat":
