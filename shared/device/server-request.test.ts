@@ -14,7 +14,9 @@ const folder = mkdtempSync(join(tmpdir(), "proxy-"));
 const site = createSecureServer(makeCertificate(folder), ({ url }, response) =>
   response.end(`Own ${url}`),
 );
-const here = createServer((_, response) => response.end("Here"));
+const here = createServer(async (request, response) => {
+  response.end(`Here ${await text(request)}`.trim());
+});
 const asked: string[] = [];
 const heard: IncomingHttpHeaders[] = [];
 const note = ({ method, url, headers }: IncomingMessage) => {
@@ -56,6 +58,15 @@ afterAll(() => {
 });
 
 const ask = async (url: string) => text(await askServer(url, "GET", {}, Buffer.of()));
+
+test("a server gets what is sent to it, by whatever method", async () => {
+  const url = `http://127.0.0.1:${portOf(here)}/`;
+  const answers = ["POST", "DELETE"].map((method) => askServer(url, method, {}, Buffer.from("a")));
+  expect(await Promise.all(answers.map(async (answer) => text(await answer)))).toEqual([
+    "Here a",
+    "Here a",
+  ]);
+});
 
 test("what an extension asks goes through the proxy of the environment, but for what it exempts", async () => {
   vi.stubEnv("NODE_TLS_REJECT_UNAUTHORIZED", "0");

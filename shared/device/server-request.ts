@@ -11,7 +11,9 @@ export async function askServer(
   signal?: AbortSignal,
 ): Promise<IncomingMessage> {
   const { protocol, origin, hostname, port, pathname, search } = new URL(url);
-  const headers = { ...given, Host: port ? `${hostname}:${port}` : hostname };
+  // Node.js names it for some methods only, and a server would take the body of others for a request of its own.
+  const length = body.length > 0 && { "Content-Length": body.length };
+  const headers = { ...given, ...length, Host: port ? `${hostname}:${port}` : hostname };
   const server = {
     // Browsers know that names which end in ".localhost" are this machine. The system's own look-up may not.
     host: hostname.endsWith(".localhost") ? "127.0.0.1" : hostname,

@@ -31,6 +31,9 @@ const timeoutMs = 30_000;
 const maxBytes = 10_000_000;
 const maxRedirects = 10;
 
+/** Where a body ends is not the agent's to say: what stands behind that is a request of its own, without our mark. */
+const framingHeader = /^(content-length|transfer-encoding)$/i;
+
 /** Asks a site as anybody on the Internet can. What lies in the own network is asked only when the user allows it. */
 export async function askWeb(request: WebRequest, call: CallContext): Promise<WebAnswer> {
   let url = addressFrom(request.url);
@@ -107,9 +110,16 @@ function send(
   };
   const request = url.protocol === "https:" ? requestHttps : requestHttp;
   const accepted = { "Accept-Encoding": "gzip, deflate, br", "User-Agent": "Tovane" };
+  const asked = Object.entries(headers).filter(([name]) => !framingHeader.test(name));
   const options = {
     method,
-    headers: { ...accepted, ...headers, ...(addresses.some(isInnerAddress) && agentMark) },
+    headers: {
+      ...accepted,
+      ...Object.fromEntries(asked),
+      // Node.js names it for some methods only.
+      ...(body && { "Content-Length": Buffer.byteLength(body) }),
+      ...(addresses.some(isInnerAddress) && agentMark),
+    },
     lookup,
     signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
   };

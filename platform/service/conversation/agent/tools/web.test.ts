@@ -75,6 +75,18 @@ test("of the service itself the agent reaches what is made for others, and no pa
     expect(await anna.allow("http_request", { url, headers })).toMatch(answer);
 });
 
+test("no body goes on as a request of its own, which nobody would know for the agent's", async () => {
+  const url = `${anna.service.url}/hooks/none`;
+  const hidden = JSON.stringify({ email: "hidden@test.example" });
+  const head = `POST /auth/send-code HTTP/1.1\r\nHost: localhost\r\nContent-Length: ${hidden.length}`;
+  const body = `${head}\r\n\r\n${hidden}`;
+  for (const method of ["GET", "DELETE"]) await anna.allow("http_request", { method, url, body });
+  const headers = { "content-LENGTH": "0" };
+  await anna.allow("http_request", { method: "POST", url, headers, body });
+  const codes = await fetch(`${anna.service.url}/dev/inbox`);
+  expect(await codes.text()).not.toContain("hidden");
+});
+
 test("no header leads a request elsewhere than its address", async () => {
   const url = "https://shop.test";
   const named = "failed: The address names the host.";
