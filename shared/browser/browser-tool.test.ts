@@ -653,6 +653,12 @@ test("a number of which a field makes another one is told, and not sent", async 
     { text: "Card", value: "4242424242424242" },
   ];
   expect((await run("fill_form", { fields })).content).toMatch(/"Card"\.$/);
+  const partly = [
+    { text: "Amount", value: "50" },
+    { text: "Nowhere", value: "5" },
+  ];
+  const { content } = await run("fill_form", { fields: partly });
+  expect(content).toMatch(/"Amount" holds "0\.50" now\. Then: Nothing/);
   const pin = await type("PIN", "123456");
   expect(pin.content).toContain('holds "•••" now');
   expect((await type("Code", "1234", false)).isError).toBe(false);

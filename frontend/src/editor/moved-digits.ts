@@ -50,7 +50,7 @@ const unmoved = (line: string) =>
 
 /** The lines of a markup, with its raised and lowered digits. The cells of a row may stand in one, or in several. */
 export function linesOfMarkup(markup: string): string[] {
-  if (!/<su[bp]|vertical-align/i.test(markup)) return [];
+  if (!/<su[bp]|vertical-align:\s*su[bp]/i.test(markup)) return [];
   const { body } = new DOMParser().parseFromString(markup, "text/html");
   for (const element of body.querySelectorAll<HTMLElement>("sup, sub, [style]"))
     moveDigits(element);

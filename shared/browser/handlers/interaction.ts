@@ -78,8 +78,9 @@ export const interactionHandlers: BrowserActionHandlers = {
         filled.push(typeof chosen === "string" ? chosen : element.name);
       } catch (error) {
         if (!(error instanceof BrowserToolError)) throw error;
-        const done = filled.length > 0 ? `Filled in ${filled.join(", ")}. Then: ` : "";
-        return failed(error.code, done + error.message);
+        if (filled.length === 0) return failed(error.code, error.message);
+        const done = `Filled in ${filled.join(", ")}.${await submit(hand, {}, entries)}`;
+        return failed(error.code, `${done} Then: ${error.message}`);
       }
     }
     const done = `Filled in ${filled.join(", ")}.`;
