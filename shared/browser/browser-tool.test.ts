@@ -78,11 +78,14 @@ const pages: Record<string, string> = {
     <a href="/next">Tea, not No. 2498, for $24<span style="font-size: 9px">98</span></a> or $25<small>99</small>
     <label>Area in 10<sup>3</sup> m² <input></label>`,
   "/shop": `<meta charset="utf-8"><form method="post"><label>Packs <select name="packs"><option value="3">10<option value="4">25<option value="5">200</select></label>
-    <label>Month <select name="month"><option value="4">April<option value="5">May</select></label>
+    <label>Month <select name="month"><option value="04">April<option value="05">May</select></label>
     <label>Within <select name="km"><option value="500">500 m<option value="1500">1 500 km<option value="1000">1.000 km</select></label>
     <label>Card <select name="card"><option>Visa 4242 12/30<option>Visa 4200 12/31</select></label>
-    <label>Time <select name="time"><option>8:15<option>15:00</select></label></form>
-    <div>Only 25 or 2,5 or 5/8</div><button>25</button><button>iPhone 15 128 GB</button>`,
+    <label>Time <select name="time"><option>8:15<option>15:00</select></label>
+    <label>Hour <select name="hour"><option>18<option>08</select></label>
+    <label>Scale <select name="scale"><option>1:100<option>1:87</select></label>
+    <label>Gifts <select name="gifts" multiple><option value="50">50,00 €<option value="100000">₹ 1,00,000</select></label></form>
+    <div>Only 25 or 2,5 or 5/8</div><button>25</button><button>iPhone 15 128 GB</button><button>4,5 120 reviews</button>`,
   "/payment": `<form method="post" action="/led"><label>Amount <input name="amount" oninput="value = (value.replace(/\\D/g, '') / 100).toFixed(2)"></label>
       <label>Card <input name="card" oninput="value = value.replace(/(\\d{4})(?=\\d)/g, '$1 ')"></label>
       <label>PIN <input type="password" name="pin" oninput="value = value.slice(0, 4)"></label><button>Pay</button></form>
@@ -432,13 +435,29 @@ test("a number is never taken for a part of another one", async () => {
   const answer = await run("fill_form", { fields, submit: true });
   expect(answer).toMatchObject({ ...refused, content: expect.stringContaining("10, 25, 200") });
   expect(posted).toBe(count);
-  expect(await run("select", { text: "Within", value: "1" })).toMatchObject(refused);
+  for (const [text, value] of [
+    ["Within", "1"],
+    ["Within", "500 km"],
+    ["Scale", "1:8"],
+  ])
+    expect(await run("select", { text, value })).toMatchObject(refused);
   expect(await run("click", { text: "5" })).toMatchObject({ code: "browser_element_not_found" });
   expect((await run("click", { text: "iPhone 15" })).content).toContain("128 GB");
-  const choices = { Packs: "25", Month: "5", Within: "1000", Card: "Visa 4242", Time: "15" };
+  expect((await run("click", { text: "120 reviews" })).isError).toBe(false);
+  const choices = {
+    Packs: "25",
+    Month: "5",
+    Within: "1000",
+    Card: "Visa 4242",
+    Time: "15",
+    Hour: "8",
+    Gifts: ["50", "100000"],
+  };
   for (const [text, value] of Object.entries(choices)) await run("select", { text, value });
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
-  expect((await run("eval", { script })).content).toBe('"4,5,1000,Visa 4242 12/30,15:00"');
+  expect((await run("eval", { script })).content).toBe(
+    '"4,05,1000,Visa 4242 12/30,15:00,08,1:100,50,100000"',
+  );
 });
 
 test("raised and lowered numbers are read apart from those before them", async () => {

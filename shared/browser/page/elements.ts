@@ -177,8 +177,9 @@ export function chooseOptions(
   // nobody sees: there "5" may be meant for "May", but never for "200".
   const valueLikeness = ({ label, value }: HTMLOptionElement, text: string) => {
     if (!/^\d+$/.test(text)) return likeness(value, text) * 0.9;
-    const shown = label.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "").match(/\d+([.,/]\d+)*/g);
-    const isOther = shown && !shown.some((number) => Number(number) === Number(text));
+    const whole = label.replace(/(?<=\d)[.,'’\s](?=(\d\d,)*\d{3}(?!\d))/g, "");
+    const shown = whole.match(/\d+([.,/]\d+)*/g);
+    const isOther = shown && !shown.some((each) => Number(each.replace(",", ".")) === Number(text));
     return isOther ? 0 : likeness(value, text) * 0.3;
   };
   const found = wanted.map((text) =>
