@@ -182,35 +182,57 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return sizeOf(other) < sizeOf(one) ? "^" : "";
   };
 
+  const isSeen = ({ data, parentElement }: Text): boolean =>
+    Boolean(data && parentElement?.checkVisibility({ visibilityProperty: true }));
+
+  /** By the elements that hold them. They are looked for once, since a search reads a long page many times over. */
+  const jointsIn = (root: Node) => {
+    const joints = new Map<Element, { after: Text; joint: string }[]>();
+    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+    let before: Text | null = null;
+    while (walker.nextNode()) {
+      const after = walker.currentNode as Text;
+      if (!isSeen(after)) continue;
+      const joint = before && jointOf(before, after);
+      for (let each = joint ? after.parentElement : null; each; each = each.parentElement) {
+        if (!before || !joint || !each.contains(before)) continue;
+        joints.set(each, joints.get(each) ?? []);
+        joints.get(each)?.push({ after, joint });
+      }
+      before = after;
+    }
+    return joints;
+  };
+  const knownJoints = new Map<Node, ReturnType<typeof jointsIn>>();
+
   /**
    * Writes these joints into the text of an element. Their places are found by the words before them, and what isn't found
    * stays as it is. To change the page for it would be noticed by its scripts.
    */
   const withJoints = (element: Element, text: string): string => {
     if (!element.firstElementChild) return text;
+    const root = element.getRootNode();
+    const joints = knownJoints.get(root) ?? jointsIn(root);
+    knownJoints.set(root, joints);
     const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
     let done = "";
     let rest = text;
-    let words = "";
-    let last: Text | null = null;
-    while (walker.nextNode()) {
-      const node = walker.currentNode as Text;
-      if (!node.data || !node.parentElement?.checkVisibility({ visibilityProperty: true }))
-        continue;
-      const joint = last && jointOf(last, node);
-      if (joint) {
-        const letters = Array.from(words, (letter) => letter.replace(/[\\^$.*+?()[\]{}|]/, "\\$&"));
-        const before = new RegExp(letters.join("\\s*"), "i").exec(rest);
-        const at = before ? before.index + before[0].length : 0;
-        if (at > 0) {
-          done += rest.slice(0, at);
-          rest = rest.slice(at);
-          if (/^\d/.test(rest)) done += joint;
-          words = "";
-        }
+    let start: Text | null = null;
+    for (const { after, joint } of joints.get(element) ?? []) {
+      let words = "";
+      walker.currentNode = after;
+      while (words.length < 30 && walker.currentNode !== start && walker.previousNode()) {
+        const node = walker.currentNode as Text;
+        if (isSeen(node)) words = (node.data.replace(/\s/g, "") + words).slice(-30);
       }
-      words = (words + node.data.replace(/\s/g, "")).slice(-30);
-      last = node;
+      const letters = Array.from(words, (letter) => letter.replace(/[\\^$.*+?()[\]{}|]/, "\\$&"));
+      const found = new RegExp(letters.join("\\s*"), "i").exec(rest);
+      if (!found) continue;
+      const at = found.index + found[0].length;
+      done += rest.slice(0, at);
+      rest = rest.slice(at);
+      if (/^\d/.test(rest)) done += joint;
+      start = after;
     }
     return done + rest;
   };
