@@ -21,7 +21,7 @@ const pages: Record<string, string | Buffer> = {
   "/plain": "<p>No head at all</p>",
   "/flat":
     "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><table><tr><td>Agent<td><button>Call</button><button>Write</button><td>today</table>",
-  "/guideline": `<p>2,5<sup>1</sup> mg, <a href="/tea">$24<sup>98</sup></a></p>
+  "/guideline": `<p>2,5<sup>1</sup> mg, <a href="/tea">$24<sup>98</sup></a>, <sup>1</sup>5 years, log<sub>2</sub>8, H<sub>2</sub>O</p>
     <table><tr><th rowspan="2">Day<th colspan="2">Weather<tr><th>am<th>pm<tr><td>1<td><img alt="rain" src="r.png">9°<td><img src="a.png"><img alt="sun">12°</table>`,
   "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
@@ -137,7 +137,7 @@ test("the facts of a list are read line by line", async () => {
 test("numbers, merged cells and pictures are read as they are meant", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
   expect(await anna.allow("web_fetch", { url: `${url}/guideline` })).toBe(
-    `2,5^1 mg, $24^98 [${url}/tea]
+    `2,5^1 mg, $24^98 [${url}/tea], ^1 5 years, log2 8, H2O
 
 Day (2 rows) | Weather (2 columns)
 am | pm
