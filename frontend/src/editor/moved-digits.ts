@@ -10,8 +10,9 @@ export function moveDigits(element: HTMLElement) {
   const isMoved = /^su[bp]$/.test(element.localName);
   const place = isMoved ? element.localName : element.style.verticalAlign;
   const moved = place.startsWith("sup") ? raisedDigits : place === "sub" ? loweredDigits : null;
-  // Several notes have a "," or "–" between them. Cents may begin with a comma, and can be read as they are.
-  if (!moved || !/^[\s\d+\-−=()]+([,–][\s\d+\-−=()]+)*$/.test(element.textContent)) return;
+  // Several notes have a "," or "–" between them, and powers may be 1.5 or 2/3. Cents that begin with a comma can be read
+  // as they are.
+  if (!moved || !/^[\s\d+\-−=()]+([,–./][\s\d+\-−=()]+)*$/.test(element.textContent)) return;
   for (const text of wordsIn(element)) {
     if (!(text instanceof Text)) continue;
     text.data = text.data.replace(/\S/g, (sign) => moved[digits.indexOf(sign)] ?? sign);
