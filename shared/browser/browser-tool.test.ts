@@ -84,6 +84,7 @@ const pages: Record<string, string> = {
     <label>Time <select name="time"><option>8:15<option>15:00</select></label>
     <label>Hour <select name="hour"><option>18<option>08</select></label>
     <label>Scale <select name="scale"><option>1:100<option>1:87</select></label>
+    <label>Size <select name="size"><option>EU 42<option>EU 44 2/3</select></label>
     <label>Gifts <select name="gifts" multiple><option value="50">50,00 €<option value="100000">₹ 1,00,000</select></label></form>
     <div>Only 25 or 2,5 or 5/8</div><button>25</button><button>iPhone 15 128 GB</button><button>4,5 120 reviews</button>`,
   "/payment": `<form method="post" action="/led"><label>Amount <input name="amount" oninput="value = (value.replace(/\\D/g, '') / 100).toFixed(2)"></label>
@@ -439,6 +440,8 @@ test("a number is never taken for a part of another one", async () => {
     ["Within", "1"],
     ["Within", "500 km"],
     ["Scale", "1:8"],
+    ["Size", "EU 44"],
+    ["Size", "2/3"],
   ])
     expect(await run("select", { text, value })).toMatchObject(refused);
   expect(await run("click", { text: "5" })).toMatchObject({ code: "browser_element_not_found" });
@@ -456,7 +459,7 @@ test("a number is never taken for a part of another one", async () => {
   for (const [text, value] of Object.entries(choices)) await run("select", { text, value });
   const script = "Array.from(new FormData(document.forms[0]).values()).join()";
   expect((await run("eval", { script })).content).toBe(
-    '"4,05,1000,Visa 4242 12/30,15:00,08,1:100,50,100000"',
+    '"4,05,1000,Visa 4242 12/30,15:00,08,1:100,EU 42,50,100000"',
   );
 });
 

@@ -46,14 +46,14 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     (text ?? "").replace(/\s+/g, " ").trim().toLowerCase().replaceAll("ß", "ss");
 
   /**
-   * Whether words stand in a text. A number counts as a whole, though "5" may be written "05": it isn't in "25", "2,5" or
-   * "5/8". Where words begin with one, as "500 km", it isn't in "1 500 km" either, while "iPhone 15" is in "iPhone 15 128 GB".
-   * Of a time, the hour is meant.
+   * Whether words stand in a text. A number counts as a whole, though "5" may be written "05": it isn't in "25", "2,5",
+   * "5/8" or "5 1/2". Where words begin with one, as "500 km", it isn't in "1 500 km" either, while "iPhone 15" is in
+   * "iPhone 15 128 GB". Of a time, the hour is meant.
    */
   const holds = (text: string, words: string): boolean => {
     const number = /\p{L}.*\p{N}/u.test(words)
-      ? /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?\p{N}+(?:[.,/'’^_]\p{N}+)*)/gu
-      : /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?(?:\d{1,3}(?: \d{3}(?!\d))+|\p{N}+)(?:[.,/'’^_]\p{N}+)*)/gu;
+      ? /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?\p{N}+(?:[.,/'’^_]\p{N}+|[ -][1-9]\/[2-9](?!\d))*)/gu
+      : /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?(?:\d{1,3}(?: \d{3}(?!\d))+|\p{N}+)(?:[.,/'’^_]\p{N}+|[ -][1-9]\/[2-9](?!\d))*)/gu;
     const parted = (each: string) => each.replace(number, "\n$1\n");
     return text.includes(words) && parted(text).includes(parted(words));
   };
