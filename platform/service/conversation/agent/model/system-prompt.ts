@@ -1,7 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { readStored } from "#shared/types/app-definition.ts";
-import { shownInstructions, skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
+import { shownInstructions, skillText } from "../../../skills/skill-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { accessOf } from "../agent-access.ts";
 import { beginningOf } from "../tools/tool-results.ts";

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
-import { shownInstructions, skillsFolder, skillText } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
+import { shownInstructions, skillsFolder, skillText } from "../../../skills/skill-rows.ts";
 import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";

@@ -4,9 +4,9 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import type { Containers } from "../files/containers.ts";
-import { type EntryTrash, trashLastsMs } from "../files/entry-trash.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
+import type { Containers } from "./containers.ts";
+import { type EntryTrash, trashLastsMs } from "./entry-trash.ts";
 
 /**
  * The items of drives. Whatever members do at once, they stay a tree: each that is not deleted has a path of
