@@ -140,13 +140,13 @@ function hasBlocks({ content }: Slice): boolean {
 
 const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
-/** A line across the page is a block, too, though without words. */
+/** A line across the page and an empty item are blocks, too, though without words. */
 function fitsInCell(slice: Slice): boolean {
-  let hasRule = false;
-  slice.content.descendants(({ isBlock, isLeaf }) => {
-    hasRule ||= isBlock && isLeaf;
+  let hasWordless = false;
+  slice.content.descendants(({ isBlock, isTextblock, childCount }) => {
+    hasWordless ||= isBlock && !isTextblock && childCount === 0;
   });
-  return !hasRule && !hasBlocks(slice);
+  return !hasWordless && !hasBlocks(slice);
 }
 
 /** For a cell, which holds a single paragraph: several blocks as its lines. Rows bring cells of their own. */
