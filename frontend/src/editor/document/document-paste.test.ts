@@ -162,8 +162,8 @@ test.each([
   ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
   [
     "raised and lowered digits",
-    '<p>10<sup>-6</sup> m<sup style="vertical-align: baseline">2</sup> H<sub>2</sub>O 1<sup>st</sup></p>',
-    "10⁻⁶ m² H₂O 1st",
+    '<p>10<sup>-6</sup> m<sup style="vertical-align: baseline">2</sup> H<sub>2</sub>O 1<sup>st</sup> a<sup>1,2</sup> b<sup>3–5</sup> $24<sup>,98</sup></p>',
+    "10⁻⁶ m² H₂O 1st a¹,² b³–⁵ $24,98",
   ],
   [
     "formulas as they were typed, and single letters",

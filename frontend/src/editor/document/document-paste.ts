@@ -4,11 +4,12 @@ import type { EditorProps } from "@tiptap/pm/view";
 import { mentionDetails } from "#shared/types/mention.ts";
 import { filesAlone } from "../extensions/files-alone.ts";
 import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
+import { withMovedDigits } from "../moved-digits.ts";
 import type { DocumentFiles } from "./document-files.ts";
 import type { CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
 import { markersOf } from "./markdown/write-markdown.ts";
-import { inMarkdownForm, isFromEditor, withMovedDigits } from "./pasted-markup.ts";
+import { inMarkdownForm, isFromEditor } from "./pasted-markup.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { kindOfText } from "./text-kind.ts";
 
@@ -110,7 +111,7 @@ export const documentPaste = (
     }
     // The cells of a row stand in one line, too.
     if (text && isLine && !hasBlocks(pasted)) {
-      tr.insertText(withMovedDigits(text, wordsOf(pasted)));
+      tr.insertText(withMovedDigits(text, [wordsOf(pasted)]));
       view.dispatch(tr.scrollIntoView());
       return true;
     }
