@@ -1,4 +1,4 @@
-import type { SqlRow, SqlValue } from "./engine.ts";
+import type { SqlRow } from "./engine.ts";
 import * as agents from "./schema/agents.ts";
 import * as apps from "./schema/apps.ts";
 import * as browser from "./schema/browser.ts";
@@ -6,6 +6,7 @@ import * as computers from "./schema/computers.ts";
 import * as drive from "./schema/drive.ts";
 import * as localOnly from "./schema/local-only.ts";
 import * as spaces from "./schema/spaces.ts";
+import type { ColumnType } from "./schema/table.ts";
 import * as threads from "./schema/threads.ts";
 
 /** Every table of the local database, in the order in which they are created. */
@@ -72,7 +73,11 @@ export const SYNC_SCHEMA = {
 
 export type TableName = keyof typeof SYNC_SCHEMA;
 
+type RowOf<Columns extends Record<string, ColumnType>> = { id: string } & {
+  [Name in keyof Columns]: (Columns[Name] extends "text" ? string : number) | null;
+};
+
 /** A row with the columns of its table. Where any table may be meant, it may have any column. */
 export type Row<Table extends TableName> = TableName extends Table
   ? SqlRow
-  : Record<keyof (typeof SYNC_SCHEMA)[Table]["columns"] | "id", SqlValue>;
+  : { [Name in Table]: RowOf<(typeof SYNC_SCHEMA)[Name]["columns"]> }[Table];

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppLogLine, AppProcessRun } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { isDiskFull } from "../full-disk.ts";
@@ -71,7 +72,7 @@ export class AppRuns {
   }
 
   /** The end of a run is told only once. On a full disk it waits for room. */
-  keep(component: SqlRow, run: AppProcessRun): void {
+  keep(component: Partial<Row<"app_runtimes">>, run: AppProcessRun): void {
     try {
       this.write(component, run);
     } catch (error) {
@@ -81,7 +82,7 @@ export class AppRuns {
   }
 
   /** Of the part that this row of `app_runtimes` stands for. */
-  write(component: SqlRow, run: AppProcessRun): void {
+  write(component: Partial<Row<"app_runtimes">>, run: AppProcessRun): void {
     const { exitCode, finishedAt, given, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
     // Its caller has heard that it was taken, and doesn't send it again.

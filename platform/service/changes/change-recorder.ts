@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { contentHash } from "#shared/device/content-hash.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
 import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -78,7 +78,7 @@ export class ChangeRecorder {
         database.run("DELETE FROM snapshots WHERE id = ?", [pathId]);
       }
       this.keep(content);
-      if (this.find("snapshots", "id = ?", [pathId])) {
+      if (this.idsIn("snapshots", "id = ?", pathId).length > 0) {
         database.run('UPDATE snapshots SET "after" = ? WHERE id = ?', [after, pathId]);
       } else {
         const before = this.keep(files.read(place));
@@ -147,8 +147,12 @@ export class ChangeRecorder {
     return hash;
   }
 
-  private find(table: string, condition: string, values: (string | null)[]) {
+  private find<Table extends TableName>(
+    table: Table,
+    condition: string,
+    values: (string | null)[],
+  ) {
     const sql = `SELECT * FROM ${table} WHERE ${condition}`;
-    return this.parts.database.all(sql, values)[0] as SqlRow | undefined;
+    return this.parts.database.all(sql, values)[0] as Row<Table> | undefined;
   }
 }

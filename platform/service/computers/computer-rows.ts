@@ -1,6 +1,6 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { TableName } from "#shared/sync/schema.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -20,20 +20,20 @@ export class ComputerRows {
   }
 
   /** Null for one that was deleted. */
-  read(computerId: string): SqlRow | null {
+  read(computerId: string): Row<"computers"> | null {
     const row = this.rows.read("computers", computerId);
     return row?.deleted_at === null ? row : null;
   }
 
   /** A computer tells the same again and again, which is no news to any page. */
-  write(computerId: string, values: SqlRow): void {
+  write(computerId: string, values: Partial<Row<"computers">>): void {
     this.writeNews("computers", computerId, values);
   }
 
   /**
    * As `write`, and new in any case: a page that has asked for something shows its own guess until it sees a newer row.
    */
-  tell(computerId: string, values: SqlRow): void {
+  tell(computerId: string, values: Partial<Row<"computers">>): void {
     const updated_at = this.clock.now();
     this.rows.write("computers", computerId, { ...values, updated_at });
   }

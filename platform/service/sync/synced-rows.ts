@@ -94,6 +94,7 @@ export class SyncedRows {
    * Makes the row or changes the given columns of it; without values it deletes the row. Columns that
    * the table lacks are ignored.
    */
+  write<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>> | null): void;
   write(table: TableName, id: string, values: SqlRow | null): void {
     const { columns, write, remove } = this.statementsOf(table);
     this.database.transaction(() => {

@@ -115,15 +115,14 @@ export class ProcessFailures {
 
   private addToChat(thread: OwnedThread, content: StoredTextContent) {
     const { messages, threads } = this.chatRows;
-    const row = threads.read(thread.threadId) ?? {};
-    const { last_message_preview: preview, newest_turn_order } = row;
+    const row = threads.read(thread.threadId);
     // Not by the thread's row, which says nothing of a quiet automation.
     const role = messages.newestRole(thread.threadId);
     // One that fails every other time shall not fill the conversation.
-    if (role !== "system" || preview !== previewOf(content.text)) {
+    if (role !== "system" || row?.last_message_preview !== previewOf(content.text)) {
       // A model is told of so many turns, and these are none. A reply that is on its way needs its place in its own.
-      const isAnswered = role !== "user" && !isTurnOpen(row.status);
-      const turnOrder = isAnswered ? Number(newest_turn_order) || undefined : undefined;
+      const isAnswered = role !== "user" && !isTurnOpen(row?.status);
+      const turnOrder = (isAnswered && row?.newest_turn_order) || undefined;
       messages.addNotice({ ...thread, turnOrder }, content);
       threads.updateBounds(thread.threadId);
     }

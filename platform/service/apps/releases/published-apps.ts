@@ -46,7 +46,8 @@ export class PublishedApps {
       if (table !== "drive_items" || !before || !after || before.name === after.name) return;
       const sql = "SELECT app_id FROM published_apps WHERE item_id = ?";
       const [app] = database.all(sql, [String(after.id)]);
-      if (app) rows.write("apps", String(app.app_id), { title: after.name ?? null });
+      const title = rows.read(table, String(after.id))?.name;
+      if (app) rows.write("apps", String(app.app_id), { title });
     });
   }
 
