@@ -63,8 +63,8 @@ export class AutomationCalls {
     const input = callInput.parse(fields);
     const schedule = this.scheduleOf(input, input.id ? this.find(input) : undefined);
     if (!schedule) return [];
-    if (schedule.run_at) return [timeText(Number(schedule.run_at), this.timeZone)];
-    const timeZone = schedule.schedule_timezone ? String(schedule.schedule_timezone) : undefined;
+    if (schedule.run_at) return [timeText(schedule.run_at, this.timeZone)];
+    const timeZone = schedule.schedule_timezone ? schedule.schedule_timezone : undefined;
     const times: number[] = [];
     let time: number | null = this.parts.service.clock.now();
     while (times.length < shownRuns) {

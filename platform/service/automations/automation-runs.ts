@@ -291,7 +291,7 @@ export class AutomationRuns implements MessageFollower {
     if (isQuiet && !this.parts.models) {
       if (row.schedule_kind !== "once") return this.finish(id, null);
       this.finish(id, noModel);
-      const threadId = ensureMainThread(this.parts, place, String(agent.id));
+      const threadId = ensureMainThread(this.parts, place, agent.id);
       if (!is_cut_off) tellUser(this.parts, row, { threadId, userId }, `${noModel.text} ${goesOn}`);
       return;
     }
@@ -303,7 +303,7 @@ export class AutomationRuns implements MessageFollower {
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
       if (state !== "gone") return;
     }
-    const threadId = ensureMainThread(this.parts, place, String(agent.id));
+    const threadId = ensureMainThread(this.parts, place, agent.id);
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
     workFor(obstacle, () =>

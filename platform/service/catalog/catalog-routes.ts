@@ -45,7 +45,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const sql =
       "SELECT 1 FROM drive_items WHERE space_id = ? AND app_id = ? AND deleted_at IS NULL";
-    if (database.all(sql, [spaceId, String(app.id)]).length > 0) return c.json({});
+    if (database.all(sql, [spaceId, app.id]).length > 0) return c.json({});
     const path = title.replaceAll("/", "-");
     const now = clock.now();
     driveItems.write(null, {
@@ -56,7 +56,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       path,
       parent_path: "",
       sort_key: driveSortKey("app", path),
-      app_id: String(app.id),
+      app_id: app.id,
       app_managed: 1,
       app_installation_state: "installed",
       created_by: userId,
@@ -88,7 +88,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const userId = c.get("identity");
     const item = installedApp(c.req.param("itemId"), userId);
     if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
-    const itemId = String(item.id);
+    const itemId = item.id;
     const token = await tokens.signFor(userId, launchAudience(spaceId, itemId), identitySeconds);
     const app = rows.read("apps", String(item.app_id));
     const isFromCatalog = app !== null && app.space_id !== spaceId;

@@ -57,7 +57,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
 
   host.get("/visitor", async (c) => {
     const { item } = itemOf(c.req.header("Host"));
-    const audience = launchAudience(String(item.space_id), String(item.id));
+    const audience = launchAudience(String(item.space_id), item.id);
     const claims = await tokens.verify(c.req.header(TOVANE_APP_TOKEN_HEADER) ?? "", audience);
     const user = claims && users.byId(claims.identity);
     if (!user) throw new Refusal(401, "This app does not know you.");

@@ -37,9 +37,9 @@ export class ChangeRecorder {
       turn.replyId,
       computerId,
     ]);
-    const id = String(change?.id ?? randomUUID());
+    const id = change?.id ?? randomUUID();
     const known = this.find("turn_change_paths", "path = ? AND +turn_change_id = ?", [path, id]);
-    const pathId = String(known?.id ?? randomUUID());
+    const pathId = known?.id ?? randomUUID();
     const shared = {
       thread_id: turn.threadId,
       space_id: spaceId,
@@ -59,8 +59,8 @@ export class ChangeRecorder {
       new Snapshots({ database, files }).noteEdits(place, turn.userId);
       rows.write("turn_changes", id, {
         ...shared,
-        item_count: Number(change?.item_count ?? 0) + (known ? 0 : 1),
-        revision: Number(change?.revision ?? 0) + 1,
+        item_count: (change?.item_count ?? 0) + (known ? 0 : 1),
+        revision: (change?.revision ?? 0) + 1,
         manifest_hash: createHash("sha256").update(manifest).digest("hex"),
         created_at: change?.created_at ?? now,
       });

@@ -29,8 +29,8 @@ export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewS
   }
   if (skill?.container_drive_item_id && skill.file_path) {
     return {
-      containerId: String(skill.container_drive_item_id),
-      filePath: String(skill.file_path),
+      containerId: skill.container_drive_item_id,
+      filePath: skill.file_path,
     };
   }
 

@@ -219,13 +219,13 @@ export class Containers {
     const type = String(item?.type);
     if (!item || item.space_id !== spaceId || isAccount(item)) return null;
     if (!["app", "mount", "storage"].includes(type)) return null;
-    const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
+    const ownBranch = type === "storage" ? "" : (item.branch ?? "");
     const branch = ownBranch || (type === "app" ? "main" : "");
     const isMain = id === idOfEarlierName(spaceId, mainContainer);
     return {
       id,
       spaceId,
-      name: String(item.name ?? ""),
+      name: item.name ?? "",
       branch,
       folder: this.folderOf(item),
       names: isMain ? [id, mainContainer] : [id],

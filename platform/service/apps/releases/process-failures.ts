@@ -1,5 +1,5 @@
 import { nextRunTime } from "#shared/schedules/next-run.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import type { AppProcessRun, AppRuntimeError } from "#shared/types/app-preview.ts";
 import { isTurnOpen, type JsonRecord, type StoredTextContent } from "#shared/types/chat.ts";
@@ -39,7 +39,7 @@ export class ProcessFailures {
     private readonly chatRows: ChatRows,
   ) {}
 
-  noteRun(part: SqlRow, run: AppProcessRun): void {
+  noteRun(part: Row<"app_runtimes">, run: AppProcessRun): void {
     const { componentId, exitCode, lines = [], triggeredBy } = run;
     // Members end the runs of an app that they pause.
     if (!exitCode || part.desired_state !== "running") return;
@@ -50,14 +50,17 @@ export class ProcessFailures {
     this.tellOfError(part, lines.map(({ message }) => message).join("\n"));
   }
 
-  noteCrash(part: SqlRow, { crashed_at = 0, last_log_lines, message }: AppRuntimeError): void {
-    const before = parseJson(String(part.error_detail ?? "null")) as AppRuntimeError | null;
+  noteCrash(
+    part: Row<"app_runtimes">,
+    { crashed_at = 0, last_log_lines, message }: AppRuntimeError,
+  ): void {
+    const before = parseJson(part.error_detail ?? "null") as AppRuntimeError | null;
     if (crashed_at - (before?.crashed_at ?? 0) < quietMs) return;
     this.tellOfError(part, last_log_lines || message);
   }
 
   /** These rows of `process_runs` have ended with the program that they ran in. */
-  noteCutOff(runs: SqlRow[]): void {
+  noteCutOff(runs: Row<"process_runs">[]): void {
     for (const partId of new Set(runs.map((run) => String(run.fly_machine_id)))) {
       const part = this.parts.rows.read("app_runtimes", partId);
       if (part?.mode !== "production" || part.desired_state !== "running") continue;
@@ -79,7 +82,7 @@ export class ProcessFailures {
     return false;
   }
 
-  private isSoonDue({ component_name, drive_item_id }: SqlRow): boolean {
+  private isSoonDue({ component_name, drive_item_id }: Row<"app_runtimes">): boolean {
     const { clock, publishedApps } = this.parts;
     const { components = [] } = publishedApps.find(String(drive_item_id)) ?? {};
     const process = components.find(
@@ -91,12 +94,15 @@ export class ProcessFailures {
     );
   }
 
-  private tellOfError(part: SqlRow, log: string) {
+  private tellOfError(part: Row<"app_runtimes">, log: string) {
     this.tell(part, `${part.component_name} has failed: ${errorIn(log) ?? lastLineOf(log)}`);
   }
 
   /** On their devices, and in their conversation with the assistant. */
-  private tell({ component_name: process, drive_item_id, space_id }: SqlRow, news: string) {
+  private tell(
+    { component_name: process, drive_item_id, space_id }: Row<"app_runtimes">,
+    news: string,
+  ) {
     const { database, rows, spaces } = this.parts;
     const [appId, spaceId] = [String(drive_item_id), String(space_id)];
     const assistant = spaces.assistantOf(spaceId);

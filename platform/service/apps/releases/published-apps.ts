@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { isReservedAppSlug, isValidAppSlug, slugifyAppName } from "#shared/url/app-slug.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -135,7 +136,11 @@ export class PublishedApps {
   }
 
   /** Clients read both rows as one, and go by the time of the item's. */
-  private write(itemId: string, values: SqlRow, itemValues: SqlRow = {}) {
+  private write(
+    itemId: string,
+    values: Partial<Row<"apps">>,
+    itemValues: Partial<Row<"drive_items">> = {},
+  ) {
     const { clock, database, rows } = this.parts;
     const { id } = this.reach(itemId);
     const updated_at = clock.now();

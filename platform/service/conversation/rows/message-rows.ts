@@ -99,11 +99,11 @@ export class MessageRows {
     const written = parsed(writtenConfig, row.config);
     return {
       id,
-      threadId: thread.id as string,
+      threadId: thread.id,
       spaceId: thread.space_id as string,
       userId: thread.user_id as string,
       order: Number(row.global_message_order),
-      turnOrder: Number(row.turn_order),
+      turnOrder: row.turn_order,
       createdAt: Number(row.created_at),
       text: asSeen(this.textOf(id)),
       files: parsed(fileRefs, row.files) ?? [],

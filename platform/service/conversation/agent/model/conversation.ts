@@ -245,7 +245,7 @@ export class Conversation {
     if (!rolling_summary || last?.thread_id !== message.threadId) return null;
     const turnOrder = Number(last.turn_order);
     if (turnOrder >= message.turnOrder) return null;
-    return { text: String(rolling_summary), turnOrder };
+    return { text: rolling_summary, turnOrder };
   }
 
   /** The first request, the summary, and what was said last before it: the user may well go on from there. */
