@@ -74,7 +74,7 @@ export const SYNC_SCHEMA = {
 export type TableName = keyof typeof SYNC_SCHEMA;
 
 type RowOf<Columns extends Record<string, ColumnType>> = { id: string } & {
-  [Name in keyof Columns]: (Columns[Name] extends "text" ? string : number) | null;
+  -readonly [Name in keyof Columns]: (Columns[Name] extends "text" ? string : number) | null;
 };
 
 /** A row with the columns of its table. Where any table may be meant, it may have any column. */

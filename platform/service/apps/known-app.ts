@@ -26,7 +26,7 @@ export function findApp(parts: Parts, itemId: string): KnownApp | null {
     id: itemId,
     spaceId: String(item.space_id),
     name: item.name ?? "",
-    computerId: item.checkout_computer_id ? item.checkout_computer_id : null,
+    computerId: item.checkout_computer_id || null,
     folder: checkoutOf(parts, item),
     checkoutPath: item.checkout_path ?? "",
     components: runnableComponents(item.app_config),

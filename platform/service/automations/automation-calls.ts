@@ -64,7 +64,7 @@ export class AutomationCalls {
     const schedule = this.scheduleOf(input, input.id ? this.find(input) : undefined);
     if (!schedule) return [];
     if (schedule.run_at) return [timeText(schedule.run_at, this.timeZone)];
-    const timeZone = schedule.schedule_timezone ? schedule.schedule_timezone : undefined;
+    const timeZone = schedule.schedule_timezone || undefined;
     const times: number[] = [];
     let time: number | null = this.parts.service.clock.now();
     while (times.length < shownRuns) {
@@ -112,7 +112,7 @@ export class AutomationCalls {
     refuseLongName(input.name, before.name);
     const now = clock.now();
     const isRewritten = Object.keys(input.config).length > 0;
-    const after = {
+    const after: Row<"automations"> = {
       ...before,
       ...this.scheduleOf(input, before),
       name: input.name ?? before.name,

@@ -25,7 +25,7 @@ export class PromptedRun {
     const row = automationId ? rows.read("automations", automationId) : null;
     const isItsOwn = row?.user_id === userId && automationPrompt(row.config)?.content === text;
     if (!isItsOwn) return null;
-    const timeZone = row.schedule_timezone ? row.schedule_timezone : undefined;
+    const timeZone = row.schedule_timezone || undefined;
     return new PromptedRun(notes, String(automationId), timeZone);
   }
 

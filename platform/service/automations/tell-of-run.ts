@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
@@ -11,7 +11,7 @@ import { automationPrompt, isSilent } from "./automation-prompt.ts";
 /** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
 export async function tellOfRun(
   parts: ServiceParts,
-  row: SqlRow,
+  row: Row<"automations">,
   { threadId, userId }: UserMessage,
   end: RunEnd,
   reply: Reply,
@@ -23,7 +23,7 @@ export async function tellOfRun(
 /** Tells it under the name of an automation. A click leads to the thread. */
 export function tellUser(
   parts: ServiceParts,
-  row: SqlRow,
+  row: Row<"automations">,
   place: Pick<UserMessage, "threadId" | "userId">,
   text: string,
 ) {
@@ -33,7 +33,7 @@ export function tellUser(
 
 /** Null for what the user knows already, or does not want to know. */
 async function newsOf(
-  row: SqlRow,
+  row: Row<"automations">,
   { error, outcome }: RunEnd,
   reply: Reply,
 ): Promise<string | null> {

@@ -147,12 +147,8 @@ export class ChangeRecorder {
     return hash;
   }
 
-  private find<Table extends TableName>(
-    table: Table,
-    condition: string,
-    values: (string | null)[],
-  ) {
+  private find<Name extends TableName>(table: Name, condition: string, values: (string | null)[]) {
     const sql = `SELECT * FROM ${table} WHERE ${condition}`;
-    return this.parts.database.all(sql, values)[0] as Row<Table> | undefined;
+    return this.parts.database.all(sql, values)[0] as Row<Name> | undefined;
   }
 }

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import { type DatabaseConfig, readConfig } from "./database-config.ts";
 
@@ -15,8 +15,8 @@ export class RealtimeSync {
 
   /** Goes on with what the last service has left undone. That may have had another port. */
   start(): void {
-    for (const row of this.parts.database.all("SELECT * FROM databases") as SqlRow[]) {
-      const id = String(row.id);
+    for (const row of this.parts.database.all("SELECT * FROM databases") as Row<"databases">[]) {
+      const id = row.id;
       const { sync } = readConfig(row);
       const url = this.urlOf(id);
       if (sync?.url && sync.url !== url) this.write(id, { ...sync, url });

@@ -112,6 +112,7 @@ export class SyncedRows {
   }
 
   /** For thousands of new rows. Nothing is pushed: clients get by sync those that they look at. */
+  insertAll<Name extends TableName>(table: Name, rows: Partial<Row<Name>>[]): void;
   insertAll(table: TableName, rows: SqlRow[]): void {
     if (rows.length === 0) return;
     const { columns } = this.statementsOf(table);

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import {
   type AutofillFieldType,
   type FillableSecret,
@@ -18,16 +18,16 @@ export function fillableSecrets(
 ): FillableSecret[] {
   const sql = `SELECT id, type, name, fields, metadata FROM secrets
     WHERE space_id = ? AND type IN ('login', 'custom')`;
-  const rows = database.all(sql, [spaceId]) as SqlRow[];
-  const payloads = vault.readAll(rows.map(({ id }) => String(id)));
+  const rows = database.all(sql, [spaceId]) as Row<"secrets">[];
+  const payloads = vault.readAll(rows.map(({ id }) => id));
   return rows.flatMap((row) => {
     const fields = parseSecretFields(row.fields) ?? [];
     const isForForms = row.type === "login" || fields.some(({ type }) => !loose.includes(type));
     if (!isForForms) return [];
-    const id = String(row.id);
+    const id = row.id;
     const values: Record<SecretFieldSource, SecretValues | undefined> = {
       payload: payloads.get(id),
-      metadata: JSON.parse(String(row.metadata ?? "{}")),
+      metadata: JSON.parse(row.metadata ?? "{}"),
     };
     const filled = fields.flatMap(({ key, source, type }) => {
       const value = String(values[source]?.[key] ?? "").trim();

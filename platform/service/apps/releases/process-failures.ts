@@ -26,6 +26,8 @@ const quietRunsMs = 20 * 3_600_000;
 /** A run that is cut off is no loss if the next one begins so soon. */
 const soonMs = 3_600_000;
 
+type Part = Row<"app_runtimes">;
+
 /**
  * Tells who has published an app that a process of it fails: whoever calls that hears only that it has begun. The parts
  * are rows of `app_runtimes`, as they stood before.
@@ -39,7 +41,7 @@ export class ProcessFailures {
     private readonly chatRows: ChatRows,
   ) {}
 
-  noteRun(part: Row<"app_runtimes">, run: AppProcessRun): void {
+  noteRun(part: Part, run: AppProcessRun): void {
     const { componentId, exitCode, lines = [], triggeredBy } = run;
     // Members end the runs of an app that they pause.
     if (!exitCode || part.desired_state !== "running") return;
@@ -50,10 +52,7 @@ export class ProcessFailures {
     this.tellOfError(part, lines.map(({ message }) => message).join("\n"));
   }
 
-  noteCrash(
-    part: Row<"app_runtimes">,
-    { crashed_at = 0, last_log_lines, message }: AppRuntimeError,
-  ): void {
+  noteCrash(part: Part, { crashed_at = 0, last_log_lines, message }: AppRuntimeError): void {
     const before = parseJson(part.error_detail ?? "null") as AppRuntimeError | null;
     if (crashed_at - (before?.crashed_at ?? 0) < quietMs) return;
     this.tellOfError(part, last_log_lines || message);
@@ -82,7 +81,7 @@ export class ProcessFailures {
     return false;
   }
 
-  private isSoonDue({ component_name, drive_item_id }: Row<"app_runtimes">): boolean {
+  private isSoonDue({ component_name, drive_item_id }: Part): boolean {
     const { clock, publishedApps } = this.parts;
     const { components = [] } = publishedApps.find(String(drive_item_id)) ?? {};
     const process = components.find(
@@ -94,15 +93,12 @@ export class ProcessFailures {
     );
   }
 
-  private tellOfError(part: Row<"app_runtimes">, log: string) {
+  private tellOfError(part: Part, log: string) {
     this.tell(part, `${part.component_name} has failed: ${errorIn(log) ?? lastLineOf(log)}`);
   }
 
   /** On their devices, and in their conversation with the assistant. */
-  private tell(
-    { component_name: process, drive_item_id, space_id }: Row<"app_runtimes">,
-    news: string,
-  ) {
+  private tell({ component_name: process, drive_item_id, space_id }: Part, news: string) {
     const { database, rows, spaces } = this.parts;
     const [appId, spaceId] = [String(drive_item_id), String(space_id)];
     const assistant = spaces.assistantOf(spaceId);

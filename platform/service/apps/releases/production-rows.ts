@@ -91,8 +91,8 @@ export class ProductionRows {
   noteEnd(): void {
     const sql =
       "SELECT * FROM app_runtimes WHERE mode = 'production' AND observed_state = 'running'";
-    for (const row of this.parts.database.all(sql))
-      this.note(row as Row<"app_runtimes">, { state: "stopped" });
+    const running = this.parts.database.all(sql) as Row<"app_runtimes">[];
+    for (const row of running) this.note(row, { state: "stopped" });
   }
 }
 

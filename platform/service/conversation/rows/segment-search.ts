@@ -28,7 +28,7 @@ const maxSegments = 1_000_000;
 /** The labels of calls are the page's, so here a call goes by the name of its tool. */
 const describeToolCall: DescribeToolCall = ({ name = "", errorText, result }) => {
   const outcome = errorText || (typeof result === "string" ? result : result?.content);
-  return { label: name, outcome: typeof outcome === "string" ? outcome : "" };
+  return { label: String(name), outcome: typeof outcome === "string" ? outcome : "" };
 };
 
 interface SearchedSegment {

@@ -181,10 +181,7 @@ function releaseText(appId: string, call: CallContext): string {
 }
 
 /** What a part has written since it began, if it runs all the time, and in its last runs. */
-async function textOf(
-  part: Row<"app_runtimes">,
-  { message, service }: CallContext,
-): Promise<string> {
+async function textOf(part: Row<"app_runtimes">, { message, service }: CallContext) {
   const { component_name: name, drive_item_id: appId, id } = part;
   const route = `GET /apps/${encodeURIComponent(String(appId))}/logs/${id}`;
   const log = await service.userRequests
