@@ -63,7 +63,7 @@ export class BrowserRows {
   /** Answers the name of the browser, or null when nobody waits for it any longer. */
   pair(sessionId: string): string | null {
     const session = this.rows.read("browser_sessions", sessionId);
-    const profile = this.rows.read("browser_profiles", String(session?.profile_id));
+    const profile = this.rows.read("browser_profiles", session?.profile_id);
     if (!profile || session?.ended_at !== null) return null;
     this.writeControl(profile, "connected", null);
     return String(profile.name);

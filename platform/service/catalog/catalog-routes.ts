@@ -75,7 +75,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/apps/:itemId/uninstall", identified, (c) => {
     const item = installedApp(c.req.param("itemId"), c.get("identity"));
-    const app = rows.read("apps", String(item.app_id));
+    const app = rows.read("apps", item.app_id);
     if (!app || app.space_id === item.space_id) {
       throw new Refusal(409, "This app belongs to the space, and can only be deleted.");
     }
@@ -90,7 +90,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
     const itemId = item.id;
     const token = await tokens.signFor(userId, launchAudience(spaceId, itemId), identitySeconds);
-    const app = rows.read("apps", String(item.app_id));
+    const app = rows.read("apps", item.app_id);
     const isFromCatalog = app !== null && app.space_id !== spaceId;
     const url = isFromCatalog ? installedAppUrl(itemId, settings.url) : null;
     return c.json({ token, expiresIn: identitySeconds, url });

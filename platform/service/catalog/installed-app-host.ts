@@ -49,7 +49,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
   const { rows, settings, tokens, users } = parts;
   const itemOf = (host = "") => {
     const item = rows.read("drive_items", installedAppId(host) ?? "");
-    const app = item && !item.deleted_at && rows.read("apps", String(item.app_id));
+    const app = item && !item.deleted_at && rows.read("apps", item.app_id);
     if (app) return { item, app };
     throw new Refusal(404, "This app is no longer installed.");
   };
@@ -61,7 +61,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     const claims = await tokens.verify(c.req.header(TOVANE_APP_TOKEN_HEADER) ?? "", audience);
     const user = claims && users.byId(claims.identity);
     if (!user) throw new Refusal(401, "This app does not know you.");
-    const space = rows.read("spaces", String(item.space_id))?.name;
+    const space = rows.read("spaces", item.space_id)?.name;
     return c.json({ email: user.email, space });
   });
 

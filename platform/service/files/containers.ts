@@ -235,7 +235,7 @@ export class Containers {
 
   private folderOf(item: Row<"drive_items">): string | null {
     const isMount = item.type === "mount";
-    const computer = this.rows.read("computers", String(item.checkout_computer_id));
+    const computer = this.rows.read("computers", item.checkout_computer_id);
     if (isMount && (item.mount_path || computer?.connection_state === "offline")) return null;
     const checkout = this.checkoutOf(item);
     if (checkout || isMount) return checkout;

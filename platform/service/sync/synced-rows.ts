@@ -81,8 +81,8 @@ export class SyncedRows {
     return this.selectChanged.all([table, version])[0]?.rows as string;
   }
 
-  read<Table extends TableName>(table: Table, id: string): Row<Table> | null {
-    return (this.statementsOf(table).read.all([id])[0] as Row<Table> | undefined) ?? null;
+  read<Table extends TableName>(table: Table, id: string | null | undefined): Row<Table> | null {
+    return (this.statementsOf(table).read.all([id ?? null])[0] as Row<Table> | undefined) ?? null;
   }
 
   /** Whether there is such a row or ever was. */

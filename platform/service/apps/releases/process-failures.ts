@@ -136,7 +136,7 @@ export class ProcessFailures {
     const { publishedApps, rows, spaces } = this.parts;
     const app = publishedApps.find(appId);
     if (!app) return [];
-    const publisher = String(rows.read("deploy_jobs", String(app.jobId))?.requested_by);
+    const publisher = String(rows.read("deploy_jobs", app.jobId)?.requested_by);
     return spaces.hasMember(spaceId, publisher) ? [publisher] : spaces.adminsOf(spaceId);
   }
 }

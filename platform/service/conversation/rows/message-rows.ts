@@ -92,7 +92,7 @@ export class MessageRows {
     const row = this.parts.rows.read("messages", id);
     const isNotice = row?.role === "system" && this.beginsTurn(id);
     const isAsked = row?.role === "user" || isNotice;
-    const thread = isAsked && this.parts.rows.read("threads", String(row.thread_id));
+    const thread = isAsked && this.parts.rows.read("threads", row.thread_id);
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
     const answeringModel = () =>
       this.answeringModel((row.model_id ?? thread.model_id) as string | null);

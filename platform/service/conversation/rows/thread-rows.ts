@@ -58,7 +58,7 @@ export class ThreadRows {
     const { clock, rows } = this.parts;
     const parent: Partial<Row<"threads">> = this.read(parentId) ?? {};
     const isElsewhere = (values.agent_id ?? parent.agent_id) !== parent.agent_id;
-    const agent = isElsewhere ? rows.read("agents", String(values.agent_id)) : null;
+    const agent = isElsewhere ? rows.read("agents", values.agent_id) : null;
     rows.write("threads", childId, {
       ...pickColumns(parent, ["space_id", "user_id", "agent_id", "model_id", "mode", "visibility"]),
       ...(agent?.model_id && { model_id: agent.model_id }),
