@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 import type { FilePlace } from "../files/file-place.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -31,9 +31,9 @@ export class ChangedFiles {
         this.database.run("UPDATE snapshots SET path = ?, place = ? WHERE id = ?", [
           newPath,
           JSON.stringify(placeOf({ ...to, path: to.path + below })),
-          String(id),
+          id,
         ]);
-        this.rows.write("turn_change_paths", String(id), {
+        this.rows.write("turn_change_paths", id, {
           path: newPath,
           container_id: containerId,
         });
@@ -43,14 +43,14 @@ export class ChangedFiles {
     });
   }
 
-  private filesAt(path: string): SqlRow[] {
+  private filesAt(path: string): Row<"turn_change_paths">[] {
     // "0" is the character after the slash.
     return this.database.all(
       `SELECT row.id, row.path, row.turn_change_id
        FROM turn_change_paths AS row JOIN snapshots ON snapshots.id = row.id AND snapshots.path = row.path
        WHERE row.path = ? OR (row.path > ? || '/' AND row.path < ? || '0')`,
       [path, path, path],
-    ) as SqlRow[];
+    ) as Row<"turn_change_paths">[];
   }
 
   /** Clients keep what they have read of a change until this differs. */

@@ -94,8 +94,7 @@ export class MessageRows {
     const isAsked = row?.role === "user" || isNotice;
     const thread = isAsked && this.parts.rows.read("threads", row.thread_id);
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
-    const answeringModel = () =>
-      this.answeringModel((row.model_id ?? thread.model_id) as string | null);
+    const answeringModel = () => this.answeringModel(row.model_id ?? thread.model_id);
     const written = parsed(writtenConfig, row.config);
     return {
       id,
