@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { signIn as signInDevice, type TestUser } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { changeLocalRows } from "../helpers/page/local-database.ts";
 import { openSettings } from "../helpers/page/settings-page.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./meters/browser-profile.ts";
@@ -36,7 +37,7 @@ export async function measureComputerPages(url: string): Promise<Figure[]> {
       await row(`Page ${openTabs}`).waitFor();
       await page.waitForTimeout(1000);
     });
-    const forHiddenTab = await rendersOf(page, () => renameTab(page, user, tabCount));
+    const forHiddenTab = await rendersOf(page, () => renameTab(page, tabCount));
     const computer = { computerId: deviceIds[0], connection_state: "online" };
     const redrawnCards = await drawnAgain(page, "card", async () => {
       await ask(url, "POST /dev/computer", computer);
@@ -85,13 +86,13 @@ async function drawnAgain(page: Page, name: string, act: () => Promise<void>): P
   return page.evaluate(() => (window as unknown as { drawnAgain: Set<unknown> }).drawnAgain.size);
 }
 
-/** On another device; resolves when the page knows of it. */
-async function renameTab(page: Page, user: TestUser, number: number) {
+/** As the computer of the tab would. Resolves when the page knows of it. */
+async function renameTab(page: Page, number: number) {
   const id = await page.evaluate((title) => {
     const tabs = window.__TOVANE_RUNTIME__?.computerSettings.browserTabs;
     return String(tabs?.find((tab) => tab.title === title)?.id);
   }, `Page ${number}`);
-  await user.upload([{ table: "browser_tabs", op: "PATCH", id, data: { title: "New title" } }]);
+  await changeLocalRows(page, "UPDATE browser_tabs SET title = 'New title' WHERE id = ?", id);
   await page.waitForFunction((id) => {
     const tabs = window.__TOVANE_RUNTIME__?.computerSettings.browserTabs;
     return tabs?.find((tab) => tab.id === id)?.title === "New title";

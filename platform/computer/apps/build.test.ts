@@ -30,11 +30,12 @@ test("a program looks for packages in the folder of its part, and nowhere near i
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const source = `
     import { createRequire } from "node:module";
-    import { pathToFileURL } from "node:url";
+    import { fileURLToPath, pathToFileURL } from "node:url";
     const roads = [
       (name) => require(name),
       async (name) => (await import(name)).default,
       createRequire(import.meta.url),
+      createRequire(fileURLToPath(import.meta.url)),
     ];
     const answers = [];
     for (const name of ["own", "others"]) {
@@ -62,8 +63,8 @@ test("a program looks for packages in the folder of its part, and nowhere near i
   const options = { cwd: join(folder, "app/sync"), encoding: "utf8" } as const;
   const missing = "MODULE_NOT_FOUND";
   expect(JSON.parse(execFileSync(process.execPath, [program], options))).toEqual([
-    ...["own", "own", "own"],
-    ...[missing, missing, missing],
+    ...["own", "own", "own", "own"],
+    ...[missing, missing, missing, missing],
     ...[1, true],
   ]);
 });

@@ -15,14 +15,14 @@ export class DeviceUploads implements UploadRules {
   refuse({ table, madeBy, before }: RowUpload, after: SqlRow): string | null {
     const isFolder = folderColumns.some((name) => after[name] && after[name] !== before?.[name]);
     const isOfDevice = table === "terminal_sessions" || (table === "drive_items" && isFolder);
-    if (!isOfDevice || this.isOwn(madeBy, after)) return null;
+    if (!isOfDevice || this.areOwn(madeBy, [before ?? after, after])) return null;
     return "Only the user of a device can add its folders and terminals.";
   }
 
   /** Pages also write rows of browsers that the service has made already. */
   amend({ table, madeBy, before }: RowUpload, after: SqlRow): SqlRow | "ignore" {
     if (!tablesOfBrowsers.includes(table)) return after;
-    return [before ?? after, after].every((row) => this.isOwn(madeBy, row)) ? after : "ignore";
+    return this.areOwn(madeBy, [before ?? after, after]) ? after : "ignore";
   }
 
   /** Remembers from which spaces members have removed a device. */
@@ -33,7 +33,8 @@ export class DeviceUploads implements UploadRules {
     }
   }
 
-  private isOwn(identity: string, { computer_id }: SqlRow): boolean {
-    return this.devices.isOf(identity, String(computer_id));
+  /** What lies on another's device can't be led to an own one either: people would type and write there. */
+  private areOwn(identity: string, rows: SqlRow[]): boolean {
+    return rows.every(({ computer_id }) => this.devices.isOf(identity, String(computer_id)));
   }
 }

@@ -214,8 +214,8 @@ test("lets only its user tell of the shells, folders and pages of a device", asy
   const on = (computer_id: string) => ({ space_id: anna.spaceId, computer_id });
   const mount = { type: "mount", name: "Work", path: "Work", mount_path: "/work" };
   const page = { session_id: randomUUID(), window_id: randomUUID(), url: "https://bank.example" };
-  const shellOn = (computer: string) =>
-    put("terminal_sessions", { ...on(computer), owner_type: "user", cwd: "/" }, shell);
+  const shellOn = (computer: string, id = shell) =>
+    put("terminal_sessions", { ...on(computer), owner_type: "user", cwd: "/" }, id);
   const patch = (table: string, id: string, data: SqlRow) =>
     ({ table, op: "PATCH", id, data }) as const;
   const rows = () => [
@@ -228,23 +228,26 @@ test("lets only its user tell of the shells, folders and pages of a device", asy
   const own = [
     put("drive_items", { ...on(laptop), ...mount }, folder),
     put("browser_tabs", { ...on(laptop), ...page }, tab),
+    shellOn(laptop),
   ];
   expect((await anna.upload(own)).errors).toEqual([]);
 
   const { errors } = await colleague.upload([
-    shellOn(laptop),
+    shellOn(laptop, randomUUID()),
+    patch("terminal_sessions", shell, { computer_id: tower }),
     put("drive_items", { ...on(laptop), ...mount, path: "Keys", mount_path: "/home/anna/.ssh" }),
     patch("drive_items", folder, { mount_path: "/" }),
+    patch("drive_items", folder, { computer_id: tower }),
     patch("drive_items", folder, { name: "Our work" }),
     patch("browser_tabs", tab, { url: "https://bank.test" }),
     patch("browser_tabs", tab, { url: "https://bank.test", computer_id: tower }),
-    shellOn(tower),
+    shellOn(tower, randomUUID()),
   ]);
-  expect(errors).toHaveLength(3);
+  expect(errors).toHaveLength(5);
   expect(rows()).toEqual([
     { name: "Our work", mount_path: "/work", computer_id: laptop },
     { url: "https://bank.example", computer_id: laptop },
-    { computer_id: tower },
+    { computer_id: laptop },
   ]);
   await colleague.upload([{ table: "browser_tabs", op: "DELETE", id: tab }]);
   expect(rows()).toHaveLength(2);

@@ -51,20 +51,25 @@ export function waitForRows(page: Page, count: number, sql: string): Promise<voi
 
 export const waitForUploads = (page: Page) => waitForRows(page, 0, "SELECT id FROM upload_queue");
 
-/** Puts rows into the local database as if sync had brought them; the service hears nothing of them. */
+/** Puts rows into the local database as if sync had brought them. */
 export function addLocalRows(page: Page, table: string, rows: object[]): Promise<void> {
   const columns = Object.keys(rows[0] ?? {});
   const values = columns.map((column) => `value ->> '${column}'`);
   const sql = `INSERT INTO ${table} (${columns}) SELECT ${values} FROM json_each(?)`;
+  return changeLocalRows(page, sql, JSON.stringify(rows));
+}
+
+/** Runs a statement on the local database, and the service hears nothing of it. */
+export function changeLocalRows(page: Page, sql: string, ...params: string[]): Promise<void> {
   return page.evaluate(
-    async ([insert, json]) => {
+    async ([statement, values]) => {
       await window.__TOVANE_RUNTIME__?.db.writeTransaction(async (transaction) => {
         const [queued] = await transaction.getAll("SELECT max(id) AS id FROM upload_queue");
-        await transaction.execute(insert, [json]);
+        await transaction.execute(statement, values);
         await transaction.execute("DELETE FROM upload_queue WHERE id > ?", [queued?.id ?? 0]);
       });
     },
-    [sql, JSON.stringify(rows)] as const,
+    [sql, params] as const,
   );
 }
 

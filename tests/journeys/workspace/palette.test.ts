@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { registerDevice } from "#platform/service/computers/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { addLocalRows, waitForUploads } from "../../helpers/page/local-database.ts";
 import { messenger } from "../../helpers/page/messenger.ts";
@@ -109,12 +110,17 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   const input = { action: "write", path: "notes/a.txt", content: "one\nAlpha beta\nthree alpha" };
   await play(page, { tool: "fs", input }, { text: "Done." });
   await waitForSavedReply(page);
-  await page.evaluate(async (space_id) => {
-    const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
-    const mount = { type: "mount", mount_path: "/notes", computer_id: crypto.randomUUID() };
-    const { db } = window.__TOVANE_RUNTIME__ ?? {};
-    await db?.insert("drive_items", { id: crypto.randomUUID(), space_id, ...place, ...mount });
-  }, spaceId);
+  const token = await page.evaluate(() => window.__TOVANE_RUNTIME__?.auth.getAuthToken());
+  const { id: computer_id } = await registerDevice(url, { spaceId, token: token ?? "" });
+  await page.evaluate(
+    async (owner) => {
+      const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
+      const mount = { type: "mount", mount_path: "/notes", ...owner };
+      const { db } = window.__TOVANE_RUNTIME__ ?? {};
+      await db?.insert("drive_items", { id: crypto.randomUUID(), ...place, ...mount });
+    },
+    { space_id: spaceId, computer_id },
+  );
   await waitForUploads(page);
   const asked: (string | null)[] = [];
   page.on("request", (request) => {

@@ -24,9 +24,15 @@ const where = z
     "Where the text goes in a box or field of several lines that holds one: on lines of its own before or behind that, or instead of it",
   );
 
-/** A rule for an address holds on the page that is open there, too. */
-function pageFacts({ browserTabId }: { browserTabId?: unknown }, { service }: CallContext) {
-  return { pageUrl: service.rows.read("browser_tabs", String(browserTabId))?.url };
+/**
+ * A rule for an address holds on the page that is open there, too. Only the user's device tells which that is: any member can
+ * delete its row, and put another one in the place.
+ */
+function pageFacts({ browserTabId }: { browserTabId?: unknown }, call: CallContext) {
+  const { devices, rows } = call.service;
+  const tab = rows.read("browser_tabs", String(browserTabId));
+  const isOwn = devices.isOf(call.message.userId, String(tab?.computer_id));
+  return { pageUrl: isOwn ? tab?.url : undefined };
 }
 
 /** A page may have led on by itself since the last call, to where a rule keeps the agent from reading. */

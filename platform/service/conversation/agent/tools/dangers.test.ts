@@ -546,7 +546,9 @@ test("who lets the agent look at their pages is asked again before it acts there
 
 test("a question names each file that leaves a device or comes there, with the site, and typed text is not left unasked", async () => {
   const tab = { browserTabId: "shop" };
-  const row = { space_id: anna.thread.user.spaceId, url: "https://shop.test/cart" };
+  const { user } = anna.thread;
+  const { id: computer_id } = await registerDevice(anna.service.url, user);
+  const row = { space_id: user.spaceId, computer_id, url: "https://shop.test/cart" };
   anna.service.writeRow("browser_tabs", tab.browserTabId, row);
   const calls: [JsonRecord, shown: string][] = [
     // The field is an advertisement's.
@@ -568,10 +570,13 @@ test("a question names each file that leaves a device or comes there, with the s
   await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
   expect(anna.call.requiredAction?.description).toMatch(/^On shop.test\n/);
   await anna.decide("reject");
-  anna.service.writeRow("browser_tabs", tab.browserTabId, { ...row, url: "about:blank" });
-  await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
-  expect(anna.call.requiredAction?.description).toMatch(/^No rule/);
-  await anna.decide("reject");
+  // Another member's device names no page of this user.
+  for (const other of [{ url: "about:blank" }, { computer_id: "colleague's" }]) {
+    anna.service.writeRow("browser_tabs", tab.browserTabId, { ...row, ...other });
+    await anna.ask("browser", { action: "click", ...tab, text: "Buy" });
+    expect(anna.call.requiredAction?.description).toMatch(/^No rule/);
+    await anna.decide("reject");
+  }
 });
 
 test("a site that a rule closes is closed where a link has led the agent, too", async () => {
