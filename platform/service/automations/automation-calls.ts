@@ -3,7 +3,6 @@ import { z } from "zod";
 import { needsTime } from "#shared/schedules/automation-state.ts";
 import { nextRunTime, singleRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Row } from "#shared/sync/schema.ts";
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
@@ -76,7 +75,7 @@ export class AutomationCalls {
   }
 
   /** When one runs, with the time zone in which that is meant. */
-  timesOf({ run_at, schedule, schedule_kind, schedule_timezone }: SqlRow): string {
+  timesOf({ run_at, schedule, schedule_kind, schedule_timezone }: Row<"automations">) {
     if (schedule_kind === "once") return `once, ${timeText(Number(run_at), this.timeZone)}`;
     return `${schedule} in ${schedule_timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone}`;
   }
@@ -228,7 +227,7 @@ function timeText(time: number, timeZone: string | undefined): string {
   return `${text} (${zone})`;
 }
 
-function storedConfigOf({ config }: SqlRow): object | null {
+function storedConfigOf({ config }: Row<"automations">): object | null {
   return parseJson(String(config)) as object | null;
 }
 

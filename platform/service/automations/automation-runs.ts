@@ -254,7 +254,7 @@ export class AutomationRuns implements MessageFollower {
 
   private runOnce(row: Row<"automations">) {
     const { database } = this.parts;
-    const id = row.id;
+    const { id } = row;
     const next = { due_at: this.nextRunOf(row, false) };
     const dueAt = this.meantTimeOf(row);
     try {
@@ -273,8 +273,7 @@ export class AutomationRuns implements MessageFollower {
 
   private run(row: Row<"automations">, dueAt: number) {
     const { spaces } = this.parts;
-    const id = row.id;
-    const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
+    const [id, spaceId, userId] = [row.id, String(row.space_id), String(row.user_id)];
     const { message_id, obstacle, is_cut_off } = this.notes.read(id);
     if (message_id && this.conversations?.isPending(message_id)) {
       // Who has their site checked each minute needs no word on each check.

@@ -88,11 +88,10 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const userId = c.get("identity");
     const item = installedApp(c.req.param("itemId"), userId);
     if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
-    const itemId = item.id;
-    const token = await tokens.signFor(userId, launchAudience(spaceId, itemId), identitySeconds);
+    const token = await tokens.signFor(userId, launchAudience(spaceId, item.id), identitySeconds);
     const app = rows.read("apps", item.app_id);
     const isFromCatalog = app !== null && app.space_id !== spaceId;
-    const url = isFromCatalog ? installedAppUrl(itemId, settings.url) : null;
+    const url = isFromCatalog ? installedAppUrl(item.id, settings.url) : null;
     return c.json({ token, expiresIn: identitySeconds, url });
   });
 

@@ -33,10 +33,7 @@ export class ChangedFiles {
           JSON.stringify(placeOf({ ...to, path: to.path + below })),
           id,
         ]);
-        this.rows.write("turn_change_paths", id, {
-          path: newPath,
-          container_id: containerId,
-        });
+        this.rows.write("turn_change_paths", id, { path: newPath, container_id: containerId });
         this.renewManifest(changeId, newPath);
       }
       this.moveReplaced(from, to);

@@ -12,8 +12,6 @@ export const subscriptionEvents = ["terminal.exited", "thread.finished"] as cons
 
 export type SubscriptionEvent = (typeof subscriptionEvents)[number];
 
-type Subscription = Row<"thread_subscriptions">;
-
 interface News {
   text: string;
   context: JsonRecord;
@@ -46,12 +44,14 @@ export class Subscriptions {
   /** Later: the change is still being written. By then there may be no news. */
   private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News | null) {
     const sql = "SELECT * FROM thread_subscriptions WHERE event = ? AND target_id = ?";
-    for (const row of this.service.database.all(sql, [event, targetId]) as Subscription[]) {
-      this.parts.timers.after(0, () => this.wake(row, newsOf()));
-    }
+    const found = this.service.database.all(sql, [
+      event,
+      targetId,
+    ]) as Row<"thread_subscriptions">[];
+    for (const row of found) this.parts.timers.after(0, () => this.wake(row, newsOf()));
   }
 
-  private wake({ id, thread_id, user_id }: Subscription, news: News | null) {
+  private wake({ id, thread_id, user_id }: Row<"thread_subscriptions">, news: News | null) {
     const { database, ledger, rows } = this.parts;
     const threadId = String(thread_id);
     // Its user may have taken it back.

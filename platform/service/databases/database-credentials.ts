@@ -14,14 +14,13 @@ export class DatabaseCredentials {
   /** Answers the new address. */
   renew(row: Row<"databases">, port: number): string {
     const { clock, database, rows } = this.parts;
-    const id = row.id;
     const password = randomBytes(24).toString("base64url");
-    const uri = `postgresql://postgres:${password}@127.0.0.1:${port}/${id}`;
+    const uri = `postgresql://postgres:${password}@127.0.0.1:${port}/${row.id}`;
     database.transaction(() => {
       const sql = "INSERT OR REPLACE INTO database_passwords VALUES (?, ?)";
-      database.run(sql, [id, hashOf(password)]);
+      database.run(sql, [row.id, hashOf(password)]);
       const secretIds = { dbUri: this.keep(row, uri) };
-      rows.write("databases", id, {
+      rows.write("databases", row.id, {
         provider_config: JSON.stringify({ ...readConfig(row), secretIds }),
         updated_at: clock.now(),
       });

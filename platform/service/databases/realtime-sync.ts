@@ -16,11 +16,10 @@ export class RealtimeSync {
   /** Goes on with what the last service has left undone. That may have had another port. */
   start(): void {
     for (const row of this.parts.database.all("SELECT * FROM databases") as Row<"databases">[]) {
-      const id = row.id;
       const { sync } = readConfig(row);
-      const url = this.urlOf(id);
-      if (sync?.url && sync.url !== url) this.write(id, { ...sync, url });
-      this.goOn(id);
+      const url = this.urlOf(row.id);
+      if (sync?.url && sync.url !== url) this.write(row.id, { ...sync, url });
+      this.goOn(row.id);
     }
   }
 

@@ -24,9 +24,8 @@ export function fillableSecrets(
     const fields = parseSecretFields(row.fields) ?? [];
     const isForForms = row.type === "login" || fields.some(({ type }) => !loose.includes(type));
     if (!isForForms) return [];
-    const id = row.id;
     const values: Record<SecretFieldSource, SecretValues | undefined> = {
-      payload: payloads.get(id),
+      payload: payloads.get(row.id),
       metadata: JSON.parse(row.metadata ?? "{}"),
     };
     const filled = fields.flatMap(({ key, source, type }) => {
@@ -36,7 +35,7 @@ export function fillableSecrets(
     const firstOf = (wanted: AutofillFieldType) =>
       filled.find(({ type }) => type === wanted)?.value;
     return {
-      id,
+      id: row.id,
       name: String(row.name),
       urls: filled.filter(({ type }) => type === "url").map(({ value }) => value),
       identifier:

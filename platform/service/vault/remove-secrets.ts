@@ -15,17 +15,16 @@ export function removeSecrets(parts: SecretParts, secrets: readonly Row<"secrets
   const { database, rows, vault } = parts;
   database.transaction(() => {
     for (const secret of secrets) {
-      const id = secret.id;
       if (isConnection(secret)) disconnect(parts, secret);
-      vault.remove(id);
-      rows.write("secrets", id, null);
+      vault.remove(secret.id);
+      rows.write("secrets", secret.id, null);
     }
   });
 }
 
 function disconnect(parts: SecretParts, { id, space_id }: Row<"secrets">) {
   const sql = "SELECT * FROM drive_items WHERE space_id = ? AND credential_id = ?";
-  const items = parts.database.all(sql, [space_id as string, id]) as Row<"secrets">[];
+  const items = parts.database.all(sql, [space_id as string, id]) as Row<"drive_items">[];
   const accounts = new ConnectedAccounts(parts);
   for (const item of items.filter(isAccount)) {
     accounts.disconnect(String(space_id), item.id);

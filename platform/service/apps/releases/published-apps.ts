@@ -136,17 +136,13 @@ export class PublishedApps {
   }
 
   /** Clients read both rows as one, and go by the time of the item's. */
-  private write(
-    itemId: string,
-    values: Partial<Row<"apps">>,
-    itemValues: Partial<Row<"drive_items">> = {},
-  ) {
+  private write(itemId: string, app: Partial<Row<"apps">>, item: Partial<Row<"drive_items">> = {}) {
     const { clock, database, rows } = this.parts;
     const { id } = this.reach(itemId);
     const updated_at = clock.now();
     database.transaction(() => {
-      rows.write("apps", id, { ...values, updated_at });
-      rows.write("drive_items", itemId, { ...itemValues, updated_at });
+      rows.write("apps", id, { ...app, updated_at });
+      rows.write("drive_items", itemId, { ...item, updated_at });
     });
   }
 

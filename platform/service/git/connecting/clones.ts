@@ -145,9 +145,8 @@ export class Clones {
   /** The repository of an app lies on this machine. So git reads it there, and notes its address all the same. */
   private async accessTo(url: string, item: Row<"drive_items">): Promise<GitOptions> {
     const { codeHost, settings } = this.parts;
-    const itemId = item.id;
-    const isOfApp = url === appRepositoryUrl(settings, itemId);
-    const folder = isOfApp && (await codeHost.find(appRepository(itemId)))?.folder;
+    const isOfApp = url === appRepositoryUrl(settings, item.id);
+    const folder = isOfApp && (await codeHost.find(appRepository(item.id)))?.folder;
     if (!folder) return { credential: credentialOf(this.parts, item) };
     const env = {
       GIT_ALLOW_PROTOCOL: "file",

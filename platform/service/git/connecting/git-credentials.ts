@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Row } from "#shared/sync/schema.ts";
 import type { Database } from "../../database.ts";
 import { refuseLongName } from "../../long-names.ts";
@@ -166,9 +165,9 @@ function isAddedBy(database: Database, credentialId: string, userId: string): bo
   return usesOf(database, credentialId).some(({ added_by }) => added_by === userId);
 }
 
-function usesOf(database: Database, credentialId: string): SqlRow[] {
+function usesOf(database: Database, credentialId: string) {
   const sql = "SELECT address, added_by FROM git_credential_uses WHERE credential_id = ?";
-  return database.all(sql, [credentialId]) as SqlRow[];
+  return database.all(sql, [credentialId]) as { address: string | null; added_by: string | null }[];
 }
 
 /** The servers that may learn a credential. */

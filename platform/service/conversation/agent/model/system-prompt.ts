@@ -1,5 +1,4 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { Row } from "#shared/sync/schema.ts";
 import { readStored } from "#shared/types/app-definition.ts";
 import { shownInstructions, skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
@@ -99,13 +98,13 @@ function activeSkills(parts: ServiceParts, thread: OwnedThread): string[] {
   );
 }
 
-function skillRows(parts: ServiceParts, thread: OwnedThread, condition: string): Row<"skills">[] {
+function skillRows(parts: ServiceParts, thread: OwnedThread, condition: string): SqlRow[] {
   const { hasSkill } = accessOf(parts, thread);
   const found = parts.database.all(
     `SELECT * FROM skills WHERE space_id = ? AND deleted_at IS NULL AND enabled IS NOT 0
        AND ${condition} ORDER BY name`,
     [thread.spaceId],
-  ) as Row<"skills">[];
+  ) as SqlRow[];
   return found.filter(hasSkill);
 }
 

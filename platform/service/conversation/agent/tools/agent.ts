@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { Row } from "#shared/sync/schema.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
 import { writeTeammate } from "../../rows/teammates.ts";
@@ -141,13 +140,13 @@ function lossesWith(agentId: string, { service: { database } }: CallContext): st
   return losses.length === 0 ? start : [`${start} With it goes:`, ...losses].join("\n");
 }
 
-function deletableAgent(agentId: string, call: CallContext): Row<"agents"> {
+function deletableAgent(agentId: string, call: CallContext): SqlRow {
   const row = agentIn(agentId, call);
   if (agentId !== call.service.spaces.assistantOf(call.message.spaceId)) return row;
   throw new Refusal(422, "A space can't be without its assistant.");
 }
 
-function agentIn(agentId: string, { service, message }: CallContext): Row<"agents"> {
+function agentIn(agentId: string, { service, message }: CallContext): SqlRow {
   const row = service.rows.read("agents", agentId);
   if (row?.space_id === message.spaceId && row.deleted_at === null) return row;
   throw new Refusal(404, "There is no such agent in this space.");
