@@ -6,7 +6,6 @@ import * as computers from "./schema/computers.ts";
 import * as drive from "./schema/drive.ts";
 import * as localOnly from "./schema/local-only.ts";
 import * as spaces from "./schema/spaces.ts";
-import type { ColumnType } from "./schema/table.ts";
 import * as threads from "./schema/threads.ts";
 
 /** Every table of the local database, in the order in which they are created. */
@@ -73,7 +72,7 @@ export const SYNC_SCHEMA = {
 
 export type TableName = keyof typeof SYNC_SCHEMA;
 
-type RowOf<Columns extends Record<string, ColumnType>> = { id: string } & {
+type RowOf<Columns> = { id: string } & {
   -readonly [Name in keyof Columns]: (Columns[Name] extends "text" ? string : number) | null;
 };
 

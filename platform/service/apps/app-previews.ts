@@ -22,7 +22,7 @@ export const isActive = ({ observed_state }: Row<"app_runtimes">) =>
 /** Its computer starts it again once its files have changed. */
 export const hasCrashed = ({ error_detail, observed_state }: Row<"app_runtimes">) =>
   observed_state === "error" &&
-  (parseJson(String(error_detail)) as AppRuntimeError | null)?.reason === "crashed";
+  (parseJson(error_detail) as AppRuntimeError | null)?.reason === "crashed";
 
 /**
  * The parts of apps that members try. What is wanted stands in `desired_state` of their rows, which members write, and how

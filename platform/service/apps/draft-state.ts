@@ -26,7 +26,7 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
   await appConfigs.read(appId);
   const wanted = () => appPreviews.rowsOf(appId).filter(isWanted);
   await Promise.all(wanted().map(({ id }) => appPreviews.settled(id, startTimeoutMs)));
-  const line = connectedComputers.find(String(wanted()[0]?.computer_id));
+  const line = connectedComputers.find(wanted()[0]?.computer_id);
   // An older computer can't tell.
   const unbuilt = (await line?.call("apps.catchUp", { appId }).catch(() => null)) ?? {};
   if (line) await new Promise<void>((resolve) => void clock.after(firstLinesMs, resolve));
@@ -62,6 +62,6 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
 }
 
 function reasonOf({ error_detail }: PreviewRow): string {
-  const error = parseJson(String(error_detail)) as AppRuntimeError | null;
+  const error = parseJson(error_detail) as AppRuntimeError | null;
   return [error?.message, error?.last_log_lines].filter(Boolean).join("\n");
 }

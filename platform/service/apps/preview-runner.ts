@@ -110,7 +110,7 @@ export class PreviewRunner {
     const app = findApp(this.parts, appId);
     const wanted = rows.filter((row) => this.previews.isToRun(row));
     const ended = rows.filter((row) => {
-      const isThere = this.parts.connectedComputers.find(String(row.computer_id));
+      const isThere = this.parts.connectedComputers.find(row.computer_id);
       return !this.previews.isToRun(row) && !isThere && row.observed_state !== "stopped";
     });
     this.previews.tell(ended, "stopped");

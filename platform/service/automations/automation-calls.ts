@@ -228,7 +228,7 @@ function timeText(time: number, timeZone: string | undefined): string {
 }
 
 function storedConfigOf({ config }: Row<"automations">): object | null {
-  return parseJson(String(config)) as object | null;
+  return parseJson(config) as object | null;
 }
 
 function promptOf(config: unknown): AutomationPrompt {

@@ -320,7 +320,7 @@ export class AutomationRuns implements MessageFollower {
   private renew(messageId: string, automation: PostingAutomation) {
     const { rows } = this.parts;
     const stored = rows.read("messages", messageId)?.config;
-    const config = parseJson(String(stored)) as ChatConfig | null;
+    const config = parseJson(stored) as ChatConfig | null;
     // One that its user has edited has words of their own.
     if (!config?.automation) return;
     rows.write("messages", messageId, { config: JSON.stringify({ ...config, automation }) });

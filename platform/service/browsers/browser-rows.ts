@@ -109,8 +109,7 @@ export class BrowserRows {
     });
   }
 
-  write<Table extends BrowserTable>(table: Table, id: string, values: Partial<Row<Table>>): SqlRow;
-  write(table: BrowserTable, id: string, values: SqlRow): SqlRow {
+  write<Name extends BrowserTable>(table: Name, id: string, values: Partial<Row<Name>>): SqlRow {
     const now = this.clock.now();
     const before = this.rows.read(table, id) ?? { created_at: now };
     const row = { ...before, ...values, id, updated_at: now };

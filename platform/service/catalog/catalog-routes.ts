@@ -69,7 +69,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const installedApp = (itemId: string, userId: string) => {
     const item = rows.read("drive_items", itemId);
     const isThere = item?.type === "app" && item.deleted_at === null && !isAccount(item);
-    if (isThere && spaces.hasMember(String(item.space_id), userId)) return item;
+    if (isThere && spaces.hasMember(item.space_id, userId)) return item;
     throw new Refusal(404, "This app is no longer installed.");
   };
 

@@ -1,4 +1,4 @@
-import type { Row } from "#shared/sync/schema.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { NewerText, SnapshotVersion } from "#shared/types/changes.ts";
 import { refuseOffline } from "../computers/refusals.ts";
 import type { OwnedThread, ThreadRows } from "../conversation/rows/thread-rows.ts";
@@ -9,8 +9,6 @@ import { type LaterWork, laterWorkOn, ownThreadsIn, settleLaterWork } from "./la
 import { type Snapshot, Snapshots } from "./snapshots.ts";
 
 /** A change that was undone, with the status that it and each of its undone files had. */
-type ChangeTable = "turn_changes" | "turn_change_paths";
-
 interface UndoneChange {
   id: string;
   status: string;
@@ -168,7 +166,7 @@ export class MessageUndo {
     this.mark("turn_change_paths", file.id, { status, turn_change_status: changeStatus });
   }
 
-  private mark(table: ChangeTable, id: string, values: Partial<Row<ChangeTable>>) {
+  private mark<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>>) {
     this.parts.rows.write(table, id, { ...values, updated_at: this.parts.clock.now() });
   }
 }

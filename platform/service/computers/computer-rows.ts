@@ -1,11 +1,9 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { Row } from "#shared/sync/schema.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
-
-type ComputerTable = "computers" | "computer_space_memberships";
 
 /** Writes the rows of computers, and of the spaces that they belong to. */
 export class ComputerRows {
@@ -75,7 +73,7 @@ export class ComputerRows {
     }
   }
 
-  private writeNews(table: ComputerTable, id: string, values: Partial<Row<ComputerTable>>) {
+  private writeNews<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>>) {
     const before: SqlRow | null = this.rows.read(table, id);
     const isNews = Object.entries(values).some(([name, value]) => before?.[name] !== value);
     if (before && !isNews) return;

@@ -54,8 +54,8 @@ export class ConnectedComputers {
     return [...this.lines.values()];
   }
 
-  find(computerId: string): ComputerLine | undefined {
-    return this.lines.get(computerId);
+  find(computerId: string | null | undefined): ComputerLine | undefined {
+    return this.lines.get(computerId ?? "");
   }
 
   onConnect(listener: (line: ComputerLine) => void): void {

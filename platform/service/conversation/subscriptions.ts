@@ -44,11 +44,8 @@ export class Subscriptions {
   /** Later: the change is still being written. By then there may be no news. */
   private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News | null) {
     const sql = "SELECT * FROM thread_subscriptions WHERE event = ? AND target_id = ?";
-    const found = this.service.database.all(sql, [
-      event,
-      targetId,
-    ]) as Row<"thread_subscriptions">[];
-    for (const row of found) this.parts.timers.after(0, () => this.wake(row, newsOf()));
+    const rows = this.service.database.all(sql, [event, targetId]) as Row<"thread_subscriptions">[];
+    for (const row of rows) this.parts.timers.after(0, () => this.wake(row, newsOf()));
   }
 
   private wake({ id, thread_id, user_id }: Row<"thread_subscriptions">, news: News | null) {

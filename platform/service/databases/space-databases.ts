@@ -234,7 +234,7 @@ export class SpaceDatabases {
   private mayEnter(id: string, password: string): boolean {
     const row = this.parts.rows.read("databases", id);
     if (!row || row.deleted_at !== null) return false;
-    if (!this.parts.spaces.exists(String(row.space_id))) return false;
+    if (!this.parts.spaces.exists(row.space_id)) return false;
     return password === this.ownPassword || this.credentials.isRight(id, password);
   }
 

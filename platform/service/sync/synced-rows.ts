@@ -94,16 +94,15 @@ export class SyncedRows {
    * Makes the row or changes the given columns of it; without values it deletes the row. Columns that
    * the table lacks are ignored.
    */
-  write<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>> | null): void;
-  write(table: TableName, id: string, values: SqlRow | null): void {
+  write<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>> | null): void {
     const { columns, write, remove } = this.statementsOf(table);
     this.database.transaction(() => {
       const before = this.read(table, id);
       if (values) {
-        const row = withTimeBuckets(table, { ...before, ...values });
+        const row = withTimeBuckets(table, { ...before, ...values, id });
         const content = columns.map((name) => row[name] ?? null);
         write.run([id, ...content]);
-        this.noteChange({ table, id, before, after: { ...row, id } }, textLength(content));
+        this.noteChange({ table, id, before, after: row }, textLength(content));
       } else {
         remove.run([id]);
         this.noteChange({ table, id, before, after: null }, 0);

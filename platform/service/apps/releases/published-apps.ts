@@ -1,5 +1,4 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Row } from "#shared/sync/schema.ts";
 import { isReservedAppSlug, isValidAppSlug, slugifyAppName } from "#shared/url/app-slug.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -168,8 +167,7 @@ function hostnameOf(host: string): string {
   return host.toLowerCase().replace(/\.?(:\d+)?$/, "");
 }
 
-function read(row: Record<string, unknown>): PublishedApp {
-  const { item_id, app_id, job_id, slug, is_public, definition } = row as SqlRow;
+function read({ item_id, app_id, job_id, slug, is_public, definition }: Record<string, unknown>) {
   return {
     itemId: String(item_id),
     id: String(app_id),
