@@ -27,7 +27,7 @@ export function tellUser(
   place: Pick<UserMessage, "threadId" | "userId">,
   text: string,
 ) {
-  const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
+  const told = { title: row.name ?? "", body: previewOf(text), isSilent: isSilent(row) };
   notifyDevices(parts, { ...place, ...told });
 }
 
@@ -42,14 +42,12 @@ async function newsOf(
     // Who writes something else may not think of the question that this takes away.
     const last = reply.segments.findLast((one) => one.type === "tool_call");
     const isOverlooked = last?.content.errorText === supersededText;
-    return isOverlooked ? String(row.last_error) : null;
+    return isOverlooked ? row.last_error : null;
   }
   if (error) {
     const { consecutive_failures, last_error, pause_kind, schedule_kind } = row;
     const isPaused = pause_kind === "failures" && schedule_kind !== "once";
-    return isPaused
-      ? `Paused after ${consecutive_failures} failures: ${last_error}`
-      : String(last_error);
+    return isPaused ? `Paused after ${consecutive_failures} failures: ${last_error}` : last_error;
   }
   const isTold = automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify");
   if (isTold && !reply.failedNotify) return null;

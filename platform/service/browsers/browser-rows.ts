@@ -66,7 +66,7 @@ export class BrowserRows {
     const profile = this.rows.read("browser_profiles", session?.profile_id);
     if (!profile || session?.ended_at !== null) return null;
     this.writeControl(profile, "connected", null);
-    return String(profile.name);
+    return profile.name ?? unnamed;
   }
 
   disconnect(profile: SqlRow): void {

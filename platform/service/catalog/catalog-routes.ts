@@ -36,7 +36,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const app = rows.read("apps", c.req.param("appId"));
     const isOffered = app?.is_listed_in_store === 1 || app?.space_id === spaceId;
     if (!app || !isOffered) throw new Refusal(404, "This app is not in the catalogue.");
-    const title = String(app.title || app.slug);
+    const title = app.title || app.slug || "";
     if (readStored(app.source)?.type === "system") {
       throw new Refusal(409, `${title} is connected by an account, not installed.`);
     }

@@ -71,7 +71,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     const { app } = itemOf(c.req.header("Host"));
     c.header("Content-Security-Policy", framed);
     const content = html`<p>Opening …</p><script>${raw(loaderScript)}</script>`;
-    return c.html(plainPage(String(app.title || app.slug), content));
+    return c.html(plainPage(app.title || app.slug || "", content));
   });
 
   return host.get("/", (c) => {
@@ -80,7 +80,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     c.header("Content-Security-Policy", framed);
     return c.html(
       plainPage(
-        String(app.title || app.slug),
+        app.title || app.slug || "",
         html`<p>This page stands in for the app. <output></output></p>
           ${tools && html`<p>Your AI can use: ${tools}</p>`}
           <script>${raw(appScript)}</script>`,

@@ -25,16 +25,15 @@ export class ChangedFiles {
       for (const { id, path, turn_change_id } of this.filesAt(oldPath)) {
         const below = String(path).slice(oldPath.length);
         const newPath = storedPath(to) + below;
-        const changeId = String(turn_change_id);
         // The same turn may have changed another file that was there.
-        if (this.filesAt(newPath).some((file) => file.turn_change_id === changeId)) continue;
+        if (this.filesAt(newPath).some((file) => file.turn_change_id === turn_change_id)) continue;
         this.database.run("UPDATE snapshots SET path = ?, place = ? WHERE id = ?", [
           newPath,
           JSON.stringify(placeOf({ ...to, path: to.path + below })),
           id,
         ]);
         this.rows.write("turn_change_paths", id, { path: newPath, container_id: containerId });
-        this.renewManifest(changeId, newPath);
+        this.renewManifest(turn_change_id, newPath);
       }
       this.moveReplaced(from, to);
     });
@@ -51,11 +50,11 @@ export class ChangedFiles {
   }
 
   /** Clients keep what they have read of a change until this differs. */
-  private renewManifest(id: string, path: string) {
+  private renewManifest(id: string | null, path: string) {
     const change = this.rows.read("turn_changes", id);
     if (!change) return;
     const hash = createHash("sha256").update(`${change.manifest_hash}\nmoved\n${path}`);
-    this.rows.write("turn_changes", id, {
+    this.rows.write("turn_changes", change.id, {
       revision: Number(change.revision) + 1,
       manifest_hash: hash.digest("hex"),
     });

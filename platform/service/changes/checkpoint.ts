@@ -1,4 +1,4 @@
-import type { Row } from "#shared/sync/schema.ts";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type {
   ChangeScope,
   ManifestReply,
@@ -29,7 +29,7 @@ const expiredText = "File history is no longer available.";
 
 /** What one turn has changed in one place, for the user whose turn it was. */
 export class Checkpoint {
-  private readonly change: Partial<Row<"turn_changes">>;
+  private readonly change: SqlRow;
   private readonly snapshots: Snapshots;
   private readonly files: Snapshot[];
 
@@ -43,7 +43,7 @@ export class Checkpoint {
       [changeId, userId, spaceId, computerId],
     );
     if (!change) throw new Refusal(404, "There is no such change.");
-    this.change = change as Row<"turn_changes">;
+    this.change = change as SqlRow;
     this.snapshots = new Snapshots(parts);
     this.files = this.snapshots.ofChange(change.id as string, spaceId);
   }

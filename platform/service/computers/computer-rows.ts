@@ -53,7 +53,7 @@ export class ComputerRows {
   /** Its name there; undefined when it is in no such space. */
   nameIn(spaceId: string, computerId: string): string | undefined {
     const membership = deterministicUuid(spaceId, computerId);
-    return this.rows.read("computer_space_memberships", membership)?.label as string | undefined;
+    return this.rows.read("computer_space_memberships", membership)?.label ?? undefined;
   }
 
   /** Answers in which spaces it was. */

@@ -50,8 +50,8 @@ export class ConnectedAccounts {
     }
     const { setup, maxInstallations } = readAppDefinition(app.definition);
     const connector = {
-      title: String(app.title || app.slug),
-      slug: String(app.slug),
+      title: app.title || app.slug || "",
+      slug: app.slug ?? "",
       setup,
       maxInstallations,
     };

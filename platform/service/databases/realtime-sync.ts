@@ -50,8 +50,8 @@ export class RealtimeSync {
   }
 
   private end(databaseId: string): DatabaseConfig["sync"] {
-    const name = String(this.parts.rows.read("databases", databaseId)?.name);
-    if (name.startsWith(failingName)) {
+    const name = this.parts.rows.read("databases", databaseId)?.name;
+    if (name?.startsWith(failingName)) {
       return { status: "error", error: "The changes of this database can't be followed." };
     }
     return { status: "ready", url: this.urlOf(databaseId) };

@@ -67,7 +67,7 @@ export class SkillRows {
       const place = { spaceId, containerId, path: filePath };
       const [known] = this.skillsAt(place, null);
       // Earlier versions have taken the sign before the text for all of it.
-      const isTold = known && !/^[>|][-+\d]*$/.test(String(known.description));
+      const isTold = known && !/^[>|][-+\d]*$/.test(known.description ?? "");
       const file = isTold ? null : followPath(folder, filePath.split("/"));
       if (!file || !statsAt(file)?.isFile()) continue;
       const content = readFileSync(file);

@@ -39,7 +39,7 @@ export class Spaces {
 
   find(spaceId: string): NewSpace | null {
     const row = this.rows.read("spaces", spaceId);
-    return row && { id: spaceId, identifier: String(row.identifier) };
+    return row && { id: spaceId, identifier: row.identifier ?? "" };
   }
 
   exists(spaceId: string | null): boolean {

@@ -36,7 +36,7 @@ export function fillableSecrets(
       filled.find(({ type }) => type === wanted)?.value;
     return {
       id: row.id,
-      name: String(row.name),
+      name: row.name ?? "",
       urls: filled.filter(({ type }) => type === "url").map(({ value }) => value),
       identifier:
         firstOf("username") ??

@@ -83,7 +83,7 @@ export class ProcessFailures {
 
   private isSoonDue({ component_name, drive_item_id }: Part): boolean {
     const { clock, publishedApps } = this.parts;
-    const { components = [] } = publishedApps.find(String(drive_item_id)) ?? {};
+    const { components = [] } = publishedApps.find(drive_item_id) ?? {};
     const process = components.find(
       ({ name, type }) => type === "process" && name === component_name,
     );
@@ -103,7 +103,7 @@ export class ProcessFailures {
     const [appId, spaceId] = [String(drive_item_id), String(space_id)];
     const assistant = spaces.assistantOf(spaceId);
     if (!assistant) return;
-    const title = String(rows.read("drive_items", appId)?.name);
+    const title = rows.read("drive_items", appId)?.name ?? "";
     const body = previewOf(news);
     for (const userId of this.listeners(appId, spaceId)) {
       const threadId = ensureMainThread(this.parts, { spaceId, userId }, assistant);

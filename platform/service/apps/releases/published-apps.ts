@@ -55,8 +55,8 @@ export class PublishedApps {
     return this.parts.database.all(`${select} ORDER BY item_id`).map(read);
   }
 
-  find(itemId: string): PublishedApp | null {
-    return this.findBy("item_id = ?", itemId);
+  find(itemId: string | null | undefined): PublishedApp | null {
+    return this.findBy("item_id = ?", itemId ?? "");
   }
 
   /** The app that a request's `Host` leads to. */

@@ -217,11 +217,7 @@ export class ReleasedApps {
     if (!line) return null;
     if (this.runs.has(sourceId)) return { line, sourceId };
     const row = rows.read("app_runtimes", sourceId);
-    const {
-      components = [],
-      itemId = "",
-      jobId,
-    } = publishedApps.find(String(row?.drive_item_id)) ?? {};
+    const { components = [], itemId = "", jobId } = publishedApps.find(row?.drive_item_id) ?? {};
     const component = components.find((part) => this.rows.find(itemId, part)?.id === sourceId);
     return component && jobId ? { line, sourceId: partId(jobId, component) } : null;
   }

@@ -174,7 +174,7 @@ function usesOf(database: Database, credentialId: string) {
 function serversOf({ database, settings }: ReadingParts, { id, service }: Row<"secrets">) {
   if (service === "github-app") return [serverOf(settings.codeHostUrl)];
   const addresses = usesOf(database, id).flatMap(({ address }) => address ?? []);
-  return [...new Set(addresses.map((address) => serverOf(String(address))))].filter(Boolean);
+  return [...new Set(addresses.map(serverOf))].filter(Boolean);
 }
 
 function readCredential(

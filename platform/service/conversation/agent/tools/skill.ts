@@ -91,7 +91,7 @@ function all({ service, message }: CallContext): Row<"skills">[] {
 }
 
 function find(name: string, call: CallContext): Row<"skills"> | undefined {
-  return all(call).find((row) => String(row.name).toLowerCase() === name.toLowerCase());
+  return all(call).find((row) => row.name?.toLowerCase() === name.toLowerCase());
 }
 
 function skillNamed(name: string, call: CallContext): Row<"skills"> {
