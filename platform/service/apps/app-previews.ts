@@ -18,7 +18,7 @@ export type PreviewRow = Row<"app_runtimes">;
 
 export const isWanted = ({ desired_state }: Partial<PreviewRow>) => desired_state === "running";
 export const isActive = ({ observed_state }: Row<"app_runtimes">) =>
-  ["waking", "starting", "running"].includes(String(observed_state));
+  ["waking", "starting", "running"].includes(observed_state ?? "");
 /** Its computer starts it again once its files have changed. */
 export const hasCrashed = ({ error_detail, observed_state }: Row<"app_runtimes">) =>
   observed_state === "error" &&
@@ -91,9 +91,7 @@ export class AppPreviews {
     const read = () => this.parts.rows.read("app_runtimes", id);
     const hasSettled = () => {
       const row = read();
-      return (
-        !row || !this.isToRun(row) || ["error", "running"].includes(String(row.observed_state))
-      );
+      return !row || !this.isToRun(row) || ["error", "running"].includes(row.observed_state ?? "");
     };
     await until(hasSettled, this.events, "change", this.parts.clock, timeoutMs);
     return read();

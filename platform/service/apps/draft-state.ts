@@ -49,7 +49,7 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
     return `${name}: running${isUntried ? ", but its page is open nowhere at the moment, so its scripts are untried" : ""}`;
   };
   const configError = rows.read("drive_items", appId)?.app_config_error;
-  const nameOf = (row: PreviewRow) => String(row.component_name);
+  const nameOf = (row: PreviewRow) => row.component_name ?? "";
   const shown = appPreviews
     .rowsOf(appId)
     .sort((one, other) => nameOf(one).localeCompare(nameOf(other)));

@@ -79,5 +79,5 @@ export function computerOf(
   computerId: string,
 ): Row<"computers"> | null {
   const computer = rows.read("computers", computerId);
-  return computer && String(computer.space_ids).includes(`"${spaceId}"`) ? computer : null;
+  return computer?.space_ids?.includes(`"${spaceId}"`) ? computer : null;
 }

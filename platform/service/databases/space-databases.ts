@@ -153,7 +153,7 @@ export class SpaceDatabases {
       port: await this.server.listen(),
       user: "postgres",
       password: this.ownPassword,
-      database: database,
+      database,
       options: `-c ${yieldsSetting}=on`,
       types: asWritten,
     });

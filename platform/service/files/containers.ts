@@ -217,7 +217,7 @@ export class Containers {
 
   private read(spaceId: string, id: string): Container | null {
     const item = this.rows.read("drive_items", id);
-    const type = String(item?.type);
+    const type = item?.type ?? "";
     if (!item || item.space_id !== spaceId || isAccount(item)) return null;
     if (!["app", "mount", "storage"].includes(type)) return null;
     const ownBranch = type === "storage" ? "" : (item.branch ?? "");

@@ -24,7 +24,7 @@ export function removeSecrets(parts: SecretParts, secrets: readonly Row<"secrets
 
 function disconnect(parts: SecretParts, { id, space_id }: Row<"secrets">) {
   const sql = "SELECT * FROM drive_items WHERE space_id = ? AND credential_id = ?";
-  const items = parts.database.all(sql, [space_id as string, id]) as Row<"drive_items">[];
+  const items = parts.database.all(sql, [space_id, id]) as Row<"drive_items">[];
   const accounts = new ConnectedAccounts(parts);
   for (const item of items.filter(isAccount)) {
     accounts.disconnect(String(space_id), item.id);

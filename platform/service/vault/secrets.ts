@@ -96,7 +96,7 @@ export class Secrets {
     const stored = rows.read("secrets", id);
     refuseLongName(name, stored?.name);
     for (const { key } of fields ?? []) {
-      if (!String(stored?.fields).includes(JSON.stringify(key))) refuseLongName(key);
+      if (!stored?.fields?.includes(JSON.stringify(key))) refuseLongName(key);
     }
     database.transaction(() => {
       if (payload) vault.write(id, payload);

@@ -60,7 +60,7 @@ export class ProcessFailures {
 
   /** These rows of `process_runs` have ended with the program that they ran in. */
   noteCutOff(runs: Row<"process_runs">[]): void {
-    for (const partId of new Set(runs.map((run) => String(run.fly_machine_id)))) {
+    for (const partId of new Set(runs.map((run) => run.fly_machine_id))) {
       const part = this.parts.rows.read("app_runtimes", partId);
       if (part?.mode !== "production" || part.desired_state !== "running") continue;
       const isSoonDue = this.isSoonDue(part);
@@ -136,7 +136,7 @@ export class ProcessFailures {
     const { publishedApps, rows, spaces } = this.parts;
     const app = publishedApps.find(appId);
     if (!app) return [];
-    const publisher = String(rows.read("deploy_jobs", app.jobId)?.requested_by);
+    const publisher = rows.read("deploy_jobs", app.jobId)?.requested_by ?? "";
     return spaces.hasMember(spaceId, publisher) ? [publisher] : spaces.adminsOf(spaceId);
   }
 }

@@ -30,8 +30,8 @@ export class ThreadRows {
   /** Who asks for the thread of another does not learn that there is one. */
   owned(userId: string, threadId: string): OwnedThread {
     const row = this.read(threadId);
-    const spaceId = String(row?.space_id);
-    if (row?.user_id !== userId || !this.parts.spaces.hasMember(spaceId, userId)) {
+    const spaceId = row?.space_id;
+    if (row?.user_id !== userId || !spaceId || !this.parts.spaces.hasMember(spaceId, userId)) {
       throw noSuchThread();
     }
     return { threadId, spaceId, userId };
