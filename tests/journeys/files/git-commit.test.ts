@@ -57,6 +57,12 @@ journey(
       "my notes é.txt",
     ]);
     await chip(otherPage, "website", "Commit 1 modified file").waitFor();
+
+    // Somebody corrects it in their editor, and comes back.
+    await dialog(page).getByText("changed", { exact: true }).waitFor();
+    writeFileSync(`${folder}/index.html`, "corrected\n");
+    await page.evaluate(() => window.dispatchEvent(new Event("focus")));
+    await dialog(page).getByText("corrected", { exact: true }).waitFor();
   },
 );
 

@@ -244,11 +244,16 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await page.keyboard.press("F11");
 
   // Each letter goes on into the message, whatever comes back beside it.
-  await page.keyboard.press("Control+k");
-  await type(panels, "terminal panel", /Terminal panel/);
-  await panels.keyboard.press("Enter");
+  const askForShell = async () => {
+    await page.keyboard.press("Control+k");
+    await type(panels, "terminal panel", /Terminal panel/);
+    await panels.keyboard.press("Enter");
+  };
+  await askForShell();
   const shell = page.locator(".xterm-helper-textarea");
   await shell.and(page.locator(":focus")).waitFor();
+  // It is there already.
+  await askForShell();
   await messageBox(page).click();
   await page.keyboard.type("full ");
   await page.keyboard.press("F11");

@@ -43,6 +43,8 @@ export const CommitDialogHost = observer(function CommitDialogHost(props: Commit
         return git.showVersion(action.version);
       case "solve":
         return void git.merges.solve(action.version);
+      case "load-changes":
+        return git.refresh(itemId);
       case "load-history":
         return git.loadHistory();
       case "select-history":

@@ -263,6 +263,7 @@ test.each([
   ["<p>, <b>so</b></p><p><a href='/b'>b</a></p>", "", "Ann, **so**<br>[b](/b)"],
   ["<ul><li>a</li><li>b<ol start='4'><li>May</li></ol></li></ul>", "", "Anna<br>b<br>4. May"],
   ["<p>: </p><table><tr><td>1</td><td>2</td></tr></table>", "", "Ann:<br>1<br>2"],
+  ["<p>: b</p><hr>", "", "Ann: b"],
   [codeLines, "if (a_b) {\n  c();", "Ann`if (a_b) {`<br>`  c();`"],
   ["", " a\n\nb", "Anna<br>b"],
   ["", ` ${mention}\n\nc`, `Ann${mention}<br>c`],
@@ -293,12 +294,13 @@ test("blocks that are dropped onto a cell stay where they were", () => {
   const slice = editor.state.selection.content();
   const pos = placeInCell(editor);
   view.posAtCoords = () => ({ pos, inside: pos, affinity: 1 });
-  const drop = (dragging: typeof view.dragging) => {
+  const drop = (dragging: typeof view.dragging, markup = "") => {
     view.dragging = dragging;
-    use(editor, "drop", { "text/html": "<p>a</p><p>b</p>" });
+    use(editor, "drop", { "text/html": markup });
   };
   drop({ slice, move: true });
-  drop(null);
+  drop(null, "<p>a</p><p>b</p>");
+  drop(null, "<p>a</p><hr>");
   expect(written()).toBe(text);
 });
 

@@ -122,7 +122,7 @@ export const documentPaste = (
     // A browser gives a picture of the page as a file, too.
     if (!view.dragging && takeFiles(files(), dataTransfer, place?.pos)) return true;
     // In a cell they would tear its table.
-    return place !== null && hasBlocks(dropped) && isInCell(view.state.doc.resolve(place.pos));
+    return place !== null && !fitsInCell(dropped) && isInCell(view.state.doc.resolve(place.pos));
   },
   clipboardTextParser: (text, { doc }, isPlain) => {
     const kind = kindOfText(text);
@@ -140,12 +140,21 @@ function hasBlocks({ content }: Slice): boolean {
 
 const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
+/** A line across the page is a block, too, though without words. */
+function fitsInCell(slice: Slice): boolean {
+  let hasRule = false;
+  slice.content.descendants(({ isBlock, isLeaf }) => {
+    hasRule ||= isBlock && isLeaf;
+  });
+  return !hasRule && !hasBlocks(slice);
+}
+
 /** For a cell, which holds a single paragraph: several blocks as its lines. Rows bring cells of their own. */
 function asLines(slice: Slice, schema: Schema): Slice {
   const { content, openStart } = slice;
   const role = content.firstChild?.type.spec.tableRole;
   const isTable = role === "row" || (role === "table" && content.childCount === 1);
-  if (isTable || (openStart > 0 && !hasBlocks(slice))) return slice;
+  if (isTable || (openStart > 0 && fitsInCell(slice))) return slice;
   const words: Node[] = [];
   let number = "";
   content.descendants((node, _, parent, index) => {

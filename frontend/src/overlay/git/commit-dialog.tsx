@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { useRef, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
 import type { CommitDialogProps } from "#shared/runtime/files/git/commit-dialog-props.ts";
@@ -157,6 +157,13 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
     focusFrame();
   };
   useDialogKeys(frame, { onKey, onEscape });
+
+  // Who has corrected in another program what the dialog shows commits that.
+  const loadChanges = useEffectEvent(() => send({ type: "load-changes" }));
+  useEffect(() => {
+    window.addEventListener("focus", loadChanges);
+    return () => window.removeEventListener("focus", loadChanges);
+  }, []);
 
   return (
     <Frame

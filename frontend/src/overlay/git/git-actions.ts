@@ -4,7 +4,7 @@ import type { Solution } from "#shared/runtime/ground/api/git-api.ts";
 
 /** What the user asks for in the commit dialog. */
 export type CommitDialogAction =
-  | { type: "close" | "load-branches" | "load-history" }
+  | { type: "close" | "load-branches" | "load-changes" | "load-history" }
   | { type: SyncMode | "abort-merge" | "commit-merge" | "commit" }
   | { type: "stage-all" | "unstage-all" }
   | { type: "set-branch-filter" | "set-message"; value: string }

@@ -61,12 +61,13 @@ export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
   const { terminal } = dock;
   const panel = useRef<HTMLElement>(null);
   const [takesKeyboard] = useState(dock.isAskedFor || (dock.hadKeyboard && isKeyboardFree()));
-  useLayoutEffect(() => {
-    dock.isAskedFor = false;
-    return () => {
+  useLayoutEffect(
+    () => () => {
+      dock.isAskedFor = false;
       dock.hadKeyboard = panel.current?.contains(document.activeElement) ?? false;
-    };
-  }, [dock]);
+    },
+    [dock],
+  );
   if (!terminal) return null;
   const { shown, status } = terminal;
   return (

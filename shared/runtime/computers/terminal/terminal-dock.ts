@@ -10,7 +10,7 @@ import { TerminalTab } from "./terminal-tab.ts";
  */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
-  /** Until it is drawn. */
+  /** Since it was last out of sight. */
   isAskedFor = false;
   /** When full screen hid it. */
   hadKeyboard = false;
