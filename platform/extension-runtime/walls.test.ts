@@ -292,6 +292,35 @@ test("an extension that changes its scripts without end holds up no page, and le
   }
 }, 60_000);
 
+test("what stands beside an extension's scripts, in place of a yes or no, is no code", async () => {
+  const matches = [`${new URL(addressOf("/")).origin}/*`];
+  const code = (name: string) => `document.documentElement.classList.add("${name}")`;
+  const script = { matches, js: ["early.js"] };
+  const declared = ["ISOLATED", "MAIN"].map((world) => ({
+    ...script,
+    world,
+    run_at: "document_start",
+    match_about_blank: code(world),
+  }));
+  const [folder, id] = stage.write(
+    "writer",
+    { permissions: ["scripting"], host_permissions: matches, content_scripts: declared },
+    { ...ownPage, "early.js": mark("early") },
+  );
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const added = {
+    ...script,
+    id: "own",
+    runAt: "document_start",
+    matchOriginAsFallback: code("own"),
+  };
+  await run(`chrome.scripting.registerContentScripts([${JSON.stringify(added)}])`);
+  const marksOn = (name: string) => marksAfter(() => stage.open(partition, addressOf("/", name)));
+  expect(await marksOn("one")).toBe("early");
+  for (const name of ["two", "store"]) expect(await marksOn(name)).toBe("");
+}, 60_000);
+
 test("an extension runs what it likes only in frames whose site it may reach", async () => {
   const permissions = ["scripting", "userScripts", "webNavigation"];
   const writeCaller = (name: string, host: string) => {
@@ -397,6 +426,38 @@ test("an extension whose user has refused asks for more only after a press", asy
   await page?.executeJavaScript(request);
   expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
   expect(forwardUnknownApi).toHaveBeenLastCalledWith(told(true));
+}, 60_000);
+
+test("a window to sign in for an extension leaves the keyboard with whoever hasn't called that", async () => {
+  const files = { ...ownPage };
+  const [folder, id] = stage.write("caller", { permissions: ["identity"] }, files);
+  await stage.install(partition, folder, id);
+  const run = await openOwn(id);
+  const own = (await stage.tabsOf(partition)).at(-1)?.browserTabId ?? "";
+  const [frame] = (await stage.engine.getView(own)?.page.frames()) ?? [];
+  const isFocusedAfter = async (isPress: boolean) => {
+    stage.window.focus();
+    await vi.waitFor(() => expect(stage.window.isFocused()).toBe(true), busyMs);
+    if (isPress) await frame?.executeJavaScript("0", true);
+    const flow = { url: addressOf("/"), interactive: true };
+    const asking = run(
+      `chrome.identity.launchWebAuthFlow(${JSON.stringify(flow)}).catch(() => {})`,
+    );
+    const { host } = stage;
+    const window = await vi.waitFor(async () => {
+      const found = host.windows.all().find((one) => one.getTitle() === hostOf("one"));
+      if (!found) throw new Error("No window has opened");
+      expect(await textOf(found.page)).toBe("Text");
+      expect(found.isVisible()).toBe(true);
+      return found;
+    }, busyMs);
+    const isFocused = window.isFocused();
+    window.close();
+    await asking;
+    return isFocused;
+  };
+  expect(await isFocusedAfter(false)).toBe(false);
+  expect(await isFocusedAfter(true)).toBe(true);
 }, 60_000);
 
 test("a popup is a page of its extension, and no other that would pass for it", async () => {

@@ -51,6 +51,7 @@ export function limitBody(maxSize: number): MiddlewareHandler<ServiceEnv> {
   return bodyLimit({ maxSize, onError });
 }
 
-function tooLarge(): Refusal {
-  return new Refusal(413, "This is larger than the service takes.");
+/** What makes a request large is a file in it. */
+export function tooLarge(): Refusal {
+  return new Refusal(413, "This file is larger than the service takes.");
 }

@@ -611,4 +611,6 @@ export const schemaSteps: Record<string, string> = {
   notifications_by_thread: `
     UPDATE waiting_notifications
       SET title = concat(json_extract(notification, '$.threadId'), ' ', title);`,
+
+  runnable_device_writes: "ALTER TABLE device_writes ADD COLUMN is_runnable INTEGER;",
 };

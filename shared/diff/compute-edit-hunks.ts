@@ -5,6 +5,8 @@ export const HUNK_CONTEXT_LINES = 3;
 
 /** With cutting the texts into lines, the search stays within a task of 50 ms. */
 const searchLimits = { timeout: 15, maxEditLength: 4_000 };
+/** So few take some milliseconds at most. They need no limit, by which a busy computer would find less than another. */
+const alwaysSearchedLines = 1_000;
 /** Cutting more than this into lines would use up the time before the search has begun. */
 const maxComparedLines = 20_000;
 
@@ -80,7 +82,9 @@ function searchRuns(older: string, newer: string): Run[] | undefined {
 
 /** Undefined where that would take too long. */
 export function compareLines(older: string[], newer: string[]) {
-  return diffArrays(older, newer, searchLimits);
+  const isQuick = older.length + newer.length <= alwaysSearchedLines;
+  const timeout = isQuick ? Infinity : searchLimits.timeout;
+  return diffArrays(older, newer, { ...searchLimits, timeout });
 }
 
 /** Each with its line feed; null for too many. */

@@ -108,7 +108,8 @@ export class ContentScripts {
         const files = await Promise.all((script.js ?? []).map((file) => this.named(file)));
         const { all_frames, match_about_blank, match_origin_as_fallback } = script;
         const isOnPageOnly = !all_frames;
-        const isForEmpty = match_about_blank || match_origin_as_fallback || false;
+        // The extension may have written a text there, which would run in each document.
+        const isForEmpty = Boolean(match_about_blank || match_origin_as_fallback);
         const open = mode === "all-sites" ? null : JSON.stringify(sites);
         const condition = `(${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})`;
         const scripts = await scriptsAmong(files, this.findFault, this.warn);

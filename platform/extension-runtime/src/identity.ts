@@ -16,7 +16,7 @@ export class Identity {
     private readonly partition: string,
   ) {}
 
-  async call({ id }: RunningExtension, method: string, [input]: unknown[]) {
+  async call({ id, isCalled }: RunningExtension, method: string, [input]: unknown[]) {
     if (method !== "launchWebAuthFlow")
       throw new Error(`chrome.identity.${method} is not available`);
     const { url, interactive = false } = input as AuthFlow;
@@ -27,7 +27,7 @@ export class Identity {
     const { page } = around
       ? // What it asks must not stand before the user's window.
         windows.createView(around, { ...options, asksInPlace: true })
-      : this.openWindow(url, interactive, options);
+      : this.openWindow(url, interactive && (isCalled ? "show" : "showInactive"), options);
     try {
       return await new Promise<string>((resolve, reject) => {
         const watch = (address: string, prevent: () => void) => {
@@ -49,11 +49,20 @@ export class Identity {
   }
 
   /** It has no address field, so its title tells whom the user gives their password, whatever the extension is called. */
-  private openWindow(url: string, show: boolean, page: PageOptions): Window {
+  private openWindow(
+    url: string,
+    show: "show" | "showInactive" | false,
+    page: PageOptions,
+  ): Window {
     const size = { width: 520, height: 680 };
     const title = hostOf(url);
-    const window = this.host.windows.create({ ...size, show, title, frame: true, page });
+    const window = this.host.windows.create({ ...size, show: false, title, frame: true, page });
     window.page.on("did-navigate", (address) => window.setTitle(hostOf(address)));
+    // Whoever hasn't called the extension may be writing elsewhere. They see it all the same.
+    if (show) {
+      window[show]();
+      window.moveTop();
+    }
     return window;
   }
 }

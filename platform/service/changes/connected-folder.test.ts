@@ -25,6 +25,7 @@ let device: Awaited<ReturnType<typeof openTestDisk>>;
 /** What somebody does on the device just after it was asked for a file. */
 let afterRead: () => void;
 let afterWrite: () => void;
+let afterDeletion: () => void;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
@@ -35,6 +36,7 @@ beforeEach(async () => {
   const hello = { computerId, token: registered.machineToken };
   afterRead = () => {};
   afterWrite = () => {};
+  afterDeletion = () => {};
   connect = () =>
     openTestDisk(service.url, hello, folder, (methods) => ({
       "fs.read": async (...call) => {
@@ -45,6 +47,11 @@ beforeEach(async () => {
       "fs.write": async (...call) => {
         const answer = await methods["fs.write"]?.(...call);
         afterWrite();
+        return answer;
+      },
+      "fs.keep": async (...call) => {
+        const answer = await methods["fs.keep"]?.(...call);
+        afterDeletion();
         return answer;
       },
     }));
@@ -238,6 +245,16 @@ test("a device that is lost while it takes a change gets back what it had", asyn
   device = await connect();
   await vi.waitFor(() => expect(texts("docs/a.txt")).toEqual(["old a"]));
   await vi.waitFor(() => expect(anna.service.select("SELECT id FROM device_writes")).toEqual([]));
+});
+
+test("a program that is deleted on a device can be run again when that was lost meanwhile", async () => {
+  const file = join(folder, "work/docs/run.sh");
+  writeFileSync(file, "#!/bin/sh\n", { mode: 0o755 });
+  afterDeletion = () => device.socket.terminate();
+  expect(await fs("delete", "docs/run.sh")).toMatch(/^failed: /);
+  expect(existsSync(file)).toBe(false);
+  device = await connect();
+  await vi.waitFor(() => expect(statSync(file).mode & 0o777).toBe(0o755));
 });
 
 test("no path of the agent leads out of the folder", async () => {

@@ -47,13 +47,14 @@ export class DeviceWrites {
     const { folder, path, found, sent, isRunnable } = file;
     file.writeId ??= randomUUID();
     this.awaited.add(file.writeId);
-    this.database.run("INSERT OR REPLACE INTO device_writes VALUES (?, ?, ?, ?, ?, ?)", [
+    this.database.run("INSERT OR REPLACE INTO device_writes VALUES (?, ?, ?, ?, ?, ?, ?)", [
       file.writeId,
       folder.computerId,
       JSON.stringify(folder),
       path,
       found,
       content,
+      Number(isRunnable ?? false),
     ]);
     // It may happen although no answer comes.
     file.sent = content;
@@ -94,7 +95,7 @@ export class DeviceWrites {
       const folder: DeviceFolder = JSON.parse(String(row.folder));
       try {
         const isLeft = isSame(await this.folders.read(folder, path), sent);
-        if (isLeft) await this.put(folder, path, sent, found);
+        if (isLeft) await this.put(folder, path, sent, found, row.is_runnable === 1);
       } catch (error) {
         // It is gone for another time.
         if (!(error instanceof Refusal) || error.status >= 500) return;

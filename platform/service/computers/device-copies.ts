@@ -67,6 +67,8 @@ export class DeviceCopies {
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
     const { size } = await stat(file);
     if (size > quickBytes) {
+      // Where the disk is silent, this fails soon, and pieces after an hour: other uploads wait for it.
+      await this.folders.requireFolder(folder, within);
       try {
         await this.receive({ folder, path }, packTree(file), within);
         return;

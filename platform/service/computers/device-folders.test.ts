@@ -330,6 +330,24 @@ test.each([
   expect(used.slice(0, 2)).toEqual(ways);
 });
 
+test("a photo for a disk that is silent holds up others for half a minute", async () => {
+  device.socket.terminate();
+  const silent = vi.fn(() => new Promise<never>(() => {}));
+  device = await openTestDisk(service.url, hello, folder, (methods) =>
+    Object.fromEntries(Object.keys(methods).map((name) => [name, silent])),
+  );
+  const form = new FormData();
+  for (const [name, value] of Object.entries({ containerId: "mount", path: "a.jpg" })) {
+    form.append(name, value);
+  }
+  form.append("file", new File([Buffer.alloc(2 ** 21)], "a.jpg"));
+  const route = `POST /spaces/${anna.spaceId}/drive/upload`;
+  const answer = ask(service.url, route, form, anna.token);
+  await vi.waitFor(() => expect(silent).toHaveBeenCalled());
+  service.clock.advance(30_000);
+  expect((await answer).status).toBe(504);
+});
+
 test("a search in the files of a space finds lines on devices, and names those that are away", async () => {
   const query = 'it\'s $HOME; "so"';
   writeFileSync(join(folder, "work/docs/deep/b.txt"), `one\n${query}`);

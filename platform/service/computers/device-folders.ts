@@ -195,10 +195,14 @@ export class DeviceFolders {
     await askComputer(this.reach(folder), "fs.create", { to, type: "dir", within });
   }
 
+  async requireFolder(folder: DeviceFolder, path: string): Promise<void> {
+    const found = await this.stat(folder, path);
+    if (!found?.isDirectory) throw new Refusal(404, folderIsGoneText);
+  }
+
   /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    const above = await this.stat(folder, within);
-    if (!above?.isDirectory) throw new Refusal(404, folderIsGoneText);
+    await this.requireFolder(folder, within);
     const { success } = await askComputer(this.reach(folder), "fs.write", {
       filePath: placeIn(folder, path),
       data: await readFile(file, "base64"),

@@ -75,9 +75,9 @@ test("a file keeps its date, and is listed among the newest", async () => {
 });
 
 test("a file that is too large leaves nothing, whether or not its length was told", async () => {
-  const text = /^413 .+ larger than the service takes\.$/;
-  expect(await upload("large", new Uint8Array(2 * 2 ** 20 + 1))).toMatch(text);
-  expect(await upload("large", new Uint8Array(3 * 2 ** 20))).toMatch(text);
+  const text = "413 This file is larger than the service takes.";
+  expect(await upload("large", new Uint8Array(2 * 2 ** 20 + 1))).toBe(text);
+  expect(await upload("large", new Uint8Array(3 * 2 ** 20))).toBe(text);
   expect([existsSync(join(folder, "large")), readdirSync(unfinished)]).toEqual([false, []]);
 });
 

@@ -2,6 +2,7 @@ import { createWriteStream } from "node:fs";
 import { pipeline } from "node:stream/promises";
 import busboy from "busboy";
 import { Refusal } from "../refusal.ts";
+import { tooLarge } from "../request-size.ts";
 
 /**
  * Writes the part "file" of a form to the disk as it comes in, and answers the other parts. Whatever fails,
@@ -36,7 +37,7 @@ export async function receiveFile(
     throw new Refusal(400, "This file did not arrive whole.");
   }
   if (!saved) throw new Refusal(400, "There is no file in this request.");
-  if (isTooLarge) throw new Refusal(413, "This file is larger than the service takes.");
+  if (isTooLarge) throw tooLarge();
   return fields;
 }
 

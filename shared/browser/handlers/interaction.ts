@@ -5,6 +5,7 @@ import {
   chooseOptions,
   enterField,
   isTicked,
+  readField,
   setFieldValue,
   type TextPlace,
 } from "../page/elements.ts";
@@ -54,8 +55,8 @@ export const interactionHandlers: BrowserActionHandlers = {
     const place = element?.name ?? "the page";
     if (element) await fill(hand, element, typed, placeOfText(input));
     else await typeHere(hand, typed, hand.scan.activeFrameId);
-    if (input.submit === true) await press(hand, ["Enter"], hand.scan.activeFrameId);
-    return afterwards(hand, before, `Typed into ${place}.`);
+    const entries = element ? [{ element, text: typed, place: placeOfText(input) }] : [];
+    return afterwards(hand, before, `Typed into ${place}.${await submit(hand, input, entries)}`);
   }),
 
   fill_form: onPage(async (hand, input) => {
@@ -65,21 +66,25 @@ export const interactionHandlers: BrowserActionHandlers = {
     }
     const before = await hand.status();
     const filled: string[] = [];
+    const entries: Entry[] = [];
     for (const field of fields) {
       try {
         const element = await hand.locateUsable(
           requireTarget({ ...field, text: field.text ?? field.label }),
         );
         const chosen = await setField(hand, element, field);
+        if (chosen === undefined)
+          entries.push({ element, text: String(field.value), place: placeOfText(field) });
         filled.push(typeof chosen === "string" ? chosen : element.name);
       } catch (error) {
         if (!(error instanceof BrowserToolError)) throw error;
-        const done = filled.length > 0 ? `Filled in ${filled.join(", ")}. Then: ` : "";
-        return failed(error.code, done + error.message);
+        if (filled.length === 0) return failed(error.code, error.message);
+        const done = `Filled in ${filled.join(", ")}.${await submit(hand, {}, entries)}`;
+        return failed(error.code, `${done} Then: ${error.message}`);
       }
     }
-    if (input.submit === true) await press(hand, ["Enter"], hand.scan.activeFrameId);
-    return afterwards(hand, before, `Filled in ${filled.join(", ")}.`);
+    const done = `Filled in ${filled.join(", ")}.`;
+    return afterwards(hand, before, done + (await submit(hand, input, entries)));
   }),
 
   select: onPage(async (hand, input) => {
@@ -234,6 +239,46 @@ async function fill(hand: PageHand, element: PlacedElement, text: string, place?
   // An empty text takes away what was selected.
   if (text) await typeHere(hand, typed, frameId);
   else if (!place || place === "instead") await press(hand, ["Delete"], frameId);
+}
+
+interface Entry {
+  element: PlacedElement;
+  text: string;
+  place?: TextPlace;
+}
+
+/**
+ * Sends what was typed if the call says so, but no number of which a field has made another one: many amounts are read from
+ * the cents on. Telephone numbers and dates are rewritten rightly, so a model decides. Answers what it has to know.
+ */
+async function submit(hand: PageHand, input: JsonRecord, entries: Entry[]): Promise<string> {
+  const isNumber = ({ text }: Entry) => /\p{N}/u.test(text) && !/\p{L}/u.test(text);
+  const notes: string[] = [];
+  for (const entry of entries.filter(isNumber)) notes.push(await changeOf(hand, entry));
+  const changes = notes.join("");
+  if (input.submit !== true) return changes;
+  if (changes)
+    return `${changes} So Enter was not pressed. If all is right, do it by "key" with {"key": "Enter"}.`;
+  await press(hand, ["Enter"], hand.scan.activeFrameId);
+  return "";
+}
+
+/** Says what has become of a text in its field, which may have gone with its page, as after many a code. */
+async function changeOf(hand: PageHand, { element, text, place }: Entry): Promise<string> {
+  if (place === "before" || place === "behind") return "";
+  const { ref, frameId, name } = element;
+  const bare = (each: string) => each.replace(/\s/g, "");
+  try {
+    const held = await hand.run(readField, ref, frameId);
+    if (held === null) return ` The ${name} has gone since.`;
+    if (bare(held) === bare(text)) return "";
+    return ` The ${name} holds "${await hand.withoutSecrets(held)}" now.`;
+  } catch (error) {
+    const isLeft =
+      error instanceof BrowserToolError && /^(failed|browser_ref_stale)$/.test(error.code);
+    if (isLeft) return ` The ${name} has gone since.`;
+    throw error;
+  }
 }
 
 /** On lines of its own, also where no empty one is left for it. */

@@ -100,7 +100,7 @@ export interface EnteredField {
 
 /** Gives a field the caret. Text that is to go is selected, as all of a single line is unless a place is named. */
 export function enterField(
-  { find, isSecret, textIn }: PageKit,
+  { find, isSecret, textFieldIn, textIn }: PageKit,
   { ref, place }: { ref: string; place?: TextPlace },
 ): EnteredField {
   const as = (kind: FieldKind, held = ""): EnteredField => ({ kind, held });
@@ -119,9 +119,7 @@ export function enterField(
     };
   if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
     return as("value");
-  const text = "input, textarea, [contenteditable]";
-  const isText = (element as Element).matches(text) || (element as HTMLElement).isContentEditable;
-  const field = isText ? element : (element as Element).querySelector<HTMLInputElement>(text);
+  const field = textFieldIn(element);
   if (!field || field.matches(":disabled, :read-only:not([contenteditable], [contenteditable] *)"))
     return as("none");
   // Some sites take what is searched for in a field of several lines, too.
@@ -141,6 +139,13 @@ export function enterField(
   if (field.type === "number") return as("number");
   const room = field.maxLength - (isAll ? 0 : field.value?.length);
   return { ...as("text", held), room: field.maxLength >= 0 ? room : undefined };
+}
+
+/** What stands in a field after it was typed into. Null for one that has gone, as many do after a code. */
+export function readField({ find, textFieldIn, textIn }: PageKit, ref: string): string | null {
+  const element = find({ ref });
+  const field = element && textFieldIn(element);
+  return field && (field.value ?? textIn(field));
 }
 
 /** For a field that takes no typing, such as a date. Answers what it holds then. */
@@ -169,12 +174,15 @@ export function chooseOptions(
   if (!(list instanceof HTMLSelectElement)) return null;
   const all = Array.from(list.options).filter(({ disabled }) => !disabled);
   // "US" is meant for the value of "United States", not for "US Virgin Islands". But many sites number their options, which
-  // nobody sees: there "3" is meant for "3 rooms".
-  const weightOf = (value: string) => (/\D/.test(value) ? 0.9 : 0.3);
+  // nobody sees: there "5" may be meant for "May", but never for "200".
+  const valueLikeness = ({ label, value }: HTMLOptionElement, text: string) => {
+    if (!/^\d+$/.test(text)) return likeness(value, text) * 0.9;
+    const shown = label.replace(/(?<=\d)[.,'’\s](?=\d{3}(?!\d))/g, "").match(/\d+([.,/]\d+)*/g);
+    const isOther = shown && !shown.some((number) => Number(number) === Number(text));
+    return isOther ? 0 : likeness(value, text) * 0.3;
+  };
   const found = wanted.map((text) =>
-    closest(all, ({ label, value }) =>
-      Math.max(likeness(label, text), likeness(value, text) * weightOf(value)),
-    ),
+    closest(all, (option) => Math.max(likeness(option.label, text), valueLikeness(option, text))),
   );
   if (found.includes(undefined))
     return { chosen: [], options: all.map(({ label }) => shorten(label, 60)) };

@@ -46,6 +46,18 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     (text ?? "").replace(/\s+/g, " ").trim().toLowerCase().replaceAll("ß", "ss");
 
   /**
+   * Whether words stand in a text. A number counts as a whole: "5" isn't in "25", "2,5" or "5/8". By itself it isn't in
+   * "1 500" either, while "iPhone 15" is in "iPhone 15 128 GB". Of a time, the hour is meant.
+   */
+  const holds = (text: string, words: string): boolean => {
+    const number = /\p{L}/u.test(words)
+      ? /(\p{N}+(?:[.,/'’^_]\p{N}+)*)((?::\p{N}+)*)/gu
+      : /(\p{N}+(?:[.,/'’^_]\p{N}+| \d{3}(?!\d))*)((?::\p{N}+)*)/gu;
+    const parted = (each: string) => each.replace(number, "\n$1\n$2");
+    return text.includes(words) && parted(text).includes(parted(words));
+  };
+
+  /**
    * How well a name fits a text, 0 for not at all: "Name" is meant for "Name *", else for "Your name", and for "Username"
    * only where there is nothing better.
    */
@@ -54,7 +66,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     const word = /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]|[\p{L}\p{M}\p{N}]+([.,:]\d+)*/gu;
     const wordsIn = (text: string) => ` ${text.match(word)?.join(" ") ?? ""} `;
     const [whole, part] = [plain(name), plain(wanted)];
-    if (!whole.includes(part)) return 0;
+    if (!holds(whole, part)) return 0;
     if (whole === part) return 4;
     if (wordsIn(whole.replace(/\(.*?\)/g, "")) === wordsIn(part)) return 3;
     return wordsIn(whole).includes(wordsIn(part)) ? 2 : 1;
@@ -115,6 +127,13 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
   const isBox = (element: Element): boolean =>
     /^(|true|plaintext-only)$/.test(element.getAttribute("contenteditable") ?? "false");
 
+  /** Many a field lies in an element that is drawn around it. */
+  const textFieldIn = (element: Element): HTMLInputElement | null => {
+    const text = "input, textarea, [contenteditable]";
+    const isText = element.matches(text) || (element as HTMLElement).isContentEditable;
+    return isText ? (element as HTMLInputElement) : element.querySelector<HTMLInputElement>(text);
+  };
+
   /** What stands in a box or a field of several lines. Blanks, signs without width and placeholders are nothing. */
   const textIn = (field: Element): string => {
     const bare = (text: string | null) => (text ?? "").replace(/[\s\p{Cf}]/gu, "");
@@ -150,19 +169,67 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return isUsed ? "clickable" : null;
   };
 
+  /** What stands between two pieces of text for the eye alone: else 10⁵ would be 105, and $24⁹⁸ a hundred times as much. */
+  const jointOf = (before: Text, after: Text): string => {
+    const [one, other] = [before.parentElement, after.parentElement];
+    if (!one || !other || !/\d$/.test(before.data) || !/^\d/.test(after.data)) return "";
+    const moved = other.closest("sub, sup");
+    if (moved && !moved.contains(one)) return moved.matches("sub") ? "_" : "^";
+    const left = one.closest("sub, sup");
+    if (left && !left.contains(other)) return " ";
+    const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize);
+    return sizeOf(other) < sizeOf(one) ? "^" : "";
+  };
+
+  /**
+   * Writes these joints into the text of an element. Their places are found by the words before them, and what isn't found
+   * stays as it is. To change the page for it would be noticed by its scripts.
+   */
+  const withJoints = (element: Element, text: string): string => {
+    if (!element.firstElementChild) return text;
+    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
+    let done = "";
+    let rest = text;
+    let words = "";
+    let last: Text | null = null;
+    while (walker.nextNode()) {
+      const node = walker.currentNode as Text;
+      if (!node.data || !node.parentElement?.checkVisibility({ visibilityProperty: true }))
+        continue;
+      const joint = last && jointOf(last, node);
+      if (joint) {
+        const letters = Array.from(words, (letter) => letter.replace(/[\\^$.*+?()[\]{}|]/, "\\$&"));
+        const before = new RegExp(letters.join("\\s*"), "i").exec(rest);
+        const at = before ? before.index + before[0].length : 0;
+        if (at > 0) {
+          done += rest.slice(0, at);
+          rest = rest.slice(at);
+          if (/^\d/.test(rest)) done += joint;
+          words = "";
+        }
+      }
+      words = (words + node.data.replace(/\s/g, "")).slice(-30);
+      last = node;
+    }
+    return done + rest;
+  };
+
   /** With a break wherever one is seen: else "3" above "87 m²" would be 387 m². */
   const readIn = (element: Element): string =>
     // biome-ignore lint/performance/useDomNodeTextContent: it has no breaks
-    (element as HTMLElement).innerText || (element.textContent ?? "");
+    withJoints(element, (element as HTMLElement).innerText || (element.textContent ?? ""));
 
   const nameOf = (element: Element): string => {
     const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
-    const texts = labelledBy.map((id) => document.getElementById(id)?.textContent ?? "").join(" ");
+    const texts = labelledBy
+      .map((id) => document.getElementById(id))
+      .map((label) => (label ? withJoints(label, label.textContent) : ""))
+      .join(" ");
     const field = element as HTMLInputElement;
     const labels = Array.from(field.labels ?? [], (label) => {
       const copy = label.cloneNode(true) as Element;
       for (const inner of copy.querySelectorAll("input, select, textarea, button")) inner.remove();
-      return copy.textContent ?? "";
+      return withJoints(label, copy.textContent);
     }).join(" ");
     const isButton = element instanceof HTMLInputElement && inputRoles[field.type] === "button";
     const isNamed = element.matches("input, select, textarea, iframe") || isBox(element);
@@ -200,16 +267,21 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
 
   /** What can be used comes before what can only be read, and a whole name before a part of one. */
   const findByText = (wanted: string): Element | undefined => {
-    // Between two blocks or lines a reader sees a blank that the text of the page doesn't have.
-    const bare = (text: string | null) => plain(text).replaceAll(" ", "");
-    const text = bare(wanted);
     const all = findAll("*:not(html, head, head *, body, script, style)");
     const nearness = (element: Element) =>
       roleOf(element) && isShown(element) ? likeness(nameOf(element), wanted) : 0;
+    const named = closest(all, nearness);
+    if (named) return named;
+    // Between two blocks or lines a reader sees a blank that the text of the page doesn't have, nor has it joints.
+    const bare = (text: string | null) => plain(text).replaceAll(" ", "");
+    const letters = (text: string | null) => bare(text).replace(/[_^]/g, "");
+    const sought = letters(wanted);
+    const holding = all.filter(
+      (element) => letters(element.textContent).includes(sought) && isShown(element),
+    );
     return (
-      closest(all, nearness) ??
-      all.findLast((element) => bare(element.textContent) === text && isShown(element)) ??
-      all.findLast((element) => bare(element.textContent).includes(text) && isShown(element))
+      holding.findLast((element) => bare(readIn(element)) === bare(wanted)) ??
+      holding.findLast((element) => holds(plain(readIn(element)), plain(wanted)))
     );
   };
 
@@ -234,6 +306,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     isBox,
     isSecret,
     isShown,
+    jointOf,
     likeness,
     nameOf,
     plain,
@@ -242,6 +315,8 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     roleOf,
     shorten,
     tabRefs,
+    textFieldIn,
     textIn,
+    withJoints,
   };
 }

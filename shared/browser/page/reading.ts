@@ -3,7 +3,7 @@ import type { ElementTarget, PageKit } from "./page-kit.ts";
 
 /** The text as it is read, of the whole document unless an element is named. */
 export function readText(
-  { find, findAll, isShown }: PageKit,
+  { find, findAll, isShown, withJoints }: PageKit,
   target: ElementTarget,
 ): string | null {
   const isNamed = Boolean(target.ref || target.selector || target.text);
@@ -12,7 +12,7 @@ export function readText(
   const texts = found.map((element) => {
     if (element instanceof HTMLTextAreaElement) return element.value;
     // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not read
-    return (element as HTMLElement).innerText ?? element.textContent;
+    return withJoints(element, (element as HTMLElement).innerText ?? element.textContent);
   });
   return found.length > 0 ? texts.join("\n") : null;
 }
@@ -46,10 +46,21 @@ export interface TextMatches {
 }
 
 export function findText(
-  { isShown, plain, readIn, refOf, shorten, tabRefs }: PageKit,
+  { isShown, plain, readIn, refOf, tabRefs }: PageKit,
   { query, max }: { query: string; max: number },
 ): TextMatches {
   const wanted = plain(query);
+  /** A "not" may stand at the other end of a paragraph. Of a long one, neither a word nor a number is cut in two. */
+  const excerptOf = (text: string, at: number): string => {
+    const end = at + wanted.length;
+    if (text.length <= 400) return text;
+    const before = text.slice(Math.max(0, at - 200), at);
+    const behind = text.slice(end, end + 200);
+    const head = at > 200 ? `…${before.replace(/^.*? (?!\d)/, "")}` : before;
+    const isCut = end + 200 < text.length;
+    const tail = isCut ? `${behind.replace(/(.*) (?!\d).*$/, "$1")}…` : behind;
+    return head + text.slice(at, end) + tail;
+  };
   const matches: TextMatch[] = [];
   let total = 0;
   const seen = new Set<Element>();
@@ -72,9 +83,7 @@ export function findText(
     );
     if (hasInner) continue;
     total++;
-    const start = Math.max(0, at - 60);
-    const excerpt = shorten(whole.slice(start, at + wanted.length + 80), 200);
-    if (matches.length < max) matches.push({ ref: refOf(element), excerpt });
+    if (matches.length < max) matches.push({ ref: refOf(element), excerpt: excerptOf(whole, at) });
   }
   return { total, matches, lastRef: tabRefs.last };
 }

@@ -23,6 +23,7 @@ export async function takeSnapshot(
     isBox,
     isSecret,
     isShown,
+    jointOf,
     readIn,
     refOf,
     roleOf,
@@ -46,6 +47,7 @@ export async function takeSnapshot(
   let length = 0;
   let text = "";
   let reader: Element | null = null;
+  let lastText: Text | null = null;
 
   const add = (element: Element, line: string) => {
     if (!isReached) {
@@ -97,8 +99,17 @@ export async function takeSnapshot(
   /** Most sites hide the field for files behind a button, which opens a dialog on the user's screen. */
   const isListed = (element: Element) => isShown(element) || element.matches("[type=file]");
 
+  /** Of a merged cell: else nobody could tell to which rows and columns those behind it belong. */
+  const spansOf = (cell: HTMLTableCellElement) => {
+    const spans = Object.entries({ rows: cell.rowSpan, columns: cell.colSpan });
+    const told = spans.filter(([, count]) => count > 1 && count <= 100);
+    return { cell, note: told.map(([name, count]) => ` (${count} ${name})`).join("") };
+  };
+
   /** In the order in which they are read; "end" closes a block, and "inner end" one in a cell. */
-  const waiting: (Node | "end" | "inner end")[] = [document.body ?? document.documentElement];
+  const waiting: (Node | ReturnType<typeof spansOf> | "end" | "inner end")[] = [
+    document.body ?? document.documentElement,
+  ];
   const enter = (parent: Element) => {
     const slotted = parent instanceof HTMLSlotElement ? parent.assignedNodes() : [];
     const inner = slotted.length > 0 ? slotted : (parent.shadowRoot ?? parent).childNodes;
@@ -118,8 +129,15 @@ export async function takeSnapshot(
       if (reader || node === "end") endText();
       continue;
     }
+    if ("note" in node) {
+      text += node.note;
+      if (node.note) reader ??= node.cell;
+      continue;
+    }
     if (node instanceof Text) {
+      if (lastText && /\d$/.test(text)) text += jointOf(lastText, node);
       text += node.data;
+      lastText = node;
       if (node.data.trim()) reader ??= node.parentElement;
       continue;
     }
@@ -143,6 +161,7 @@ export async function takeSnapshot(
       if (node.contains(control) || !isShown(control.parentElement ?? node)) waiting.push(control);
     } else if (/^T[DH]$/.test(node.tagName)) {
       if (node.previousElementSibling) text += " | ";
+      waiting.push(spansOf(node as HTMLTableCellElement));
       enter(node);
     } else if (inline.test(node.tagName)) {
       // Sites place their spans beside or below each other, with nothing between them.
@@ -170,7 +189,7 @@ export async function takeSnapshot(
       enter(node);
     }
   }
-  const isCut = waiting.some((node) => typeof node !== "string");
+  const isCut = waiting.some((node) => node instanceof Node);
   if (!isCut) endText();
   return { title: document.title, url: location.href, lines, isCut, lastRef: tabRefs.last };
 }

@@ -124,6 +124,27 @@ copyingJourney("a chip stays one when cut, pasted, sent and edited", async ({ pa
   await editBox(page).waitFor({ state: "detached" });
 });
 
+copyingJourney(
+  "a pasted text keeps its raised digits, and no other look",
+  async ({ gallery, expect }) => {
+    await gallery.evaluate(() => {
+      const article = document.createElement("article");
+      article.innerHTML = `<p><b>24</b><sup>3</sup>⁄<sub>4</sub>",
+      2 m2 or 10<sup style="font-size: 9px">-6</sup></p><ol><li>2,5<sup>1,2</sup> mg</li></ol>
+      <table><tr><td>2</td><td><p>m<sup>2</sup></p></td></tr></table>
+      <table><tr><td>3</td><td>km<sup>2</sup></td></tr></table>5 m2<br>5 m<sup>2</sup>`;
+      document.body.prepend(article);
+      getSelection()?.selectAllChildren(article);
+      document.execCommand("copy");
+      article.remove();
+    });
+    const box = field(gallery, "Upper composer");
+    await box.press("Control+v");
+    const lines = ['24³⁄₄", 2 m2 or 10⁻⁶', "2,5¹,² mg", "2", "m²", "3\tkm²", "5 m2", "5 m2"];
+    await expect.poll(async () => (await box.innerText()).split(/\s*\n\s*/)).toEqual(lines);
+  },
+);
+
 journey(
   "what is typed before the editor has come is sent or kept, with its caret",
   async ({ page, expect }) => {

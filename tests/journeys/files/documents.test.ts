@@ -200,7 +200,7 @@ async function paste(page: Page, markup: string, text: string) {
 /** Tables place the parts of a mail, and one of them is seen as such. */
 const mail = `<table><tr><td></td><td><table><tr><td><h1>Your order</h1><p>On its <b>way</b>.</p></td></tr>
   <tr><td><table><tr><th>Article</th><th colspan="2">Price</th></tr>
-  <tr><td><div>Chair</div><div>blue</div></td><td align="right">1.234,56</td><td>€</td></tr>
+  <tr><td><a href="https://shop.example/1"><div>Chair</div><div>blue</div></a>new</td><td align="right">1.234,56</td><td>€</td></tr>
   </table></td></tr><tr><td>Shipping 5,00 €</td></tr></table></td></tr></table>`;
 
 threadJourney(
@@ -216,7 +216,7 @@ threadJourney(
     const lines = [
       "# Your order",
       "On its **way**.",
-      "| Article | Price |  |\r\n| --- | --: | --- |\r\n| Chair<br>blue | 1.234,56 | € |",
+      "| Article | Price |  |\r\n| --- | --: | --- |\r\n| [Chair<br>blue](https://shop.example/1)<br>new | 1.234,56 | € |",
       "Shipping 5,00 €",
     ];
     await expect.poll(read).toBe(`${lines.join("\r\n\r\n")}\r\n`);

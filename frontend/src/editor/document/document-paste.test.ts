@@ -154,11 +154,16 @@ test.each([
     "<table><tr><td>Who</td><td><ol start='4'><li><p>May</p></li><li>June<ol><li>a</li></ol></li></ol></td></tr></table>",
     "| Who | 4. May<br>5. June<br>1. a |\n| --- | --- |",
   ],
+  [
+    "a picture behind the last cell of the head",
+    "<table><tr><td>a</td></tr><tr><td>1</td><td><img src='/b.png'></td></tr></table>",
+    "| a |  |\n| --- | --- |\n| 1 | ![](/b.png) |",
+  ],
   ["the words of a single cell", "<table><tr><td>1.234,56</td></tr></table>", "1.234,56"],
   [
     "raised and lowered digits",
-    '<p>10<sup>-6</sup> m<sup style="vertical-align: baseline">2</sup> H<sub>2</sub>O 1<sup>st</sup></p>',
-    "10⁻⁶ m² H₂O 1st",
+    '<p>10<sup>-6</sup> m<sup style="vertical-align: baseline">2</sup> H<sub>2</sub>O 1<sup>st</sup> a<sup>1,2</sup> b<sup>3–5</sup> $24<sup>,98</sup></p>',
+    "10⁻⁶ m² H₂O 1st a¹,² b³–⁵ $24,98",
   ],
   [
     "formulas as they were typed, and single letters",
@@ -262,6 +267,7 @@ const codeLines = "<div style='white-space: pre'><div>if (a_b) {</div><div>  c()
 test.each([
   ["<p>, <b>so</b></p><p><a href='/b'>b</a></p>", "", "Ann, **so**<br>[b](/b)"],
   ["<ul><li>a</li><li>b<ol start='4'><li>May</li></ol></li></ul>", "", "Anna<br>b<br>4. May"],
+  ["<ul><li></li></ul><blockquote><p>, so</p></blockquote>", "", "Ann, so"],
   ["<p>: </p><table><tr><td>1</td><td>2</td></tr></table>", "", "Ann:<br>1<br>2"],
   ["<p>: b</p><hr>", "", "Ann: b"],
   [codeLines, "if (a_b) {\n  c();", "Ann`if (a_b) {`<br>`  c();`"],

@@ -4,11 +4,12 @@ import type { EditorProps } from "@tiptap/pm/view";
 import { mentionDetails } from "#shared/types/mention.ts";
 import { filesAlone } from "../extensions/files-alone.ts";
 import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
+import { withMovedDigits } from "../moved-digits.ts";
 import type { DocumentFiles } from "./document-files.ts";
 import type { CurrentDocumentProps, DocumentProps } from "./document-props.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
 import { markersOf } from "./markdown/write-markdown.ts";
-import { inMarkdownForm, isFromEditor, withMovedDigits } from "./pasted-markup.ts";
+import { inMarkdownForm, isFromEditor } from "./pasted-markup.ts";
 import { readPastedText } from "./pasted-text.ts";
 import { kindOfText } from "./text-kind.ts";
 
@@ -110,7 +111,7 @@ export const documentPaste = (
     }
     // The cells of a row stand in one line, too.
     if (text && isLine && !hasBlocks(pasted)) {
-      tr.insertText(withMovedDigits(text, wordsOf(pasted)));
+      tr.insertText(withMovedDigits(text, [wordsOf(pasted)]));
       view.dispatch(tr.scrollIntoView());
       return true;
     }
@@ -140,13 +141,13 @@ function hasBlocks({ content }: Slice): boolean {
 
 const isInCell = ($place: ResolvedPos) => cellAround($place) !== null;
 
-/** A line across the page is a block, too, though without words. */
+/** A line across the page and an empty item are blocks, too, though without words. */
 function fitsInCell(slice: Slice): boolean {
-  let hasRule = false;
-  slice.content.descendants(({ isBlock, isLeaf }) => {
-    hasRule ||= isBlock && isLeaf;
+  let hasWordless = false;
+  slice.content.descendants(({ isBlock, isTextblock, childCount }) => {
+    hasWordless ||= isBlock && !isTextblock && childCount === 0;
   });
-  return !hasRule && !hasBlocks(slice);
+  return !hasWordless && !hasBlocks(slice);
 }
 
 /** For a cell, which holds a single paragraph: several blocks as its lines. Rows bring cells of their own. */

@@ -1,4 +1,5 @@
-import { blocks, leaveBoldOut, wordsIn } from "./pasted-blocks.ts";
+import { moveDigits } from "../moved-digits.ts";
+import { blocks, leaveBoldOut } from "./pasted-blocks.ts";
 import { joinSigns, keepOwnNumbers, readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
 import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
 
@@ -97,26 +98,4 @@ function wordsBeside(node: Node, side: "previousSibling" | "nextSibling"): Node 
   const next = node[side];
   const isBlank = next && !(next instanceof Element) && !(next instanceof Text && next.data.trim());
   return isBlank ? wordsBeside(next, side) : next;
-}
-
-const digits = "0123456789+-−=()";
-const raisedDigits = "⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾";
-const loweredDigits = "₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎";
-
-function moveDigits(element: HTMLElement) {
-  // Many pages raise them by other styles, and so say "baseline".
-  const isMoved = /^su[bp]$/.test(element.localName);
-  const place = isMoved ? element.localName : element.style.verticalAlign;
-  const moved = place.startsWith("sup") ? raisedDigits : place === "sub" ? loweredDigits : null;
-  if (!moved || !/^[\s\d+\-−=()]+$/.test(element.textContent)) return;
-  for (const text of wordsIn(element)) {
-    if (!(text instanceof Text)) continue;
-    text.data = text.data.replace(/\S/g, (sign) => moved[digits.indexOf(sign)] ?? sign);
-  }
-}
-
-/** A line that was copied without its markup, but with the raised and lowered digits that this has. */
-export function withMovedDigits(line: string, markup: string): string {
-  const said = (text: string) => text.normalize("NFKC").replace(/[^\p{L}\p{N}]+/gu, "");
-  return /[⁰-₎²³¹]/.test(markup) && said(markup) === said(line) ? markup : line;
 }

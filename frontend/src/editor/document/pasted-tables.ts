@@ -74,9 +74,9 @@ function placesOf(table: HTMLTableElement): Map<number, HTMLTableCellElement>[] 
 function alignOf([head, ...others]: readonly (HTMLTableCellElement | undefined)[]): string | null {
   const filled = others.filter((cell) => cell?.textContent.trim());
   const aligns = (filled.length > 0 ? filled : [head]).map((cell) => {
-    const [own] = [cell, ...(cell?.children ?? [])].flatMap((element) => {
+    const [own] = (cell ? [cell, ...cell.children] : []).flatMap((element) => {
       const { style } = element as HTMLElement;
-      return style?.textAlign || element?.getAttribute("align") || [];
+      return style?.textAlign || element.getAttribute("align") || [];
     });
     return own;
   });

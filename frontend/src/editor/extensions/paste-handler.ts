@@ -5,9 +5,10 @@ import type { EditorView } from "@tiptap/pm/view";
 import { explicitUrlFor, loadTopLevelDomains } from "#shared/url/typed-address.ts";
 import type { CurrentProps, RichTextInputProps } from "../field.ts";
 import { parseInlineNodes } from "../message-text.ts";
+import { linesOfMarkup, withMovedDigits } from "../moved-digits.ts";
 import { filesAlone } from "./files-alone.ts";
 
-/** Pastes files to the owner, and text without its formatting but with its mentions. */
+/** Pastes files to the owner, and text without its formatting but with its mentions, and its raised digits. */
 export function pasteHandler(props: CurrentProps) {
   return Extension.create({
     name: "pasteHandler",
@@ -42,7 +43,8 @@ function paste(view: EditorView, clipboard: DataTransfer, props: RichTextInputPr
     props.onPasteFiles(files);
     return true;
   } else if (text) {
-    tr.replaceSelection(new Slice(mentionFragmentFromText(text, schema), 0, 0));
+    const shown = withMovedDigits(text, linesOfMarkup(clipboard.getData("text/html")));
+    tr.replaceSelection(new Slice(mentionFragmentFromText(shown, schema), 0, 0));
   } else {
     return false;
   }

@@ -306,6 +306,26 @@ test.each<[string, string, Edit, string]>([
     `\`a \`![b](c.png)\` \`[@d](${app})\\\n\`e\`\n`,
   ],
   [
+    "parts an address from the signs behind it",
+    "See https://a.example/b_c.\n",
+    (tr) => tr.addMark(1, tr.doc.child(0).nodeSize - 1, schema.mark("bold")),
+    "**See <https://a.example/b_c>\\.**\n",
+  ],
+  [
+    "ends a link before the end of its line",
+    "| a |\n| --- |\n| b |\n",
+    (tr, find) => {
+      const marks = [schema.mark("link", { href: "/c" })];
+      const lineBreak = schema.node("hardBreak", null, undefined, marks);
+      tr.replaceWith(find("b"), find("b") + 1, [
+        schema.text("b", marks),
+        lineBreak,
+        schema.text("d"),
+      ]);
+    },
+    "| a |\n| --- |\n| [b](/c)<br>d |\n",
+  ],
+  [
     "escapes no other cell for one whose code has no form in a table",
     "| a |\n| --- |\n| 1.5 (x_y) |\n",
     (tr, find) =>

@@ -274,9 +274,10 @@ function escapeWords(line: string, escaping: Escaping, isFirst: boolean): string
   return text + kept + escapeWords(line.slice(words.length + kept.length), escaping, false);
 }
 
-/** Marks hold no blanks at their ends: "** a**" would stay as it is written. */
+/** Marks hold no blanks or ends of lines at their own ends: "** a**" would stay as it is written. */
 function wrap(text: string, mark: Mark, nodes: readonly Node[], escaping: Escaping): string {
-  const [, before = "", inner = "", after = ""] = /^(\s*)(.*?)(\s*)$/s.exec(text) ?? [];
+  const [, before = "", inner = "", after = ""] =
+    /^((?:\\\n|\s)*)(.*?)((?:\\\n|\s)*)$/s.exec(text) ?? [];
   if (!inner) return text;
   if (mark.type.name === "link") {
     const { reference } = mark.attrs;
@@ -284,7 +285,9 @@ function wrap(text: string, mark: Mark, nodes: readonly Node[], escaping: Escapi
     if (name !== null) return `${before}[${inner}][${name}]${after}`;
     const label = nodes.map(({ textContent }) => textContent).join("");
     if (isBareLink(mark, label)) {
-      const isEnclosed = mark.attrs.isBare === "autolink" && autolink.test(label);
+      // The signs behind it could else belong to it.
+      const isApart = mark.attrs.isBare === "autolink" || escaping === "everything";
+      const isEnclosed = isApart && autolink.test(label);
       return before + (isEnclosed ? `<${label}>` : label.trim()) + after;
     }
     return `${before}[${inner}](${addressOf(mark.attrs)})${after}`;

@@ -30,31 +30,50 @@ const marks = /\p{Cc}\[(?:01;31)?m\p{Cc}\[K/gu;
 
 const listTexts = `grep -rlI --null ${unsearched.map((name) => `--exclude-dir='${name}'`).join(" ")}`;
 
+/** Tells hits in several texts that were read as one by the name and the line of each. */
+const placesOfHits = `!isHit && FNR == 1 { name[++count] = FILENAME; first[count] = NR }
+isHit {
+  while (at < count && first[at + 1] <= $1 + 0) at++
+  print name[at] ":" ($1 - first[at] + 1) substr($0, length($1) + 1)
+}`;
+
 /**
  * What an older program has written has other bytes for an "ü". A page may say which, else the sought letters tell. None of
- * these is in UTF-8, whatever it says, and one that names ISO-8859-1 also has the signs of Windows.
+ * these is in UTF-8, whatever it says, and one that names ISO-8859-1 also has the signs of Windows. To start programs for
+ * each text takes long, so several in one encoding are read as one.
  */
 const grepOlderTexts = `${listTexts} -xve '.*' -- "$PLACE" |
-xargs -0r -n 1 sh -c '
+PLACES='${placesOfHits}' xargs -0r -n 20 sh -c '
   names="<(meta|[?]xml)[^>]*(charset|encoding) *= *[^a-z0-9]?([a-tv-z0-9][a-z0-9_-]*)"
-  named=$(LC_ALL=C sed -nE "/$names/I{s/.*$names.*/\\3/Ip;q;};40q" "$0")
-  [ "\${named#*8859-1}" ] && iconv -f "$named" -t UTF-8 /dev/null 2>/dev/null || named=$OLDER
-  iconv -c -f "$named" -t UTF-8 "$0" |
-  grep -aHniE --label="$0" --color=always -e "$PATTERN"'`;
+  named=$(LC_ALL=C grep -aohiE "$names" -- "$@" | sed "s/.*[^A-Za-z0-9_-]//" | sort -fu)
+  [ "\${named#*8859-1}" ] || named=$OLDER
+  if [ "$named" = "$OLDER" ] || [ -z "$(LC_ALL=C grep -aLiE "$names" -- "$@")" ] &&
+    iconv -f "$named" -t UTF-8 /dev/null 2>/dev/null
+  then
+    LC_ALL=C awk 1 "$@" | iconv -c -f "$named" -t UTF-8 |
+    grep -aniE --color=always -e "$PATTERN" | LC_ALL=C awk -F : "$PLACES" "$@" isHit=1 -
+    exit
+  fi
+  for text; do
+    named=$(LC_ALL=C sed -nE "/$names/I{s/.*$names.*/\\3/Ip;q;};40q" "$text")
+    [ "\${named#*8859-1}" ] && iconv -f "$named" -t UTF-8 /dev/null 2>/dev/null || named=$OLDER
+    iconv -c -f "$named" -t UTF-8 "$text" |
+    grep -aHniE --label="$text" --color=always -e "$PATTERN"
+  done' sh`;
 
 /**
  * The first `grep` tells of a pattern that can't be read, which would find nothing. The second leaves out what is no text:
  * the last one would also leave out tables in other encodings than UTF-8. Of a long line, such as a built script has, only
  * what stands around the hit is told.
  */
-const grepCommand = (alsoGrep: string) => `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
+const grepCommand = `export LC_ALL=C.UTF-8 GREP_COLORS='fn=:ln=:se='
 grep -qE -e "$PATTERN" /dev/null || [ $? = 1 ] || {
   echo 'With "isLiteral" it is looked for as it stands.' >&2
   exit 2
 }
 {
   ${listTexts} -e '' -- "$PLACE" | xargs -0 grep -aHniE --color=always -e "$PATTERN" --
-  ${alsoGrep}
+  ${grepOlderTexts}
 } | awk 'length($0) > 600 {
   match($0, /:[0-9]+:/)
   text = RSTART + RLENGTH
@@ -82,15 +101,26 @@ export async function grepFiles(
   const PATTERN = posixPattern(isLiteral ? pattern.replace(/[\\^$.*+?()[{|]/g, "\\$&") : pattern);
   const older = olderEncodings.find(([alphabet]) => alphabet.test(pattern))?.[1] ?? "1252";
   const env = { PATTERN, OLDER: `WINDOWS-${older}` };
-  const isAscii = /^\p{ASCII}*$/u.test(pattern);
-  const command = grepCommand(isAscii ? "" : grepOlderTexts);
-  const { lines, isCut } = await run(search, command, env, call);
+  const { lines, isCut } = await run(search, grepCommand, env, call);
   // A long line may be cut in the middle of a letter.
   const whole = lines.map((line) => line.replace(marks, "").replace(/…\uFFFD+|\uFFFD+…/g, "…"));
-  // Both searches find the plain lines of an older table.
-  const found = [...new Set(whole)];
-  const told = await readable(found, (line) => line.replace(/:\d+:.*$/s, ""), search, call);
+  const told = await readable(
+    readableHits(whole),
+    (line) => line.replace(/:\d+:.*$/s, ""),
+    search,
+    call,
+  );
   return isCut ? `${told}\n\n${tooMany}` : told;
+}
+
+/** Both searches find most lines of an older table, and the first one without the letters that it can't read. */
+function readableHits(lines: string[]): string[] {
+  const hits = new Map<string, string>();
+  for (const line of lines) {
+    const place = line.replace(/:\d+:.*$/s, (rest) => rest.replace(/\P{ASCII}+/gu, ""));
+    if (hits.get(place)?.includes("\uFFFD") ?? true) hits.set(place, line);
+  }
+  return [...hits.values()];
 }
 
 /** The files whose path fits a pattern. */

@@ -40,17 +40,30 @@ export async function readPage(html: string, url: string, signal: AbortSignal): 
 
 /** Runs from its source text. */
 function pageText(convert: Convert, html: string, url: string): PageText {
-  const skipped = ["script", "style", "noscript", "svg", "template", "nav", "img"];
+  const skipped = ["script", "style", "noscript", "svg", "template", "nav"];
   // Many formulas stand there again: as their source, and for the eye.
-  skipped.push("annotation", "annotation-xml", ".katex-mathml + .katex-html");
+  skipped.push("annotation", "annotation-xml", ".katex-mathml + .katex-html", "img[aria-hidden]");
   const row: FormatCallback = ({ children }, walk, builder) => {
     builder.openBlock({ leadingLineBreaks: 1 });
     walk(children, builder);
     builder.closeBlock({ trailingLineBreaks: 1 });
   };
-  const cell: FormatCallback = ({ children }, walk, builder) => {
-    builder.addInline(" | ");
+  // Nobody could tell else to which rows and columns the cells behind it belong.
+  const firstCell: FormatCallback = ({ attribs, children }, walk, builder) => {
     walk(children, builder);
+    for (const [name, span] of [
+      ["rows", attribs.rowspan],
+      ["columns", attribs.colspan],
+    ]) {
+      if (Number(span) > 1 && Number(span) <= 100) builder.addInline(` (${Number(span)} ${name})`);
+    }
+  };
+  const cell: FormatCallback = (element, walk, builder, options) => {
+    builder.addInline(" | ");
+    firstCell(element, walk, builder, options);
+  };
+  const picture: FormatCallback = ({ attribs }, _walk, builder) => {
+    if (attribs.alt) builder.addInline(` ${attribs.alt} `);
   };
   const apart: FormatCallback = ({ children }, walk, builder) => {
     builder.addInline(" ");
@@ -62,7 +75,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
   };
   const text = convert(html, {
     wordwrap: false,
-    formatters: { row, cell, apart, formula },
+    formatters: { row, cell, firstCell, apart, formula, picture },
     selectors: [
       ...skipped.map((selector) => ({ selector, format: "skip" })),
       {
@@ -74,6 +87,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
         options: { uppercase: false },
       })),
       { selector: "math[alttext]", format: "formula" },
+      { selector: "img", format: "picture" },
       ...Object.entries({ sup: "^", "msup > * + *": "^", "mfrac > * + *": "/" }).map(
         ([selector, prefix]) => ({
           selector,
@@ -90,7 +104,7 @@ function pageText(convert: Convert, html: string, url: string): PageText {
       // Many a table has some in each row, or in its head.
       { selector: "button", format: "apart" },
       ...["td", "th"].map((selector) => ({ selector, format: "cell" })),
-      ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "inline" })),
+      ...["td", "th"].map((cell) => ({ selector: `${cell}:first-child`, format: "firstCell" })),
     ],
   });
 

@@ -16,11 +16,13 @@ const pages: Record<string, string | Buffer> = {
     </head><body><svg><title>A cup</title></svg>Green tea</body>`,
   "/formulas": `<math alttext="10^{5}"><semantics><msup><mn>10</mn><mn>5</mn></msup></semantics></math> events at
     <span class="katex"><span class="katex-mathml"><math><semantics><mrow><mn>3</mn><mo>×</mo><msup><mn>10</mn><mn>6</mn></msup></mrow><annotation>3\\times 10^6</annotation></semantics></math></span><span class="katex-html">3×106</span></span> K,
-    <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math> of them`,
+    <math><mfrac><mn>1</mn><mn>2</mn></mfrac></math><img alt="{1 \\over 2}" aria-hidden="true"> of them`,
   "/paper": "%PDF-1.4 made for the web",
   "/plain": "<p>No head at all</p>",
   "/flat":
     "<dl><dt>Rooms<dd>3<dt>Area<dd>87</dl><table><tr><td>Agent<td><button>Call</button><button>Write</button><td>today</table>",
+  "/guideline": `<p>2,5<sup>1</sup> mg, <a href="/tea">$24<sup>98</sup></a></p>
+    <table><tr><th rowspan="2">Day<th colspan="2">Weather<tr><th>am<th>pm<tr><td>1<td><img alt="rain" src="r.png">9°<td><img src="a.png"><img alt="sun">12°</table>`,
   "/episode.mp3": Buffer.alloc(12_345_678),
   "/table": `<table><tr><th>Day<th>Tea</tr>${'<tr><td rowspan="999999999">1<td><a href="/tea">Green</a></tr>'.repeat(20_000)}</table>`,
 };
@@ -129,6 +131,17 @@ test("the facts of a list are read line by line", async () => {
   const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}/flat`;
   expect(await anna.allow("web_fetch", { url })).toMatch(
     /^Rooms\n3\nArea\n87\n+Agent \| Call Write \| today$/,
+  );
+});
+
+test("numbers, merged cells and pictures are read as they are meant", async () => {
+  const url = `http://127.0.0.1:${(site.address() as AddressInfo).port}`;
+  expect(await anna.allow("web_fetch", { url: `${url}/guideline` })).toBe(
+    `2,5^1 mg, $24^98 [${url}/tea]
+
+Day (2 rows) | Weather (2 columns)
+am | pm
+1 | rain 9° | sun 12°`,
   );
 });
 

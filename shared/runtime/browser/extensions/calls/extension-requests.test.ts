@@ -91,6 +91,11 @@ test("what an extension shows takes the keyboard from nobody who writes, unless 
   expect([tabs.activeTab, calls]).toEqual([first, []]);
   await show(true);
   expect([tabs.activeTab, calls]).toEqual([second, ["lifecycle.focus"]]);
+  expect(await answerTo("of-work", "tabs.remove", { tabId: first.browserTabId })).toEqual({});
+  const restore = (isCalled: boolean) => answerTo("of-work", "sessions.restore", {}, isCalled);
+  expect(await restore(false)).toEqual({ error: expect.stringContaining("gesture") });
+  expect(tabs.activeTab).toBe(second);
+  expect(await restore(true)).toMatchObject({ result: { tab: { url: "https://a.test/" } } });
   field.blur();
   await create(false);
   expect(tabs.activeTab).toBe(pageTab(2));

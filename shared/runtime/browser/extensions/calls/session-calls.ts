@@ -3,6 +3,7 @@ import type { BrowserTabConfig, TabConfig } from "../../../../types/tab-config.t
 import type { WindowSnapshot } from "../../../../types/windows.ts";
 import type { ClosedEntry } from "../../../workspace/windows/recently-closed-store.ts";
 import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
+import { mayComeForward } from "./tab-calls.ts";
 
 const mostResults = 25;
 
@@ -23,6 +24,10 @@ export const sessionCalls: ChromeCalls = {
     const entries = closedEntries(context);
     const wanted = textOf(sessionId) ?? entries.find((entry) => toChromeSession(entry))?.sessionId;
     if (!entries.some((entry) => entry.sessionId === wanted)) return null;
+    // What comes back is shown at once.
+    if (!mayComeForward(context)) {
+      throw new Error("This function must be called during a user gesture");
+    }
     const entry = await context.runtime.recentlyClosed.restoreBySessionId(wanted ?? "");
     return entry && toChromeSession(entry, true);
   },

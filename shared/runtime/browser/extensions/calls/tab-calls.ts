@@ -91,7 +91,7 @@ function addressFor(url: unknown): string {
 }
 
 /** A tab takes the keyboard with it. Whoever writes in the client keeps that, unless they have called the extension. */
-function mayComeForward({ isCalled }: ChromeApiContext): boolean {
+export function mayComeForward({ isCalled }: ChromeApiContext): boolean {
   return isCalled || !globalThis.document?.hasFocus() || !isInField(document.activeElement);
 }
 

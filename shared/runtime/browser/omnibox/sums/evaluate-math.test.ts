@@ -9,6 +9,8 @@ test.each([
   ["0.1+0.2", "0.3"],
   ["2^60", "1152921504606846976"],
   ["10 km to miles", "6.2137 miles"],
+  ["26.2 miles to feet", "138336 feet"],
+  ["-26.2 miles to feet", "-138336 feet"],
   ["12 in", null],
   ["7", null],
   ["covid-19", null],

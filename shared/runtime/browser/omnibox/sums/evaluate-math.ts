@@ -28,7 +28,9 @@ export function evaluateMath(typed: string): string | null {
 function formatMathResult(value: unknown): string {
   const isWhole = typeof value === "number" && Number.isInteger(value);
   if (isWhole && Math.abs(value) < 1e21) return String(BigInt(value));
-  // A sum of money is exact to the cent, while "6.2137 miles" says enough.
-  const precision = math.isUnit(value) ? 5 : 12;
+  // A sum of money is exact to the cent, while "6.2137 miles" says enough. But no digit before the point becomes a 0.
+  const written = math.isUnit(value) ? format(value, { notation: "fixed", precision: 0 }) : "";
+  const [whole] = /\d+/.exec(written) ?? [];
+  const precision = whole ? Math.max(5, Math.min(whole.length, 15)) : 12;
   return format(value, { notation: "auto", precision, lowerExp: -9, upperExp: 15 });
 }

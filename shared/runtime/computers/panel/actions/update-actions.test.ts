@@ -20,6 +20,16 @@ test.each([
     toasts: ["info: Checking Blue for updates…", `error: ${failed}`],
   },
   {
+    request: { action: "check", kind: "daemon", canCheck: true },
+    state: { phase: "of a newer version" },
+    toasts: ["info: Checking daemon version…", `error: ${failed}`],
+  },
+  {
+    request: { action: "download", kind: "tovane", canCheck: true },
+    state: undefined,
+    toasts: ["info: Downloading update for Blue…", "error: Update failed: Unknown error"],
+  },
+  {
     request: { action: "check", kind: "tovane", canCheck: false },
     state: { phase: "downloaded" },
     toasts: [

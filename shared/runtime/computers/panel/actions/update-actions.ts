@@ -72,8 +72,8 @@ export class UpdateActions {
     );
     try {
       const state = await this.post(computerId, "check-updates", kind);
-      if (state?.phase === "error") this.tellCheckFailed(state.error);
-      else if (state?.phase === "available") toast.success(foundText(state, isDaemon));
+      if (state.phase === "error") this.tellCheckFailed(state.error);
+      else if (state.phase === "available") toast.success(foundText(state, isDaemon));
       else toast.success(latestText(name, isDaemon));
     } catch (error) {
       this.tellCheckFailed(errorDetails(error));
@@ -86,15 +86,17 @@ export class UpdateActions {
     computerId: string,
     step: "check-updates" | "ensure-latest",
     kind: UpdateKind,
-  ): Promise<ComputerUpdateState | null> {
+  ): Promise<ComputerUpdateState> {
     const { api, space } = this.runtime;
     const spaceId = space.currentSpaceId;
-    if (!spaceId) return null;
+    // Without a text, as nobody knows what went wrong.
+    if (!spaceId) throw new Error();
     const request = { param: { spaceId, computerId }, json: { kind } };
     const answer = api.rpc.post(`/spaces/:spaceId/computers/:computerId/${step}`, request);
     const { result } = await readJsonResponse<{ result?: { state?: unknown } }>(answer);
     const state = readComputerUpdateState(result?.state);
     this.panel.recordOf(computerId).setUpdateState(state);
+    if (!state) throw new Error();
     return state;
   }
 

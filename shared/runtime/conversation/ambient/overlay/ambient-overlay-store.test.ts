@@ -69,7 +69,7 @@ test("the window follows a request through a question to its answer", async () =
   });
   await told(({ mode, showStop }) => mode === "text" && !showStop);
   // Long enough to be seen at work.
-  act({ type: "submit", text: "[mock:text-only,60000]" });
+  act({ type: "submit", text: "[mock:text-only,15000]" });
   await told(({ mode, showStop }) => mode === "work" && showStop);
   await told(({ mode, showStop }) => mode === "text" && !showStop);
   act({ type: "dismiss" });

@@ -382,3 +382,27 @@ test("copies to other storages take turns, and what waits ends with its user", a
   void copy("a.txt");
   await vi.waitFor(() => expect(state()).toEqual([4, [], false]));
 });
+
+test("a copy that waits as the service ends the session is told as refused", async () => {
+  const { containerId, request, runtime, tree } = await openDrive();
+  const session = observable({ ownerId: "anna", user: { id: "anna" } as { id: string } | null });
+  replaceMembers(runtime.session, session);
+  const uploads = new DriveUploads(runtime, tree.changes);
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation((url, init) =>
+    String(url).includes("/drive/ops/copy") ? new Promise(() => {}) : send(url, init),
+  );
+  const copy = (path: string) =>
+    tree.changes.transfer("copy", containerId, [path], {
+      containerId: crypto.randomUUID(),
+      path: "",
+    });
+  for (const path of ["a.txt", "b.txt"]) void copy(path);
+  const last = copy("docs/plan.md");
+  await vi.waitFor(() => expect(uploads.names).toEqual(["plan.md"]));
+  await runtime.db.resetEngine();
+  runInAction(() => {
+    session.user = null;
+  });
+  expect([...(await last).keys()]).toEqual(["docs/plan.md"]);
+});

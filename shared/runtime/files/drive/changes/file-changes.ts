@@ -181,11 +181,15 @@ export class FileChanges {
     }
     const { fs } = drive.cache;
     const refused = [...refusals.keys()].map((path) => splitFsPath(path).entryName);
-    if (refused.length > 0) await fs.deleteEntries(target.containerId, target.path, refused);
-    for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {
-      await fs.invalidateDirectory(containerId, dirPath);
-    }
-    await fs.invalidateDirectory(target.containerId, target.path);
+    const noteInCache = async () => {
+      if (refused.length > 0) await fs.deleteEntries(target.containerId, target.path, refused);
+      for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {
+        await fs.invalidateDirectory(containerId, dirPath);
+      }
+      await fs.invalidateDirectory(target.containerId, target.path);
+    };
+    // When the service ends a session, the cache closes with it, and its user still has to read of what was refused.
+    await noteInCache().catch(() => {});
     return refusals;
   }
 

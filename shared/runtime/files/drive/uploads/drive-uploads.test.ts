@@ -123,6 +123,8 @@ test("a file that has gone with its stick is not sent, and the failure says so",
   expect(toast.mock.lastCall?.[0]).toMatchObject({
     message: "Uploaded 1/2 files. Failed: gone.jpg",
     description: "This file can no longer be read.",
+    // A file of this name that fails for another folder leaves it its "Retry".
+    isOwnOffer: true,
   });
   expect(request.mock.calls.filter(([, init]) => init?.body instanceof FormData)).toHaveLength(1);
   expect(readdirSync(folder)).toContain("there.jpg");
@@ -230,6 +232,10 @@ test("files go along with a folder that is renamed or deleted before they arrive
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
   await vi.waitFor(() => expect(tree.isExpanded(keyOf("notes"))).toBe(true));
+  toast.mock.calls.findLast(([{ type }]) => type === "error")?.[0].actions?.[0]?.onClick?.();
+  const there = () => expect(readdirSync(`${folder}/notes`)).toContain("f.txt");
+  await vi.waitFor(there, 5000);
+  await vi.waitFor(() => expect(tree.uploads.isUploading).toBe(false));
 });
 
 test("a second try goes on in a folder that others have renamed, be it unheard", async () => {

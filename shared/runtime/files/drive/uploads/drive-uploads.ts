@@ -145,7 +145,7 @@ export class DriveUploads {
       await this.last;
       if (session.ownerId !== ownerId) return "refused";
     }
-    if (failure === null) this.batches.delete(batch);
+    if (left.length === 0) this.batches.delete(batch);
     // A search finds only what lies in folders that have been listed.
     const hasFolders = all.some(({ path }) => path.includes("/"));
     if (hasFolders && batch.spaceId === this.runtime.space.currentSpaceId) {
@@ -164,7 +164,10 @@ export class DriveUploads {
       type: "error",
       message: taken.length === count ? takenText(taken) : failedText(failed, count),
       description: [hint, reason].filter(Boolean).join("\n") || undefined,
-      actions: failure ? [{ id: "retry", label: t`Retry`, onClick: retry }] : [],
+      // Also where their folder is gone: somebody may bring it back out of the trash.
+      actions: left.length > 0 ? [{ id: "retry", label: t`Retry`, onClick: retry }] : [],
+      // The same names may have been on their way to another folder.
+      isOwnOffer: left.length > 0,
     });
     return isNetworkError(failure) ? "unreached" : "refused";
   }
