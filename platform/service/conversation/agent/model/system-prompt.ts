@@ -21,7 +21,7 @@ const maxFileChars = 20_000;
 export function systemPrompt(parts: ServiceParts, thread: OwnedThread): string {
   const { rows } = parts;
   const row = rows.read("threads", thread.threadId);
-  const agent = rows.read("agents", String(row?.agent_id));
+  const agent = rows.read("agents", row?.agent_id);
   const space = rows.read("spaces", thread.spaceId);
   return [
     `You are ${agent?.name || "the assistant"}, an AI teammate in the space "${space?.name}".`,
