@@ -1,4 +1,4 @@
-import type { SqlRow, SqlValue } from "./engine.ts";
+import type { SqlRow } from "./engine.ts";
 import * as agents from "./schema/agents.ts";
 import * as apps from "./schema/apps.ts";
 import * as browser from "./schema/browser.ts";
@@ -72,7 +72,11 @@ export const SYNC_SCHEMA = {
 
 export type TableName = keyof typeof SYNC_SCHEMA;
 
+type RowOf<Columns> = { id: string } & {
+  -readonly [Name in keyof Columns]: (Columns[Name] extends "text" ? string : number) | null;
+};
+
 /** A row with the columns of its table. Where any table may be meant, it may have any column. */
 export type Row<Table extends TableName> = TableName extends Table
   ? SqlRow
-  : Record<keyof (typeof SYNC_SCHEMA)[Table]["columns"] | "id", SqlValue>;
+  : { [Name in Table]: RowOf<(typeof SYNC_SCHEMA)[Name]["columns"]> }[Table];

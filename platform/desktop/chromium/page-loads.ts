@@ -3,9 +3,10 @@ import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
-import type { PageHistory as History, LoadError, PageEvents, WebContents } from "../contract.ts";
+import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
+import type { LeaveQuestions } from "./leave-questions.ts";
 import { PageHistory } from "./page-history.ts";
 
 type NavigationStart = Protocol.Page.FrameStartedNavigatingEvent;
@@ -14,7 +15,7 @@ interface LoadingPage {
   fire<Name extends keyof PageEvents>(name: Name, ...values: PageEvents[Name]): void;
   readonly target: { session: Promise<DevToolsSession> };
   readonly presses: FramePresses;
-  readonly onObjection: WebContents["onObjection"];
+  readonly leaving: LeaveQuestions;
 }
 
 /** A call of `loadURL` that has not been answered. */
@@ -47,6 +48,8 @@ export class PageLoads {
   openerAddress: string | undefined;
   /** It is the opener's wish, not the program's: by that Chromium chooses the cookies that go along. */
   isByOpener = false;
+  /** Of the document that was asked for last. */
+  startedLoader = "";
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
   private pending: PendingLoad | null = null;
@@ -57,18 +60,12 @@ export class PageLoads {
   private showsSource = false;
   private loadedLoader = "";
   private currentLoader = "";
-  /** Of the document that was asked for last. */
-  private startedLoader = "";
   /** The address that has been reached but not been told yet. */
   private arrivedUrl: string | null = null;
   /** Documents that were asked for by "POST". Back may lead to one without a request. */
   private readonly postedLoaders = new Set<string>();
   private heldStart: NavigationStart | null = null;
   private refusedUrl: string | null = null;
-  /** The frame that has just objected to the load which begins next. Chromium goes on with that all the same. */
-  private objector: string | null = null;
-  /** What was begun by the page itself, though it objects. */
-  private unwantedLoader: string | null = null;
   /** Set while another document is on its way, and has not yet taken the place of this one. */
   private departure: symbol | null = null;
   private arrivalTasks: (() => void)[] = [];
@@ -121,9 +118,7 @@ export class PageLoads {
     this.currentLoader = "";
     this.history = new PageHistory();
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
-    session.on("Page.javascriptDialogOpening", ({ type, frameId }) => {
-      if (type === "beforeunload") this.objector = frameId;
-    });
+    this.page.leaving.follow(session);
     session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameNavigated", ({ frame }) => {
@@ -249,77 +244,31 @@ export class PageLoads {
     this.isMoving = true;
   }
 
-  /** An embedded page that goes elsewhere alone has objected to that, and not to what the whole page does next. */
-  forgetObjection(frame: string) {
-    if (frame === this.objector) this.objector = null;
-  }
-
-  /** Asks the user about a page that they lead elsewhere though it objects. */
-  async mayLeave(pageUrl: string, loader = ""): Promise<boolean> {
-    const { onObjection, presses } = this.page;
-    if (loader !== this.unwantedLoader || !presses.isUserPressing || !onObjection) return true;
-    // Where a server leads on is no new question.
-    this.unwantedLoader = null;
-    const isAgreed = await onObjection();
-    // Another load has come first.
-    if (loader !== this.startedLoader) return false;
-    if (isAgreed) presses.note(null);
-    else {
-      this.refusedUrl = pageUrl;
-      this.heldStart = null;
-    }
-    return isAgreed;
-  }
-
   /** Asks whether a document may be opened, unless the program itself wants it. */
   isPrevented(pageUrl: string, frame: string | null, frameUrl: string): boolean {
     const isMainFrame = frame === null;
     const isWanted = isMainFrame && this.isExpected(pageUrl);
     const isPrevented =
-      !isWanted && this.asksToLeave(fromPageUrl(pageUrl), frame, fromPageUrl(frameUrl));
+      !isWanted &&
+      this.page.leaving.asksToLeave(fromPageUrl(pageUrl), frame, fromPageUrl(frameUrl));
     if (!isMainFrame) return isPrevented;
     this.isMoving = false;
     this.expectedUrl = null;
-    if (isPrevented) this.refusedUrl = pageUrl;
+    if (isPrevented) this.refuse(pageUrl);
     else this.tellHeldStart();
-    this.heldStart = null;
     return isPrevented;
+  }
+
+  /** What the page itself has begun has never been a load then. */
+  refuse(pageUrl: string) {
+    this.refusedUrl = pageUrl;
+    this.heldStart = null;
   }
 
   /** Where a server leads on after a form, the last request counts. */
   noteMethod(method: string) {
     if (method === "POST") this.postedLoaders.add(this.startedLoader);
     else this.postedLoaders.delete(this.startedLoader);
-  }
-
-  /** The load has begun by now, so one that is refused here fails as aborted. */
-  isRedirectPrevented(pageUrl: string): boolean {
-    let isPrevented = false;
-    this.page.fire("will-redirect", fromPageUrl(pageUrl), () => {
-      isPrevented = true;
-    });
-    return isPrevented;
-  }
-
-  /** Without a `frame` it is the page's own document that wants to go. */
-  asksToLeave(url: string, frame: string | null, frameUrl: string): boolean {
-    let isPrevented = false;
-    const prevent = () => {
-      isPrevented = true;
-    };
-    const { presses } = this.page;
-    const isMainFrame = frame === null;
-    const details = {
-      isMainFrame,
-      isSameDocument: false,
-      url,
-      frame: { url: frameUrl },
-      isPressed: presses.isPressed(frame),
-    };
-    this.page.fire("will-frame-navigate", details, prevent);
-    if (isPrevented) presses.spend(frame);
-    if (isMainFrame) this.page.fire("will-navigate", url, prevent);
-    return isPrevented;
   }
 
   fail(failure: LoadFailure, isMainFrame: boolean) {
@@ -367,10 +316,9 @@ export class PageLoads {
       !this.isExpected(event.url);
     if (event.frameId === this.mainFrame) {
       this.startedLoader = event.loaderId;
-      this.unwantedLoader = mayBeRefused && this.objector ? event.loaderId : null;
-      this.objector = null;
+      this.page.leaving.begin(mayBeRefused ? event.loaderId : null);
     }
-    this.forgetObjection(event.frameId);
+    this.page.leaving.forgetObjection(event.frameId);
     if (mayBeRefused) this.heldStart = event;
     else this.tellStart(event);
   }
@@ -418,8 +366,7 @@ export class PageLoads {
     this.tellHeldStart();
     void this.settleIn();
     this.page.presses.forget();
-    // Of what the program itself loads Chromium tells first, and of the objection then.
-    this.objector = null;
+    this.page.leaving.arrive();
     // A document that the history has kept comes back without a request.
     this.isMoving = false;
     this.currentLoader = frame.loaderId;

@@ -135,7 +135,7 @@ export class PageReports {
         page.fire("mouse-down");
         break;
       case "link":
-        page.loads.asksToLeave(report.url, frame, this.urlOf(frame));
+        page.leaving.asksToLeave(report.url, frame, this.urlOf(frame));
         break;
       case "pointer":
         page.fire("input-event", report.event, report.x, report.y);

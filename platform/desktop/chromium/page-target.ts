@@ -291,7 +291,7 @@ export class PageTarget {
           if (name === agentBinding) reports.receive(JSON.parse(payload), id);
         });
         frame.on("Page.frameStartedNavigating", ({ frameId }) =>
-          this.page.loads.forgetObjection(frameId),
+          this.page.leaving.forgetObjection(frameId),
         );
         this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);

@@ -22,6 +22,7 @@ import { BesideWorld } from "./beside-world.ts";
 import { FramePresses } from "./frame-presses.ts";
 import { originOf } from "./frames.ts";
 import type { ChromiumHost } from "./host.ts";
+import { LeaveQuestions } from "./leave-questions.ts";
 import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
 import { PageDocuments } from "./page-documents.ts";
@@ -68,6 +69,7 @@ export class ChromiumPage implements WebContents {
   onForeignFrame: WebContents["onForeignFrame"] = null;
   onObjection: WebContents["onObjection"] = null;
   readonly loads: PageLoads;
+  readonly leaving: LeaveQuestions;
   readonly calls: PageCalls;
   readonly reports: PageReports;
   readonly tools: PageTools;
@@ -99,6 +101,7 @@ export class ChromiumPage implements WebContents {
       ? host.sessions.fromPartition(options.partition)
       : host.sessions.default;
     this.loads = new PageLoads(this);
+    this.leaving = new LeaveQuestions(this);
     this.calls = new PageCalls(host, this);
     this.reports = new PageReports(host, this);
     this.tools = new PageTools(host, this);

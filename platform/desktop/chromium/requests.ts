@@ -159,7 +159,7 @@ export class Requests {
     }
     const mayLeave =
       !isPageDocument(paused, owner) ||
-      (await owner.page.loads.mayLeave(
+      (await owner.page.leaving.mayLeave(
         request.url + (request.urlFragment ?? ""),
         paused.networkId,
       ));
@@ -240,7 +240,7 @@ export class Requests {
   private isPrevented(paused: PausedRequest, owner: FrameOwner): boolean {
     const { page, isMainFrame, url } = owner;
     const target = paused.request.url + (paused.request.urlFragment ?? "");
-    if (paused.redirectedRequestId) return isMainFrame && page.loads.isRedirectPrevented(target);
+    if (paused.redirectedRequestId) return isMainFrame && page.leaving.isRedirectPrevented(target);
     if (page.loads.isPrevented(target, isMainFrame ? null : paused.frameId, url)) return true;
     // By itself a page could ask for a password again and again.
     const isLed = isMainFrame && page.presses.isPressed(null) && originOf(target) !== originOf(url);

@@ -81,8 +81,8 @@ export class ApiKeys {
     const [known] = database.all(sql, [hashOf(key)]);
     const row = known ? rows.read("api_keys", String(known.key_id)) : null;
     if (!row || row.revoked_at !== null) return null;
-    if (row.expires_at !== null && Number(row.expires_at) <= clock.now()) return null;
-    return spaces.exists(String(row.space_id)) ? String(row.space_id) : null;
+    if (row.expires_at !== null && row.expires_at <= clock.now()) return null;
+    return spaces.exists(row.space_id) ? row.space_id : null;
   }
 
   private requireKey(spaceId: string, id: string) {

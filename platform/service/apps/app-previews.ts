@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import { previewRowId } from "#shared/sync/preview-row-id.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppRuntimeError } from "#shared/types/app-preview.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -14,15 +14,15 @@ const idleStopMs = 1_800_000;
 type Parts = Pick<ServiceParts, "clock" | "database" | "publishedApps" | "rows">;
 
 /** A row of `app_runtimes` by which a part of an app is tried. */
-export type PreviewRow = SqlRow & { id: string };
+export type PreviewRow = Row<"app_runtimes">;
 
-export const isWanted = ({ desired_state }: SqlRow) => desired_state === "running";
-export const isActive = ({ observed_state }: SqlRow) =>
-  ["waking", "starting", "running"].includes(String(observed_state));
+export const isWanted = ({ desired_state }: Partial<PreviewRow>) => desired_state === "running";
+export const isActive = ({ observed_state }: Row<"app_runtimes">) =>
+  ["waking", "starting", "running"].includes(observed_state ?? "");
 /** Its computer starts it again once its files have changed. */
-export const hasCrashed = ({ error_detail, observed_state }: SqlRow) =>
+export const hasCrashed = ({ error_detail, observed_state }: Row<"app_runtimes">) =>
   observed_state === "error" &&
-  (parseJson(String(error_detail)) as AppRuntimeError | null)?.reason === "crashed";
+  (parseJson(error_detail) as AppRuntimeError | null)?.reason === "crashed";
 
 /**
  * The parts of apps that members try. What is wanted stands in `desired_state` of their rows, which members write, and how
@@ -87,13 +87,11 @@ export class AppPreviews {
   }
 
   /** How a part stands once it is not about to start any more, or when the time is over. */
-  async settled(id: string, timeoutMs: number): Promise<SqlRow | null> {
-    const read = () => this.parts.rows.read("app_runtimes", id) as PreviewRow | null;
+  async settled(id: string, timeoutMs: number): Promise<Row<"app_runtimes"> | null> {
+    const read = () => this.parts.rows.read("app_runtimes", id);
     const hasSettled = () => {
       const row = read();
-      return (
-        !row || !this.isToRun(row) || ["error", "running"].includes(String(row.observed_state))
-      );
+      return !row || !this.isToRun(row) || ["error", "running"].includes(row.observed_state ?? "");
     };
     await until(hasSettled, this.events, "change", this.parts.clock, timeoutMs);
     return read();
@@ -168,7 +166,7 @@ export class AppPreviews {
     rows: PreviewRow[],
     observed_state: "waking" | "starting" | "running" | "stopped" | "error",
     error?: AppRuntimeError,
-    more?: SqlRow,
+    more?: Partial<Row<"app_runtimes">>,
   ): void {
     const error_detail = error ? JSON.stringify(error) : null;
     this.write(rows, {
@@ -179,7 +177,7 @@ export class AppPreviews {
     });
   }
 
-  private write(changed: PreviewRow[], values: SqlRow) {
+  private write(changed: PreviewRow[], values: Partial<Row<"app_runtimes">>) {
     const { clock, database, rows } = this.parts;
     if (changed.length === 0) return;
     const updated_at = clock.now();
@@ -196,7 +194,7 @@ export class AppPreviews {
 
 export function componentOf(
   { components }: { components: AppComponent[] },
-  row: SqlRow,
+  row: Row<"app_runtimes">,
 ): AppComponent | undefined {
   return components.find(
     ({ name, type }) => row.component_name === name && row.component_type === type,

@@ -85,7 +85,7 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const app = appOf(c);
     await refuseOutsiders(settings.computers, c);
     const row = appPreviews.find(app.id, firstProcess(app, isTriggered));
-    const line = connectedComputers.find(String(row?.computer_id));
+    const line = connectedComputers.find(row?.computer_id);
     if (row?.observed_state !== "running" || !line) {
       throw new Refusal(409, "Start the draft preview first.");
     }

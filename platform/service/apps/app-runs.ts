@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppLogLine, AppProcessRun } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { isDiskFull } from "../full-disk.ts";
@@ -35,12 +35,12 @@ type Parts = Pick<ServiceParts, "clock" | "connectedComputers" | "database" | "r
 
 /** The runs of processes that are triggered, each a row of `process_runs`. */
 export class AppRuns {
-  private tellOfCutOff: (runs: SqlRow[]) => void = () => {};
+  private tellOfCutOff: (runs: Row<"process_runs">[]) => void = () => {};
 
   constructor(private readonly parts: Parts) {}
 
   /** Calls back with the runs whose program has ended before them, with the last service for one. */
-  start(tellOfCutOff: (runs: SqlRow[]) => void): void {
+  start(tellOfCutOff: (runs: Row<"process_runs">[]) => void): void {
     const { connectedComputers, database } = this.parts;
     this.tellOfCutOff = tellOfCutOff;
     this.interrupt(database.all(unfinished));
@@ -71,7 +71,7 @@ export class AppRuns {
   }
 
   /** The end of a run is told only once. On a full disk it waits for room. */
-  keep(component: SqlRow, run: AppProcessRun): void {
+  keep(component: Partial<Row<"app_runtimes">>, run: AppProcessRun): void {
     try {
       this.write(component, run);
     } catch (error) {
@@ -81,7 +81,7 @@ export class AppRuns {
   }
 
   /** Of the part that this row of `app_runtimes` stands for. */
-  write(component: SqlRow, run: AppProcessRun): void {
+  write(component: Partial<Row<"app_runtimes">>, run: AppProcessRun): void {
     const { exitCode, finishedAt, given, lines, startedAt, triggeredBy } = run;
     const isOver = finishedAt !== undefined;
     // Its caller has heard that it was taken, and doesn't send it again.
@@ -109,9 +109,9 @@ export class AppRuns {
   }
 
   /** When the last run of a part began; 0 if it had none. */
-  lastStart({ id }: SqlRow): number {
+  lastStart({ id }: Row<"app_runtimes">): number {
     const sql = "SELECT max(started_at) AS time FROM process_runs WHERE fly_machine_id = ?";
-    return Number(this.parts.database.all(sql, [String(id)])[0]?.time);
+    return Number(this.parts.database.all(sql, [id])[0]?.time);
   }
 
   /** The newest first, as clients show them: those of one process, in the draft and for users, or of all. */
@@ -125,10 +125,10 @@ export class AppRuns {
   }
 
   /** What the last runs of a part that have ended wrote, the newest first. */
-  lastOutputs({ id }: SqlRow, limit: number) {
+  lastOutputs({ id }: Row<"app_runtimes">, limit: number) {
     const sql = `SELECT id, status, started_at FROM process_runs
       WHERE fly_machine_id = ? AND finished_at NOT NULL ORDER BY started_at DESC LIMIT ?`;
-    return this.parts.database.all(sql, [String(id), limit]).map(({ id, status, started_at }) => ({
+    return this.parts.database.all(sql, [id, limit]).map(({ id, status, started_at }) => ({
       status: String(status),
       startedAt: Number(started_at),
       lines: this.linesOf(String(id)) ?? [],
@@ -171,6 +171,6 @@ export class AppRuns {
     for (const { id } of runs) {
       rows.write("process_runs", String(id), { status: "interrupted", finished_at });
     }
-    this.tellOfCutOff(runs as SqlRow[]);
+    this.tellOfCutOff(runs as Row<"process_runs">[]);
   }
 }

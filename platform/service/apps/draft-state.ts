@@ -26,7 +26,7 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
   await appConfigs.read(appId);
   const wanted = () => appPreviews.rowsOf(appId).filter(isWanted);
   await Promise.all(wanted().map(({ id }) => appPreviews.settled(id, startTimeoutMs)));
-  const line = connectedComputers.find(String(wanted()[0]?.computer_id));
+  const line = connectedComputers.find(wanted()[0]?.computer_id);
   // An older computer can't tell.
   const unbuilt = (await line?.call("apps.catchUp", { appId }).catch(() => null)) ?? {};
   if (line) await new Promise<void>((resolve) => void clock.after(firstLinesMs, resolve));
@@ -49,7 +49,7 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
     return `${name}: running${isUntried ? ", but its page is open nowhere at the moment, so its scripts are untried" : ""}`;
   };
   const configError = rows.read("drive_items", appId)?.app_config_error;
-  const nameOf = (row: PreviewRow) => String(row.component_name);
+  const nameOf = (row: PreviewRow) => row.component_name ?? "";
   const shown = appPreviews
     .rowsOf(appId)
     .sort((one, other) => nameOf(one).localeCompare(nameOf(other)));
@@ -62,6 +62,6 @@ export async function draftState(parts: Parts, appId: string): Promise<DraftStat
 }
 
 function reasonOf({ error_detail }: PreviewRow): string {
-  const error = parseJson(String(error_detail)) as AppRuntimeError | null;
+  const error = parseJson(error_detail) as AppRuntimeError | null;
   return [error?.message, error?.last_log_lines].filter(Boolean).join("\n");
 }

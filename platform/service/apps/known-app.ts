@@ -1,6 +1,6 @@
 import { existsSync, realpathSync } from "node:fs";
 import { dirname } from "node:path";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import { type AppComponent, runnableComponents } from "./app-config.ts";
 
@@ -25,20 +25,20 @@ export function findApp(parts: Parts, itemId: string): KnownApp | null {
   return {
     id: itemId,
     spaceId: String(item.space_id),
-    name: String(item.name ?? ""),
-    computerId: item.checkout_computer_id ? String(item.checkout_computer_id) : null,
+    name: item.name ?? "",
+    computerId: item.checkout_computer_id || null,
     folder: checkoutOf(parts, item),
-    checkoutPath: String(item.checkout_path ?? ""),
+    checkoutPath: item.checkout_path ?? "",
     components: runnableComponents(item.app_config),
   };
 }
 
 /** Members can write where it lies, and what lies further down on the disk may be something else. */
-function checkoutOf({ containers }: Parts, item: SqlRow): string | null {
+function checkoutOf({ containers }: Parts, item: Row<"drive_items">): string | null {
   if (!item.checkout_computer_id) return null;
-  const folder = containers.find(String(item.space_id), String(item.id))?.folder;
+  const folder = containers.find(String(item.space_id), item.id)?.folder;
   // The disk of a removed computer is not made anew by the question.
-  const disk = containers.computerHome(String(item.checkout_computer_id));
+  const disk = containers.computerHome(item.checkout_computer_id);
   if (!folder || !existsSync(folder) || !existsSync(disk)) return null;
   return dirname(dirname(folder)) === realpathSync(disk) ? folder : null;
 }

@@ -63,7 +63,7 @@ export class NewApps {
       await clones.begin(id);
     }
     const error = rows.read("drive_items", id)?.sync_error;
-    if (error) throw new Refusal(409, String(error));
+    if (error) throw new Refusal(409, error);
     await appConfigs.readFirst(id);
   }
 

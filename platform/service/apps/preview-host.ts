@@ -70,7 +70,7 @@ export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     }
 
     const row = await appPreviews.settled(known.id, startTimeoutMs);
-    const line = connectedComputers.find(String(row?.computer_id));
+    const line = connectedComputers.find(row?.computer_id);
     if (row?.observed_state !== "running" || !line) {
       throw new Refusal(503, "This preview does not run.");
     }

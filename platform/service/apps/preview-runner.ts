@@ -1,4 +1,3 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
 import type { AppEvent, CheckedOutApp, WantedComponent } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { computerIsOffline } from "../computers/refusals.ts";
@@ -74,11 +73,11 @@ export class PreviewRunner {
     { computerId }: ComputerLine,
     { componentId, attempt, state, error }: Extract<AppEvent, { type: "app.state" }>,
   ): void {
-    const row = this.parts.rows.read("app_runtimes", componentId) as PreviewRow | null;
+    const row = this.parts.rows.read("app_runtimes", componentId);
     const isMeant = row?.computer_id === computerId && row.attempt_started_at === attempt;
     if (!isMeant || !this.previews.isToRun(row)) return;
     // Nothing more is wanted of a process whose work is done.
-    const more: SqlRow = state === "stopped" ? { desired_state: "stopped" } : {};
+    const more = state === "stopped" ? { desired_state: "stopped" } : {};
     this.previews.tell([row], state, error, more);
   }
 
@@ -111,7 +110,7 @@ export class PreviewRunner {
     const app = findApp(this.parts, appId);
     const wanted = rows.filter((row) => this.previews.isToRun(row));
     const ended = rows.filter((row) => {
-      const isThere = this.parts.connectedComputers.find(String(row.computer_id));
+      const isThere = this.parts.connectedComputers.find(row.computer_id);
       return !this.previews.isToRun(row) && !isThere && row.observed_state !== "stopped";
     });
     this.previews.tell(ended, "stopped");

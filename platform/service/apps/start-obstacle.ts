@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppRuntimeError } from "#shared/types/app-preview.ts";
 import type { ServiceParts } from "../parts.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
@@ -10,7 +10,7 @@ const maxApps = 3;
 export function startObstacle(
   parts: Pick<ServiceParts, "containers" | "rows">,
   { id, computerId, checkoutPath, folder }: KnownApp,
-  active: (SqlRow & { id: string })[],
+  active: Row<"app_runtimes">[],
 ): AppRuntimeError | null {
   if (!folder) {
     const message = "The files of this app are missing on the computer.";

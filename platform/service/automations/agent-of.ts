@@ -5,6 +5,6 @@ import type { ServiceParts } from "../parts.ts";
 export function agentOf(
   { rows, spaces }: Pick<ServiceParts, "rows" | "spaces">,
   { agent_id, space_id }: SqlRow,
-): SqlRow | null {
+) {
   return rows.read("agents", String(agent_id ?? spaces.assistantOf(String(space_id))));
 }

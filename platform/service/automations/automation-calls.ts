@@ -3,7 +3,7 @@ import { z } from "zod";
 import { needsTime } from "#shared/schedules/automation-state.ts";
 import { nextRunTime, singleRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { CallEffect, SurroundingParts } from "../conversation/agent/surroundings.ts";
@@ -62,8 +62,8 @@ export class AutomationCalls {
     const input = callInput.parse(fields);
     const schedule = this.scheduleOf(input, input.id ? this.find(input) : undefined);
     if (!schedule) return [];
-    if (schedule.run_at) return [timeText(Number(schedule.run_at), this.timeZone)];
-    const timeZone = schedule.schedule_timezone ? String(schedule.schedule_timezone) : undefined;
+    if (schedule.run_at) return [timeText(schedule.run_at, this.timeZone)];
+    const timeZone = schedule.schedule_timezone || undefined;
     const times: number[] = [];
     let time: number | null = this.parts.service.clock.now();
     while (times.length < shownRuns) {
@@ -75,7 +75,7 @@ export class AutomationCalls {
   }
 
   /** When one runs, with the time zone in which that is meant. */
-  timesOf({ run_at, schedule, schedule_kind, schedule_timezone }: SqlRow): string {
+  timesOf({ run_at, schedule, schedule_kind, schedule_timezone }: Row<"automations">) {
     if (schedule_kind === "once") return `once, ${timeText(Number(run_at), this.timeZone)}`;
     return `${schedule} in ${schedule_timezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone}`;
   }
@@ -111,24 +111,24 @@ export class AutomationCalls {
     refuseLongName(input.name, before.name);
     const now = clock.now();
     const isRewritten = Object.keys(input.config).length > 0;
-    const after = {
+    const after: Row<"automations"> = {
       ...before,
       ...this.scheduleOf(input, before),
-      name: input.name ?? before.name ?? null,
+      name: input.name ?? before.name,
       ...(input.enabled !== undefined && { enabled: input.enabled ? 1 : 0 }),
       ...(isRewritten && { config: configOf({ ...storedConfigOf(before), ...input.config }) }),
       updated_at: now,
     };
     if (input.enabled && needsTime(after, now)) throw new Refusal(422, timeHasPassed);
     const { userId } = this.message;
-    rows.write("automations", String(before.id), changedAutomation({ userId, before, after, now }));
-    return this.outputOf(String(before.id));
+    rows.write("automations", before.id, changedAutomation({ userId, before, after, now }));
+    return this.outputOf(before.id);
   }
 
   private delete(input: CallInput): ToolOutput {
     const { id } = this.find(input);
-    const output = this.outputOf(String(id));
-    this.parts.service.rows.write("automations", String(id), null);
+    const output = this.outputOf(id);
+    this.parts.service.rows.write("automations", id, null);
     return output;
   }
 
@@ -136,7 +136,7 @@ export class AutomationCalls {
   private async run(input: CallInput): Promise<ToolOutput> {
     const { rows, service } = this.parts;
     const automation = this.find(input);
-    const id = String(automation.id);
+    const { id } = automation;
     const { isQuiet: _, ...request } = promptOf(automation.config);
     const runId = randomUUID();
     const end = this.parts.runEnd(runId);
@@ -147,11 +147,11 @@ export class AutomationCalls {
     workFor((run?.obstacle as string | null) ?? obstacleToCaller(), () =>
       service.database.transaction(() => {
         rows.threads.createChild(this.message.threadId, runId, {
-          title: automation.name ?? null,
+          title: automation.name,
           agent_id: agentOf(service, automation)?.id ?? null,
           automation_id: id,
         });
-        const posting = { id, name: String(automation.name ?? ""), dueAt: service.clock.now() };
+        const posting = { id, name: automation.name ?? "", dueAt: service.clock.now() };
         this.parts.post(
           this.message.userId,
           { ...request, threadId: runId },
@@ -175,21 +175,21 @@ export class AutomationCalls {
     return { row: { ...row, outcome: outcomeName, runId } };
   }
   /** By its id, else the newest one of its name. */
-  private find({ id = "", name = "" }: CallInput): SqlRow {
+  private find({ id = "", name = "" }: CallInput): Row<"automations"> {
     const [automation] = this.parts.service.database.all(
       `SELECT * FROM automations WHERE space_id = ? AND (id = ? OR (? = '' AND name = ?))
        ORDER BY created_at DESC LIMIT 1`,
       [this.message.spaceId, id, id, name],
     );
     if (!automation) throw new Refusal(422, "There is no such automation.");
-    return automation as SqlRow;
+    return automation as Row<"automations">;
   }
 
   /** Null when the call names none. A time zone alone is for the schedule that there was before. */
   private scheduleOf(
     { run_at, schedule, schedule_timezone }: CallInput,
-    before?: SqlRow,
-  ): SqlRow | null {
+    before?: Row<"automations">,
+  ): Partial<Row<"automations">> | null {
     const cron = schedule ?? (schedule_timezone && before?.schedule);
     if (run_at === undefined && cron === undefined) return null;
     const now = this.parts.service.clock.now();
@@ -203,7 +203,7 @@ export class AutomationCalls {
       return { schedule_kind: "once", schedule: "", run_at: time, schedule_timezone: null };
     }
     if (!cron) throw new Refusal(422, 'A time for a single run is named by "run_at".');
-    if (nextRunTime(String(cron), now, timezone) === null) {
+    if (nextRunTime(cron, now, timezone) === null) {
       throw new Refusal(422, `"${cron}" never comes due${there}.`);
     }
     return { schedule_kind: "cron", schedule: cron, run_at: null, schedule_timezone: timezone };
@@ -227,8 +227,8 @@ function timeText(time: number, timeZone: string | undefined): string {
   return `${text} (${zone})`;
 }
 
-function storedConfigOf({ config }: SqlRow): object | null {
-  return parseJson(String(config)) as object | null;
+function storedConfigOf({ config }: Row<"automations">): object | null {
+  return parseJson(config) as object | null;
 }
 
 function promptOf(config: unknown): AutomationPrompt {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { isOn, isSwitchedOn, needsTime, takesWork } from "#shared/schedules/automation-state.ts";
 import { lastRunTime, nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ChatConfig, PostingAutomation, TurnFailure } from "#shared/types/chat.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { MessageFollower } from "../conversation/chat.ts";
@@ -207,8 +208,8 @@ export class AutomationRuns implements MessageFollower {
   }
 
   /** A run that asks by itself is told of when it does. */
-  private tellOfWait(row: SqlRow) {
-    const question = this.questionBefore(String(row.id));
+  private tellOfWait(row: Row<"automations">) {
+    const question = this.questionBefore(row.id);
     if (!question || question.isOwn) return;
     const place = { threadId: question.threadId, userId: String(row.user_id) };
     tellUser(this.parts, row, place, "It is due, and waits for your answer in this chat.");
@@ -251,9 +252,9 @@ export class AutomationRuns implements MessageFollower {
     this.awaitNext();
   }
 
-  private runOnce(row: SqlRow) {
+  private runOnce(row: Row<"automations">) {
     const { database } = this.parts;
-    const id = String(row.id);
+    const { id } = row;
     const next = { due_at: this.nextRunOf(row, false) };
     const dueAt = this.meantTimeOf(row);
     try {
@@ -270,10 +271,9 @@ export class AutomationRuns implements MessageFollower {
     }
   }
 
-  private run(row: SqlRow, dueAt: number) {
+  private run(row: Row<"automations">, dueAt: number) {
     const { spaces } = this.parts;
-    const id = String(row.id);
-    const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
+    const [id, spaceId, userId] = [row.id, String(row.space_id), String(row.user_id)];
     const { message_id, obstacle, is_cut_off } = this.notes.read(id);
     if (message_id && this.conversations?.isPending(message_id)) {
       // Who has their site checked each minute needs no word on each check.
@@ -291,11 +291,11 @@ export class AutomationRuns implements MessageFollower {
     if (isQuiet && !this.parts.models) {
       if (row.schedule_kind !== "once") return this.finish(id, null);
       this.finish(id, noModel);
-      const threadId = ensureMainThread(this.parts, place, String(agent.id));
+      const threadId = ensureMainThread(this.parts, place, agent.id);
       if (!is_cut_off) tellUser(this.parts, row, { threadId, userId }, `${noModel.text} ${goesOn}`);
       return;
     }
-    const automation = { id, name: String(row.name ?? ""), dueAt, isQuiet };
+    const automation = { id, name: row.name ?? "", dueAt, isQuiet };
     if (message_id && is_cut_off) {
       this.renew(message_id, automation);
       const state = workFor(obstacle, () => this.conversations?.continueFailed(message_id));
@@ -303,7 +303,7 @@ export class AutomationRuns implements MessageFollower {
         this.notes.write(id, { due_at: this.parts.clock.now() + longestWaitMs });
       if (state !== "gone") return;
     }
-    const threadId = ensureMainThread(this.parts, place, String(agent.id));
+    const threadId = ensureMainThread(this.parts, place, agent.id);
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
     workFor(obstacle, () =>
@@ -320,18 +320,19 @@ export class AutomationRuns implements MessageFollower {
   private renew(messageId: string, automation: PostingAutomation) {
     const { rows } = this.parts;
     const stored = rows.read("messages", messageId)?.config;
-    const config = parseJson(String(stored)) as ChatConfig | null;
+    const config = parseJson(stored) as ChatConfig | null;
     // One that its user has edited has words of their own.
     if (!config?.automation) return;
     rows.write("messages", messageId, { config: JSON.stringify({ ...config, automation }) });
   }
 
   /** Of several times that have passed meanwhile, the last one. */
-  private meantTimeOf({ run_at, schedule, schedule_kind, schedule_timezone }: SqlRow): number {
-    if (schedule_kind === "once") return Number(run_at);
+  private meantTimeOf(row: Row<"automations">): number {
+    const { schedule, schedule_timezone } = row;
+    if (row.schedule_kind === "once") return Number(row.run_at);
     const now = this.parts.clock.now();
     // This very moment is one that has passed.
-    return lastRunTime(String(schedule ?? ""), now + 1, schedule_timezone as string | null) ?? now;
+    return lastRunTime(schedule ?? "", now + 1, schedule_timezone) ?? now;
   }
 
   private finish(id: string, failure: TurnFailure | null, threadId?: string) {

@@ -22,10 +22,10 @@ export class PromptedRun {
     { id, text, threadId, userId }: UserMessage,
   ): PromptedRun | null {
     const automationId = notes.ofMessage(id) ?? rows.read("threads", threadId)?.automation_id;
-    const row = automationId ? rows.read("automations", String(automationId)) : null;
+    const row = automationId ? rows.read("automations", automationId) : null;
     const isItsOwn = row?.user_id === userId && automationPrompt(row.config)?.content === text;
     if (!isItsOwn) return null;
-    const timeZone = row.schedule_timezone ? String(row.schedule_timezone) : undefined;
+    const timeZone = row.schedule_timezone || undefined;
     return new PromptedRun(notes, String(automationId), timeZone);
   }
 

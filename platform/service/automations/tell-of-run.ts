@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import { supersededText } from "#shared/types/chat.ts";
 import { notifyDevices } from "../computers/notify-devices.ts";
@@ -11,7 +11,7 @@ import { automationPrompt, isSilent } from "./automation-prompt.ts";
 /** Tells the user what has come of a run, by the row that it has left. Who wants it quiet hears no sound. */
 export async function tellOfRun(
   parts: ServiceParts,
-  row: SqlRow,
+  row: Row<"automations">,
   { threadId, userId }: UserMessage,
   end: RunEnd,
   reply: Reply,
@@ -23,17 +23,17 @@ export async function tellOfRun(
 /** Tells it under the name of an automation. A click leads to the thread. */
 export function tellUser(
   parts: ServiceParts,
-  row: SqlRow,
+  row: Row<"automations">,
   place: Pick<UserMessage, "threadId" | "userId">,
   text: string,
 ) {
-  const told = { title: String(row.name), body: previewOf(text), isSilent: isSilent(row) };
+  const told = { title: row.name ?? "", body: previewOf(text), isSilent: isSilent(row) };
   notifyDevices(parts, { ...place, ...told });
 }
 
 /** Null for what the user knows already, or does not want to know. */
 async function newsOf(
-  row: SqlRow,
+  row: Row<"automations">,
   { error, outcome }: RunEnd,
   reply: Reply,
 ): Promise<string | null> {
@@ -42,14 +42,12 @@ async function newsOf(
     // Who writes something else may not think of the question that this takes away.
     const last = reply.segments.findLast((one) => one.type === "tool_call");
     const isOverlooked = last?.content.errorText === supersededText;
-    return isOverlooked ? String(row.last_error) : null;
+    return isOverlooked ? row.last_error : null;
   }
   if (error) {
     const { consecutive_failures, last_error, pause_kind, schedule_kind } = row;
     const isPaused = pause_kind === "failures" && schedule_kind !== "once";
-    return isPaused
-      ? `Paused after ${consecutive_failures} failures: ${last_error}`
-      : String(last_error);
+    return isPaused ? `Paused after ${consecutive_failures} failures: ${last_error}` : last_error;
   }
   const isTold = automationPrompt(row.config)?.isQuiet || reply.hasCalled("notify");
   if (isTold && !reply.failedNotify) return null;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ImportedDownload } from "#shared/types/browser-import.ts";
 import type { ImportParts, ImportPlace, ImportPlan } from "./import-plan.ts";
 
@@ -20,7 +20,7 @@ export function planDownloads(
   const added = downloads
     .filter(({ startedAt, url }) => !known.has(`${startedAt} ${url}`))
     .map(
-      (download): SqlRow => ({
+      (download): Partial<Row<"browser_downloads">> => ({
         id: randomUUID(),
         space_id: spaceId,
         user_id: userId,

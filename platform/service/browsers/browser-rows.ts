@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
@@ -12,6 +13,7 @@ export interface BrowserPlace {
 }
 
 type BrowserTable = "browser_profiles" | "browser_sessions" | "browser_windows" | "browser_tabs";
+type Profile = Partial<Row<"browser_profiles">>;
 
 export const builtIn = "tovane";
 const cloudProvider = "kernel";
@@ -61,10 +63,10 @@ export class BrowserRows {
   /** Answers the name of the browser, or null when nobody waits for it any longer. */
   pair(sessionId: string): string | null {
     const session = this.rows.read("browser_sessions", sessionId);
-    const profile = this.rows.read("browser_profiles", String(session?.profile_id));
+    const profile = this.rows.read("browser_profiles", session?.profile_id);
     if (!profile || session?.ended_at !== null) return null;
     this.writeControl(profile, "connected", null);
-    return String(profile.name);
+    return profile.name ?? unnamed;
   }
 
   disconnect(profile: SqlRow): void {
@@ -107,7 +109,7 @@ export class BrowserRows {
     });
   }
 
-  write(table: BrowserTable, id: string, values: SqlRow): SqlRow {
+  write<Name extends BrowserTable>(table: Name, id: string, values: Partial<Row<Name>>): SqlRow {
     const now = this.clock.now();
     const before = this.rows.read(table, id) ?? { created_at: now };
     const row = { ...before, ...values, id, updated_at: now };
@@ -116,7 +118,7 @@ export class BrowserRows {
   }
 
   /** What the space does not have is refused. */
-  require(table: BrowserTable, spaceId: string, id: string): SqlRow {
+  require<Table extends BrowserTable>(table: Table, spaceId: string, id: string): Row<Table> {
     const row = this.rows.read(table, id);
     if (row?.space_id === spaceId) return row;
     throw new Refusal(404, "This is no longer there.");
@@ -127,12 +129,12 @@ export class BrowserRows {
     { spaceId, computerId }: BrowserPlace | { spaceId: string; computerId: null },
     provider: string,
     name: string,
-  ): SqlRow {
+  ): Profile {
     const [known] = this.database.all(
       "SELECT * FROM browser_profiles WHERE space_id = ? AND computer_id IS ? AND provider = ?",
       [spaceId, computerId, provider],
     );
-    if (known) return known as SqlRow;
+    if (known) return known;
     const isOurs = provider === builtIn || provider === cloudProvider;
     return this.write("browser_profiles", randomUUID(), {
       computer_id: computerId,
@@ -149,7 +151,7 @@ export class BrowserRows {
   }
 
   /** A new session of the profile, with one window. */
-  private openWindow(profile: SqlRow, sessionId: string, tabCount: number): SqlRow {
+  private openWindow(profile: Profile, sessionId: string, tabCount: number): SqlRow {
     const { computer_id = null, space_id = null, provider = null } = profile;
     const session = this.addSession(profile, sessionId, { url: this.pageUrl, protocol: "iframe" });
     const shared = { session_id: sessionId, computer_id, space_id, incognito: 0 };
@@ -176,12 +178,12 @@ export class BrowserRows {
     return session;
   }
 
-  private addSession(profile: SqlRow, id: string, values: SqlRow = {}): SqlRow {
+  private addSession(profile: Profile, id: string, values: Partial<Row<"browser_sessions">> = {}) {
     return this.write("browser_sessions", id, {
-      profile_id: profile.id as string,
-      computer_id: profile.computer_id as string,
-      space_id: profile.space_id as string,
-      provider: profile.provider as string,
+      profile_id: profile.id,
+      computer_id: profile.computer_id,
+      space_id: profile.space_id,
+      provider: profile.provider,
       started_at: this.clock.now(),
       ended_at: null,
       ...values,

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -11,24 +11,25 @@ export class ManagedProxies {
   /** Earlier versions wrote that browsers had one. */
   correctRows(): void {
     const sql = "SELECT * FROM browser_profiles WHERE proxy_state IN ('connecting', 'proxied')";
-    for (const profile of this.parts.database.all(sql)) this.reconnect(profile as SqlRow);
+    const profiles = this.parts.database.all(sql) as Row<"browser_profiles">[];
+    for (const profile of profiles) this.reconnect(profile);
   }
 
-  enable(profile: SqlRow, country: string | undefined): void {
+  enable(profile: Row<"browser_profiles">, country: string | undefined): void {
     this.connect(profile, JSON.stringify({ country }));
   }
 
   /** With the same settings, over another connection. */
-  reconnect(profile: SqlRow): void {
+  reconnect(profile: Row<"browser_profiles">): void {
     if (!profile.proxy_config) throw new Refusal(409, "The managed proxy is off.");
-    this.connect(profile, String(profile.proxy_config));
+    this.connect(profile, profile.proxy_config);
   }
 
-  disable(profile: SqlRow): void {
+  disable(profile: Row<"browser_profiles">): void {
     this.write(profile, { proxy_config: null, proxy_state: "direct", proxy_reason: null });
   }
 
-  private connect(profile: SqlRow, config: string) {
+  private connect(profile: Row<"browser_profiles">, config: string) {
     this.write(profile, {
       proxy_config: config,
       proxy_state: "fallback-direct",
@@ -37,7 +38,7 @@ export class ManagedProxies {
     });
   }
 
-  private write({ id }: SqlRow, values: SqlRow) {
-    this.parts.browsers.write("browser_profiles", String(id), values);
+  private write({ id }: Row<"browser_profiles">, values: Partial<Row<"browser_profiles">>) {
+    this.parts.browsers.write("browser_profiles", id, values);
   }
 }

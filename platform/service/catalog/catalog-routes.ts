@@ -36,7 +36,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const app = rows.read("apps", c.req.param("appId"));
     const isOffered = app?.is_listed_in_store === 1 || app?.space_id === spaceId;
     if (!app || !isOffered) throw new Refusal(404, "This app is not in the catalogue.");
-    const title = String(app.title || app.slug);
+    const title = app.title || app.slug || "";
     if (readStored(app.source)?.type === "system") {
       throw new Refusal(409, `${title} is connected by an account, not installed.`);
     }
@@ -45,7 +45,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const sql =
       "SELECT 1 FROM drive_items WHERE space_id = ? AND app_id = ? AND deleted_at IS NULL";
-    if (database.all(sql, [spaceId, String(app.id)]).length > 0) return c.json({});
+    if (database.all(sql, [spaceId, app.id]).length > 0) return c.json({});
     const path = title.replaceAll("/", "-");
     const now = clock.now();
     driveItems.write(null, {
@@ -56,7 +56,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       path,
       parent_path: "",
       sort_key: driveSortKey("app", path),
-      app_id: String(app.id),
+      app_id: app.id,
       app_managed: 1,
       app_installation_state: "installed",
       created_by: userId,
@@ -69,13 +69,13 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const installedApp = (itemId: string, userId: string) => {
     const item = rows.read("drive_items", itemId);
     const isThere = item?.type === "app" && item.deleted_at === null && !isAccount(item);
-    if (isThere && spaces.hasMember(String(item.space_id), userId)) return item;
+    if (isThere && spaces.hasMember(item.space_id, userId)) return item;
     throw new Refusal(404, "This app is no longer installed.");
   };
 
   routes.post("/apps/:itemId/uninstall", identified, (c) => {
     const item = installedApp(c.req.param("itemId"), c.get("identity"));
-    const app = rows.read("apps", String(item.app_id));
+    const app = rows.read("apps", item.app_id);
     if (!app || app.space_id === item.space_id) {
       throw new Refusal(409, "This app belongs to the space, and can only be deleted.");
     }
@@ -88,11 +88,10 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const userId = c.get("identity");
     const item = installedApp(c.req.param("itemId"), userId);
     if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
-    const itemId = String(item.id);
-    const token = await tokens.signFor(userId, launchAudience(spaceId, itemId), identitySeconds);
-    const app = rows.read("apps", String(item.app_id));
+    const token = await tokens.signFor(userId, launchAudience(spaceId, item.id), identitySeconds);
+    const app = rows.read("apps", item.app_id);
     const isFromCatalog = app !== null && app.space_id !== spaceId;
-    const url = isFromCatalog ? installedAppUrl(itemId, settings.url) : null;
+    const url = isFromCatalog ? installedAppUrl(item.id, settings.url) : null;
     return c.json({ token, expiresIn: identitySeconds, url });
   });
 

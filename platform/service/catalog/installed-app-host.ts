@@ -49,7 +49,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
   const { rows, settings, tokens, users } = parts;
   const itemOf = (host = "") => {
     const item = rows.read("drive_items", installedAppId(host) ?? "");
-    const app = item && !item.deleted_at && rows.read("apps", String(item.app_id));
+    const app = item && !item.deleted_at && rows.read("apps", item.app_id);
     if (app) return { item, app };
     throw new Refusal(404, "This app is no longer installed.");
   };
@@ -57,11 +57,11 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
 
   host.get("/visitor", async (c) => {
     const { item } = itemOf(c.req.header("Host"));
-    const audience = launchAudience(String(item.space_id), String(item.id));
+    const audience = launchAudience(String(item.space_id), item.id);
     const claims = await tokens.verify(c.req.header(TOVANE_APP_TOKEN_HEADER) ?? "", audience);
     const user = claims && users.byId(claims.identity);
     if (!user) throw new Refusal(401, "This app does not know you.");
-    const space = rows.read("spaces", String(item.space_id))?.name;
+    const space = rows.read("spaces", item.space_id)?.name;
     return c.json({ email: user.email, space });
   });
 
@@ -71,7 +71,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     const { app } = itemOf(c.req.header("Host"));
     c.header("Content-Security-Policy", framed);
     const content = html`<p>Opening …</p><script>${raw(loaderScript)}</script>`;
-    return c.html(plainPage(String(app.title || app.slug), content));
+    return c.html(plainPage(app.title || app.slug || "", content));
   });
 
   return host.get("/", (c) => {
@@ -80,7 +80,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     c.header("Content-Security-Policy", framed);
     return c.html(
       plainPage(
-        String(app.title || app.slug),
+        app.title || app.slug || "",
         html`<p>This page stands in for the app. <output></output></p>
           ${tools && html`<p>Your AI can use: ${tools}</p>`}
           <script>${raw(appScript)}</script>`,

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import { contentHash } from "#shared/device/content-hash.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
 import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -37,9 +37,9 @@ export class ChangeRecorder {
       turn.replyId,
       computerId,
     ]);
-    const id = String(change?.id ?? randomUUID());
+    const id = change?.id ?? randomUUID();
     const known = this.find("turn_change_paths", "path = ? AND +turn_change_id = ?", [path, id]);
-    const pathId = String(known?.id ?? randomUUID());
+    const pathId = known?.id ?? randomUUID();
     const shared = {
       thread_id: turn.threadId,
       space_id: spaceId,
@@ -59,8 +59,8 @@ export class ChangeRecorder {
       new Snapshots({ database, files }).noteEdits(place, turn.userId);
       rows.write("turn_changes", id, {
         ...shared,
-        item_count: Number(change?.item_count ?? 0) + (known ? 0 : 1),
-        revision: Number(change?.revision ?? 0) + 1,
+        item_count: (change?.item_count ?? 0) + (known ? 0 : 1),
+        revision: (change?.revision ?? 0) + 1,
         manifest_hash: createHash("sha256").update(manifest).digest("hex"),
         created_at: change?.created_at ?? now,
       });
@@ -78,7 +78,7 @@ export class ChangeRecorder {
         database.run("DELETE FROM snapshots WHERE id = ?", [pathId]);
       }
       this.keep(content);
-      if (this.find("snapshots", "id = ?", [pathId])) {
+      if (this.idsIn("snapshots", "id = ?", pathId).length > 0) {
         database.run('UPDATE snapshots SET "after" = ? WHERE id = ?', [after, pathId]);
       } else {
         const before = this.keep(files.read(place));
@@ -147,8 +147,8 @@ export class ChangeRecorder {
     return hash;
   }
 
-  private find(table: string, condition: string, values: (string | null)[]) {
+  private find<Name extends TableName>(table: Name, condition: string, values: (string | null)[]) {
     const sql = `SELECT * FROM ${table} WHERE ${condition}`;
-    return this.parts.database.all(sql, values)[0] as SqlRow | undefined;
+    return this.parts.database.all(sql, values)[0] as Row<Name> | undefined;
   }
 }

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { Database } from "../database.ts";
 import type { FilePlace } from "../files/file-place.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -25,40 +25,36 @@ export class ChangedFiles {
       for (const { id, path, turn_change_id } of this.filesAt(oldPath)) {
         const below = String(path).slice(oldPath.length);
         const newPath = storedPath(to) + below;
-        const changeId = String(turn_change_id);
         // The same turn may have changed another file that was there.
-        if (this.filesAt(newPath).some((file) => file.turn_change_id === changeId)) continue;
+        if (this.filesAt(newPath).some((file) => file.turn_change_id === turn_change_id)) continue;
         this.database.run("UPDATE snapshots SET path = ?, place = ? WHERE id = ?", [
           newPath,
           JSON.stringify(placeOf({ ...to, path: to.path + below })),
-          String(id),
+          id,
         ]);
-        this.rows.write("turn_change_paths", String(id), {
-          path: newPath,
-          container_id: containerId,
-        });
-        this.renewManifest(changeId, newPath);
+        this.rows.write("turn_change_paths", id, { path: newPath, container_id: containerId });
+        this.renewManifest(turn_change_id, newPath);
       }
       this.moveReplaced(from, to);
     });
   }
 
-  private filesAt(path: string): SqlRow[] {
+  private filesAt(path: string): Row<"turn_change_paths">[] {
     // "0" is the character after the slash.
     return this.database.all(
       `SELECT row.id, row.path, row.turn_change_id
        FROM turn_change_paths AS row JOIN snapshots ON snapshots.id = row.id AND snapshots.path = row.path
        WHERE row.path = ? OR (row.path > ? || '/' AND row.path < ? || '0')`,
       [path, path, path],
-    ) as SqlRow[];
+    ) as Row<"turn_change_paths">[];
   }
 
   /** Clients keep what they have read of a change until this differs. */
-  private renewManifest(id: string, path: string) {
+  private renewManifest(id: string | null, path: string) {
     const change = this.rows.read("turn_changes", id);
     if (!change) return;
     const hash = createHash("sha256").update(`${change.manifest_hash}\nmoved\n${path}`);
-    this.rows.write("turn_changes", id, {
+    this.rows.write("turn_changes", change.id, {
       revision: Number(change.revision) + 1,
       manifest_hash: hash.digest("hex"),
     });

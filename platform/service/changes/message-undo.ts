@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { NewerText, SnapshotVersion } from "#shared/types/changes.ts";
 import { refuseOffline } from "../computers/refusals.ts";
 import type { OwnedThread, ThreadRows } from "../conversation/rows/thread-rows.ts";
@@ -166,7 +166,7 @@ export class MessageUndo {
     this.mark("turn_change_paths", file.id, { status, turn_change_status: changeStatus });
   }
 
-  private mark(table: "turn_changes" | "turn_change_paths", id: string, values: SqlRow) {
+  private mark<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>>) {
     this.parts.rows.write(table, id, { ...values, updated_at: this.parts.clock.now() });
   }
 }

@@ -1,6 +1,6 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { TableName } from "#shared/sync/schema.ts";
+import type { Row, TableName } from "#shared/sync/schema.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
@@ -20,20 +20,20 @@ export class ComputerRows {
   }
 
   /** Null for one that was deleted. */
-  read(computerId: string): SqlRow | null {
+  read(computerId: string): Row<"computers"> | null {
     const row = this.rows.read("computers", computerId);
     return row?.deleted_at === null ? row : null;
   }
 
   /** A computer tells the same again and again, which is no news to any page. */
-  write(computerId: string, values: SqlRow): void {
+  write(computerId: string, values: Partial<Row<"computers">>): void {
     this.writeNews("computers", computerId, values);
   }
 
   /**
    * As `write`, and new in any case: a page that has asked for something shows its own guess until it sees a newer row.
    */
-  tell(computerId: string, values: SqlRow): void {
+  tell(computerId: string, values: Partial<Row<"computers">>): void {
     const updated_at = this.clock.now();
     this.rows.write("computers", computerId, { ...values, updated_at });
   }
@@ -53,7 +53,7 @@ export class ComputerRows {
   /** Its name there; undefined when it is in no such space. */
   nameIn(spaceId: string, computerId: string): string | undefined {
     const membership = deterministicUuid(spaceId, computerId);
-    return this.rows.read("computer_space_memberships", membership)?.label as string | undefined;
+    return this.rows.read("computer_space_memberships", membership)?.label ?? undefined;
   }
 
   /** Answers in which spaces it was. */
@@ -73,8 +73,8 @@ export class ComputerRows {
     }
   }
 
-  private writeNews(table: TableName, id: string, values: SqlRow) {
-    const before = this.rows.read(table, id);
+  private writeNews<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>>) {
+    const before: SqlRow | null = this.rows.read(table, id);
     const isNews = Object.entries(values).some(([name, value]) => before?.[name] !== value);
     if (before && !isNews) return;
     const now = this.clock.now();

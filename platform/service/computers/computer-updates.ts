@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { UpdateMethods } from "#shared/types/computer-line.ts";
 import type { AppUpdateMethods, AppUpdateReport } from "#shared/types/updates.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -193,13 +193,13 @@ export class ComputerUpdates {
     return line;
   }
 
-  private begin(computerId: string, state: UpdateState, more?: SqlRow): UpdateState {
+  private begin(computerId: string, state: UpdateState, more?: Partial<Row<"computers">>) {
     this.begun.set(computerId, state);
     return this.tell(computerId, state, more);
   }
 
   /** Pages tell by the time which of two states is newer. */
-  private tell(computerId: string, state: UpdateState, more: SqlRow = {}): UpdateState {
+  private tell(computerId: string, state: UpdateState, more: Partial<Row<"computers">> = {}) {
     const told = { ...state, lastChangedAt: this.parts.clock.now() };
     this.parts.computers.tell(computerId, { update_state: JSON.stringify(told), ...more });
     return told;

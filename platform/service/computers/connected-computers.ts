@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { TimerClock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -54,8 +54,8 @@ export class ConnectedComputers {
     return [...this.lines.values()];
   }
 
-  find(computerId: string): ComputerLine | undefined {
-    return this.lines.get(computerId);
+  find(computerId: string | null | undefined): ComputerLine | undefined {
+    return this.lines.get(computerId ?? "");
   }
 
   onConnect(listener: (line: ComputerLine) => void): void {
@@ -112,7 +112,7 @@ export class ConnectedComputers {
   }
 
   /** A device only proposes where the agent works on it: its user may have chosen another folder. */
-  private valuesOf(computerId: string, report: ComputerReport): SqlRow {
+  private valuesOf(computerId: string, report: ComputerReport): Partial<Row<"computers">> {
     const { type, workspace_path } = this.computers.read(computerId) ?? {};
     return { ...report, ...(type === "device" && workspace_path && { workspace_path }) };
   }

@@ -61,7 +61,7 @@ export class DeviceFolders {
   find(spaceId: string, containerId: string): DeviceFolder | null {
     const item = this.rows.read("drive_items", containerId);
     if (item?.type !== "mount" || !item.mount_path || item.space_id !== spaceId) return null;
-    const [computerId, root] = [String(item.computer_id), String(item.mount_path)];
+    const [computerId, root] = [String(item.computer_id), item.mount_path];
     return { containerId, spaceId, computerId, root };
   }
 

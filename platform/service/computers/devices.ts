@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
 import type { Database } from "../database.ts";
 import type { ComputerRows } from "./computer-rows.ts";
@@ -49,7 +49,8 @@ export class Devices {
       const ownId = provenId && !this.isOfSpace(provenId) ? provenId : null;
       const id = this.find(identity, device) ?? this.existing(ownId) ?? randomUUID();
       const row = this.computers.read(id);
-      const columns: SqlRow = { type: row?.type ?? "device", platform, deleted_at: null };
+      const type = row?.type ?? "device";
+      const columns: Partial<Row<"computers">> = { type, platform, deleted_at: null };
       if (device.deviceId) columns.device_id = device.deviceId;
       if (appVersion) columns.current_app_version = appVersion;
       if (!row) columns.connection_state = "offline";

@@ -1,5 +1,5 @@
 import type { Context } from "hono";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -77,7 +77,7 @@ export function computerOf(
   { rows }: Pick<ServiceParts, "rows">,
   spaceId: string,
   computerId: string,
-): SqlRow | null {
+): Row<"computers"> | null {
   const computer = rows.read("computers", computerId);
-  return computer && String(computer.space_ids).includes(`"${spaceId}"`) ? computer : null;
+  return computer?.space_ids?.includes(`"${spaceId}"`) ? computer : null;
 }

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import { isUuid } from "#shared/sync/row-id.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { type AppDefinition, readAppDefinition, readStored } from "#shared/types/app-definition.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -36,7 +36,7 @@ export class ConnectedAccounts {
   ) {}
 
   /** The account, while it is one of this space. */
-  find(spaceId: string, id: string): SqlRow | null {
+  find(spaceId: string, id: string): Row<"drive_items"> | null {
     const row = this.parts.rows.read("drive_items", id);
     return row?.space_id === spaceId && isAccount(row) ? row : null;
   }
@@ -50,8 +50,8 @@ export class ConnectedAccounts {
     }
     const { setup, maxInstallations } = readAppDefinition(app.definition);
     const connector = {
-      title: String(app.title || app.slug),
-      slug: String(app.slug),
+      title: app.title || app.slug || "",
+      slug: app.slug ?? "",
       setup,
       maxInstallations,
     };
@@ -115,7 +115,7 @@ export class ConnectedAccounts {
     const account = this.find(spaceId, id);
     if (!account) return;
     database.transaction(() => {
-      const secretId = String(account.credential_id ?? "");
+      const secretId = account.credential_id ?? "";
       if (secretId) {
         vault.remove(secretId);
         rows.write("secrets", secretId, null);
@@ -143,12 +143,12 @@ export class ConnectedAccounts {
 
   /** Members see only that there is a connection, and whose. */
   private saveCredentials(
-    account: SqlRow | null,
+    account: Row<"drive_items"> | null,
     of: { spaceId: string; title: string; slug: string; displayName: string },
     credentials: SecretPayload,
   ): string {
     const { clock, rows, vault } = this.parts;
-    const id = String(account?.credential_id ?? randomUUID());
+    const id = account?.credential_id ?? randomUUID();
     const metadata = { provider: of.slug, account: of.displayName, status: "connected" };
     const fields = Object.keys(metadata).map((key) => ({ key, source: "metadata", type: "text" }));
     vault.write(id, credentials);

@@ -6,7 +6,7 @@ import type { Admission, AdmissionParts } from "./turns/admission.ts";
 import type { Stops } from "./turns/stops.ts";
 
 /** With these a thread changes its place in the sidebar. */
-const slotColumns = ["archived_at", "agent_id", "is_main"];
+const slotColumns = ["archived_at", "agent_id", "is_main"] as const;
 
 /** What follows for turns when clients upload threads, messages and agents. */
 export class ChatUploads implements UploadRules {

@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { isTurnOpen, type JsonRecord } from "#shared/types/chat.ts";
 import { workFor } from "../computers/current-caller.ts";
 import { hungUp, unheardEnd } from "../computers/terminals/terminal-session.ts";
@@ -43,25 +44,24 @@ export class Subscriptions {
   /** Later: the change is still being written. By then there may be no news. */
   private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News | null) {
     const sql = "SELECT * FROM thread_subscriptions WHERE event = ? AND target_id = ?";
-    for (const row of this.service.database.all(sql, [event, targetId]) as SqlRow[]) {
-      this.parts.timers.after(0, () => this.wake(row, newsOf()));
-    }
+    const rows = this.service.database.all(sql, [event, targetId]) as Row<"thread_subscriptions">[];
+    for (const row of rows) this.parts.timers.after(0, () => this.wake(row, newsOf()));
   }
 
-  private wake({ id, thread_id, user_id }: SqlRow, news: News | null) {
+  private wake({ id, thread_id, user_id }: Row<"thread_subscriptions">, news: News | null) {
     const { database, ledger, rows } = this.parts;
     const threadId = String(thread_id);
     // Its user may have taken it back.
-    if (!news || !rows.synced.read("thread_subscriptions", String(id))) return;
+    if (!news || !rows.synced.read("thread_subscriptions", id)) return;
     const [last] = database.all(
       "SELECT obstacle FROM turns WHERE thread_id = ? ORDER BY place DESC LIMIT 1",
       [threadId],
     );
-    if (!last) return rows.synced.write("thread_subscriptions", String(id), null);
+    if (!last) return rows.synced.write("thread_subscriptions", id, null);
     // The agent may do no more than in the turn in which it has subscribed.
     workFor(last.obstacle as string | null, () =>
       database.transaction(() => {
-        rows.synced.write("thread_subscriptions", String(id), null);
+        rows.synced.write("thread_subscriptions", id, null);
         const thread = rows.threads.owned(String(user_id), threadId);
         const messageId = rows.messages.addNotice(thread, news);
         const order = Number(rows.synced.read("messages", messageId)?.global_message_order);

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 
 /** What the column `provider_config` says of a database. Clients read it too. */
 export interface DatabaseConfig {
@@ -8,6 +8,6 @@ export interface DatabaseConfig {
   sync?: { status: "pending" | "deploying" | "ready" | "error"; url?: string; error?: string };
 }
 
-export function readConfig({ provider_config }: SqlRow): DatabaseConfig {
-  return JSON.parse(String(provider_config ?? "{}"));
+export function readConfig({ provider_config }: Row<"databases">): DatabaseConfig {
+  return JSON.parse(provider_config ?? "{}");
 }

@@ -1,5 +1,5 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import { removeSecrets } from "../vault/remove-secrets.ts";
 import { Secrets } from "../vault/secrets.ts";
@@ -12,16 +12,15 @@ export class DatabaseCredentials {
   constructor(private readonly parts: Parts) {}
 
   /** Answers the new address. */
-  renew(row: SqlRow, port: number): string {
+  renew(row: Row<"databases">, port: number): string {
     const { clock, database, rows } = this.parts;
-    const id = String(row.id);
     const password = randomBytes(24).toString("base64url");
-    const uri = `postgresql://postgres:${password}@127.0.0.1:${port}/${id}`;
+    const uri = `postgresql://postgres:${password}@127.0.0.1:${port}/${row.id}`;
     database.transaction(() => {
       const sql = "INSERT OR REPLACE INTO database_passwords VALUES (?, ?)";
-      database.run(sql, [id, hashOf(password)]);
+      database.run(sql, [row.id, hashOf(password)]);
       const secretIds = { dbUri: this.keep(row, uri) };
-      rows.write("databases", id, {
+      rows.write("databases", row.id, {
         provider_config: JSON.stringify({ ...readConfig(row), secretIds }),
         updated_at: clock.now(),
       });
@@ -30,9 +29,9 @@ export class DatabaseCredentials {
   }
 
   /** The address may have been written when the databases had another port. */
-  correctPort(row: SqlRow, port: number): void {
+  correctPort(row: Row<"databases">, port: number): void {
     const secret = this.secretOf(row);
-    const uri = String((secret && this.parts.vault.read(String(secret.id))?.value) ?? "");
+    const uri = String((secret && this.parts.vault.read(secret.id)?.value) ?? "");
     const corrected = uri.replace(/(?<=@127\.0\.0\.1:)\d+/, String(port));
     if (corrected !== uri && uri.endsWith(`/${row.id}`)) this.keep(row, corrected);
   }
@@ -43,26 +42,26 @@ export class DatabaseCredentials {
     return row !== undefined && timingSafeEqual(row.hash as Uint8Array, hashOf(password));
   }
 
-  remove(row: SqlRow): void {
+  remove(row: Row<"databases">): void {
     const secret = this.secretOf(row);
     if (secret) removeSecrets(this.parts, [secret]);
     const sql = "DELETE FROM database_passwords WHERE database_id = ?";
-    this.parts.database.run(sql, [String(row.id)]);
+    this.parts.database.run(sql, [row.id]);
   }
 
   /** Answers the id of the secret. Somebody may have deleted the one that was there. */
-  private keep(row: SqlRow, uri: string): string {
+  private keep(row: Row<"databases">, uri: string): string {
     const secrets = new Secrets(this.parts, String(row.space_id));
     const payload = { value: uri };
     const known = this.secretOf(row);
     if (known) {
-      secrets.update(String(known.id), { payload });
-      return String(known.id);
+      secrets.update(known.id, { payload });
+      return known.id;
     }
     const id = secrets.create({
       type: "string",
       bodyMode: "string",
-      name: String(row.name),
+      name: row.name ?? "",
       payload,
       collectionId: null,
       environmentId: null,
@@ -71,7 +70,7 @@ export class DatabaseCredentials {
     return id;
   }
 
-  private secretOf(row: SqlRow): SqlRow | null {
+  private secretOf(row: Row<"databases">): Row<"secrets"> | null {
     return this.parts.rows.read("secrets", readConfig(row).secretIds?.dbUri ?? "");
   }
 }

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../parts.ts";
 import { type DatabaseConfig, readConfig } from "./database-config.ts";
 
@@ -15,12 +15,11 @@ export class RealtimeSync {
 
   /** Goes on with what the last service has left undone. That may have had another port. */
   start(): void {
-    for (const row of this.parts.database.all("SELECT * FROM databases") as SqlRow[]) {
-      const id = String(row.id);
+    for (const row of this.parts.database.all("SELECT * FROM databases") as Row<"databases">[]) {
       const { sync } = readConfig(row);
-      const url = this.urlOf(id);
-      if (sync?.url && sync.url !== url) this.write(id, { ...sync, url });
-      this.goOn(id);
+      const url = this.urlOf(row.id);
+      if (sync?.url && sync.url !== url) this.write(row.id, { ...sync, url });
+      this.goOn(row.id);
     }
   }
 
@@ -51,8 +50,8 @@ export class RealtimeSync {
   }
 
   private end(databaseId: string): DatabaseConfig["sync"] {
-    const name = String(this.parts.rows.read("databases", databaseId)?.name);
-    if (name.startsWith(failingName)) {
+    const name = this.parts.rows.read("databases", databaseId)?.name;
+    if (name?.startsWith(failingName)) {
       return { status: "error", error: "The changes of this database can't be followed." };
     }
     return { status: "ready", url: this.urlOf(databaseId) };

@@ -22,8 +22,8 @@ import {
 import type { FsMove } from "#shared/types/realtime.ts";
 import type { ChangedFiles } from "../changes/changed-files.ts";
 import type { Clock } from "../contract.ts";
-import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal, refusedAmong } from "../refusal.ts";
+import type { SkillRows } from "../skills/skill-rows.ts";
 import type { Container, Containers } from "./containers.ts";
 import { copyTree } from "./copy-tree.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";

@@ -4,6 +4,7 @@ import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { computerOffline } from "#shared/types/failure-codes.ts";
 import { obstacleToCaller } from "../computers/current-caller.ts";
 import { isAccount } from "../connections/is-account.ts";
@@ -188,11 +189,11 @@ export class Containers {
         managed: 1,
         ...times,
       });
-      this.addStorage(spaceId, id, storageName, { storage_id: id });
+      this.addStorage(spaceId, id, storageName, id);
     });
   }
 
-  private addStorage(spaceId: string, id: string, wishedName: string, values: SqlRow = {}) {
+  private addStorage(spaceId: string, id: string, wishedName: string, storage_id?: string) {
     const now = this.clock.now();
     const name = this.freeName(spaceId, wishedName);
     this.rows.write("drive_items", id, {
@@ -204,7 +205,7 @@ export class Containers {
       sort_key: driveSortKey("storage", name),
       created_at: now,
       updated_at: now,
-      ...values,
+      ...(storage_id && { storage_id }),
     });
   }
 
@@ -216,29 +217,29 @@ export class Containers {
 
   private read(spaceId: string, id: string): Container | null {
     const item = this.rows.read("drive_items", id);
-    const type = String(item?.type);
+    const type = item?.type ?? "";
     if (!item || item.space_id !== spaceId || isAccount(item)) return null;
     if (!["app", "mount", "storage"].includes(type)) return null;
-    const ownBranch = type === "storage" ? "" : String(item.branch ?? "");
+    const ownBranch = type === "storage" ? "" : (item.branch ?? "");
     const branch = ownBranch || (type === "app" ? "main" : "");
     const isMain = id === idOfEarlierName(spaceId, mainContainer);
     return {
       id,
       spaceId,
-      name: String(item.name ?? ""),
+      name: item.name ?? "",
       branch,
       folder: this.folderOf(item),
       names: isMain ? [id, mainContainer] : [id],
     };
   }
 
-  private folderOf(item: SqlRow): string | null {
+  private folderOf(item: Row<"drive_items">): string | null {
     const isMount = item.type === "mount";
-    const computer = this.rows.read("computers", String(item.checkout_computer_id));
+    const computer = this.rows.read("computers", item.checkout_computer_id);
     if (isMount && (item.mount_path || computer?.connection_state === "offline")) return null;
     const checkout = this.checkoutOf(item);
     if (checkout || isMount) return checkout;
-    return made(this.ownFolder(String(item.id)));
+    return made(this.ownFolder(item.id));
   }
 
   /**

@@ -9,10 +9,10 @@ import type {
 import { answerOnce } from "../answer-once.ts";
 import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
-import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, readBody, refusedAmong } from "../refusal.ts";
+import { refuseSkillsToComputers } from "../skills/refuse-skills.ts";
 import { requireMember } from "../spaces/require-member.ts";
 
 const entry = z.object({ containerId: z.string(), path: z.string() });

@@ -2,8 +2,8 @@ import { readFileSync, rmdirSync } from "node:fs";
 import { basename, dirname, join, posix } from "node:path";
 import { type TurnOf, turnsIn } from "#shared/device/own-files.ts";
 import { containerNotFound, directoryNotFound, fileNotFound } from "#shared/types/failure-codes.ts";
-import { type SkillRows, skillFile } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
+import { type SkillRows, skillFile } from "../skills/skill-rows.ts";
 import type { Container, Containers } from "./containers.ts";
 import {
   type ListedPage,

@@ -39,16 +39,16 @@ export class Spaces {
 
   find(spaceId: string): NewSpace | null {
     const row = this.rows.read("spaces", spaceId);
-    return row && { id: spaceId, identifier: String(row.identifier) };
+    return row && { id: spaceId, identifier: row.identifier ?? "" };
   }
 
-  exists(spaceId: string): boolean {
+  exists(spaceId: string | null): boolean {
     return this.rows.read("spaces", spaceId)?.deleted_at === null;
   }
 
   /** Whether a user or computer belongs to a space that still exists. */
-  hasMember(spaceId: string, identity: string): boolean {
-    return this.callers.get(identity).spaces.has(spaceId) && this.exists(spaceId);
+  hasMember(spaceId: string | null, identity: string): boolean {
+    return this.callers.get(identity).spaces.has(spaceId ?? "") && this.exists(spaceId);
   }
 
   /** For a line that is open to a member: calls back when they lose the space, until the returned function is called. */

@@ -81,8 +81,8 @@ export class SyncedRows {
     return this.selectChanged.all([table, version])[0]?.rows as string;
   }
 
-  read<Table extends TableName>(table: Table, id: string): Row<Table> | null {
-    return (this.statementsOf(table).read.all([id])[0] as Row<Table> | undefined) ?? null;
+  read<Table extends TableName>(table: Table, id: string | null | undefined): Row<Table> | null {
+    return (this.statementsOf(table).read.all([id ?? null])[0] as Row<Table> | undefined) ?? null;
   }
 
   /** Whether there is such a row or ever was. */
@@ -94,15 +94,15 @@ export class SyncedRows {
    * Makes the row or changes the given columns of it; without values it deletes the row. Columns that
    * the table lacks are ignored.
    */
-  write(table: TableName, id: string, values: SqlRow | null): void {
+  write<Name extends TableName>(table: Name, id: string, values: Partial<Row<Name>> | null): void {
     const { columns, write, remove } = this.statementsOf(table);
     this.database.transaction(() => {
       const before = this.read(table, id);
       if (values) {
-        const row = withTimeBuckets(table, { ...before, ...values });
+        const row = withTimeBuckets(table, { ...before, ...values, id });
         const content = columns.map((name) => row[name] ?? null);
         write.run([id, ...content]);
-        this.noteChange({ table, id, before, after: { ...row, id } }, textLength(content));
+        this.noteChange({ table, id, before, after: row }, textLength(content));
       } else {
         remove.run([id]);
         this.noteChange({ table, id, before, after: null }, 0);
@@ -111,6 +111,7 @@ export class SyncedRows {
   }
 
   /** For thousands of new rows. Nothing is pushed: clients get by sync those that they look at. */
+  insertAll<Name extends TableName>(table: Name, rows: Partial<Row<Name>>[]): void;
   insertAll(table: TableName, rows: SqlRow[]): void {
     if (rows.length === 0) return;
     const { columns } = this.statementsOf(table);

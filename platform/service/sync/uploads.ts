@@ -8,7 +8,7 @@ import { obstacleToCaller } from "../computers/current-caller.ts";
 import { computersAreOff } from "../computers/reach.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import type { DriveItems } from "../drive/drive-items.ts";
+import type { DriveItems } from "../files/drive-items.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { Caller, Callers } from "./callers.ts";
 import { pickColumns, type SyncedRows } from "./synced-rows.ts";

@@ -1,4 +1,4 @@
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import {
   type AutofillFieldType,
   type FillableSecret,
@@ -18,16 +18,15 @@ export function fillableSecrets(
 ): FillableSecret[] {
   const sql = `SELECT id, type, name, fields, metadata FROM secrets
     WHERE space_id = ? AND type IN ('login', 'custom')`;
-  const rows = database.all(sql, [spaceId]) as SqlRow[];
-  const payloads = vault.readAll(rows.map(({ id }) => String(id)));
+  const rows = database.all(sql, [spaceId]) as Row<"secrets">[];
+  const payloads = vault.readAll(rows.map(({ id }) => id));
   return rows.flatMap((row) => {
     const fields = parseSecretFields(row.fields) ?? [];
     const isForForms = row.type === "login" || fields.some(({ type }) => !loose.includes(type));
     if (!isForForms) return [];
-    const id = String(row.id);
     const values: Record<SecretFieldSource, SecretValues | undefined> = {
-      payload: payloads.get(id),
-      metadata: JSON.parse(String(row.metadata ?? "{}")),
+      payload: payloads.get(row.id),
+      metadata: JSON.parse(row.metadata ?? "{}"),
     };
     const filled = fields.flatMap(({ key, source, type }) => {
       const value = String(values[source]?.[key] ?? "").trim();
@@ -36,8 +35,8 @@ export function fillableSecrets(
     const firstOf = (wanted: AutofillFieldType) =>
       filled.find(({ type }) => type === wanted)?.value;
     return {
-      id,
-      name: String(row.name),
+      id: row.id,
+      name: row.name ?? "",
       urls: filled.filter(({ type }) => type === "url").map(({ value }) => value),
       identifier:
         firstOf("username") ??

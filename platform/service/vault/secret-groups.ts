@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { GroupNames, GroupPlace, SecretScope } from "#shared/types/secret.ts";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
 import { refuseOthers } from "../git/connecting/git-credentials.ts";
@@ -57,7 +58,7 @@ export class SecretGroups {
     const environments = place.collectionId === undefined ? this.membersOf(place.id) : [];
     const column = place.collectionId === undefined ? "collection_id" : "environment_id";
     const sql = `SELECT * FROM secrets WHERE space_id = ? AND ${column} = ?`;
-    const secrets = database.all(sql, [this.spaceId, place.id]) as SqlRow[];
+    const secrets = database.all(sql, [this.spaceId, place.id]) as Row<"secrets">[];
     for (const secret of secrets) refuseOthers(this.parts, secret, this.userId);
     database.transaction(() => {
       removeSecrets(this.parts, secrets);

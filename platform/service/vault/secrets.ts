@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { SecretField, SecretScope, SecretValues } from "#shared/types/secret.ts";
 import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { refuseLongName } from "../long-names.ts";
@@ -83,20 +83,20 @@ export class Secrets {
     removeSecrets(this.parts, [this.find(id)]);
   }
 
-  private find(id: string): SqlRow {
+  private find(id: string): Row<"secrets"> {
     const row = this.parts.rows.read("secrets", id);
     if (row?.space_id !== this.spaceId) throw new Refusal(404, "There is no such secret.");
     refuseOthers(this.parts, row, this.userId);
     return row;
   }
 
-  private write(id: string, content: SecretContent, columns: SqlRow = {}) {
+  private write(id: string, content: SecretContent, columns: Partial<Row<"secrets">> = {}) {
     const { clock, database, rows, vault } = this.parts;
     const { name, payload, metadata, fields, expiresAt } = content;
     const stored = rows.read("secrets", id);
     refuseLongName(name, stored?.name);
     for (const { key } of fields ?? []) {
-      if (!String(stored?.fields).includes(JSON.stringify(key))) refuseLongName(key);
+      if (!stored?.fields?.includes(JSON.stringify(key))) refuseLongName(key);
     }
     database.transaction(() => {
       if (payload) vault.write(id, payload);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { fileHostPattern } from "../../file-host/file-hosts.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -34,7 +34,7 @@ export class AppDomains {
     }
   }
 
-  add(app: PublishedApp, typed: string): SqlRow {
+  add(app: PublishedApp, typed: string): Row<"app_domains"> {
     const { clock, database, rows } = this.parts;
     const hostname = typed.trim().toLowerCase().replace(/\.$/, "");
     if (!hostnamePattern.test(hostname)) throw new Refusal(400, `"${hostname}" is no host name.`);
@@ -43,7 +43,7 @@ export class AppDomains {
     }
     if (!hostname.endsWith(".localhost")) throw new Refusal(400, leadsNowhere);
     const [taken] = database.all("SELECT * FROM app_domains WHERE hostname = ?", [hostname]);
-    if (taken?.drive_item_id === app.itemId) return taken as SqlRow;
+    if (taken?.drive_item_id === app.itemId) return taken as Row<"app_domains">;
     if (taken) throw new Refusal(409, `Another app has the domain "${hostname}".`);
     if (this.find(app)) throw new Refusal(409, "This app has a domain. Disconnect that first.");
     const id = randomUUID();
@@ -63,8 +63,8 @@ export class AppDomains {
     return this.reach(app);
   }
 
-  check(app: PublishedApp): SqlRow {
-    this.parts.rows.write("app_domains", String(this.reach(app).id), {
+  check(app: PublishedApp): Row<"app_domains"> {
+    this.parts.rows.write("app_domains", this.reach(app).id, {
       last_checked_at: this.parts.clock.now(),
     });
     return this.reach(app);
@@ -72,15 +72,15 @@ export class AppDomains {
 
   remove(app: PublishedApp): void {
     const row = this.find(app);
-    if (row) this.parts.rows.write("app_domains", String(row.id), null);
+    if (row) this.parts.rows.write("app_domains", row.id, null);
   }
 
-  private find({ itemId }: PublishedApp): SqlRow | null {
+  private find({ itemId }: PublishedApp): Row<"app_domains"> | null {
     const sql = "SELECT * FROM app_domains WHERE drive_item_id = ?";
-    return (this.parts.database.all(sql, [itemId])[0] as SqlRow | undefined) ?? null;
+    return (this.parts.database.all(sql, [itemId])[0] as Row<"app_domains"> | undefined) ?? null;
   }
 
-  private reach(app: PublishedApp): SqlRow {
+  private reach(app: PublishedApp): Row<"app_domains"> {
     const row = this.find(app);
     if (row) return row;
     throw new Refusal(404, "This app has no domain.");

@@ -19,7 +19,7 @@ export function addEarlierReleases(
   if (!app || !commit || count === 0) return;
   const now = clock.now();
   database.transaction(() => {
-    publishedApps.publish(app, String(commit));
+    publishedApps.publish(app, commit);
     for (let number = 1; number <= count; number++) {
       const id = deterministicUuid(appId, `release ${number}`);
       const isFailed = number % 3 === 0;

@@ -1,5 +1,5 @@
 import { nextRunTime } from "#shared/schedules/next-run.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { previewOf } from "#shared/sync/text-previews.ts";
 import type { AppProcessRun, AppRuntimeError } from "#shared/types/app-preview.ts";
 import { isTurnOpen, type JsonRecord, type StoredTextContent } from "#shared/types/chat.ts";
@@ -26,6 +26,8 @@ const quietRunsMs = 20 * 3_600_000;
 /** A run that is cut off is no loss if the next one begins so soon. */
 const soonMs = 3_600_000;
 
+type Part = Row<"app_runtimes">;
+
 /**
  * Tells who has published an app that a process of it fails: whoever calls that hears only that it has begun. The parts
  * are rows of `app_runtimes`, as they stood before.
@@ -39,7 +41,7 @@ export class ProcessFailures {
     private readonly chatRows: ChatRows,
   ) {}
 
-  noteRun(part: SqlRow, run: AppProcessRun): void {
+  noteRun(part: Part, run: AppProcessRun): void {
     const { componentId, exitCode, lines = [], triggeredBy } = run;
     // Members end the runs of an app that they pause.
     if (!exitCode || part.desired_state !== "running") return;
@@ -50,15 +52,15 @@ export class ProcessFailures {
     this.tellOfError(part, lines.map(({ message }) => message).join("\n"));
   }
 
-  noteCrash(part: SqlRow, { crashed_at = 0, last_log_lines, message }: AppRuntimeError): void {
-    const before = parseJson(String(part.error_detail ?? "null")) as AppRuntimeError | null;
+  noteCrash(part: Part, { crashed_at = 0, last_log_lines, message }: AppRuntimeError): void {
+    const before = parseJson(part.error_detail ?? "null") as AppRuntimeError | null;
     if (crashed_at - (before?.crashed_at ?? 0) < quietMs) return;
     this.tellOfError(part, last_log_lines || message);
   }
 
   /** These rows of `process_runs` have ended with the program that they ran in. */
-  noteCutOff(runs: SqlRow[]): void {
-    for (const partId of new Set(runs.map((run) => String(run.fly_machine_id)))) {
+  noteCutOff(runs: Row<"process_runs">[]): void {
+    for (const partId of new Set(runs.map((run) => run.fly_machine_id))) {
       const part = this.parts.rows.read("app_runtimes", partId);
       if (part?.mode !== "production" || part.desired_state !== "running") continue;
       const isSoonDue = this.isSoonDue(part);
@@ -79,9 +81,9 @@ export class ProcessFailures {
     return false;
   }
 
-  private isSoonDue({ component_name, drive_item_id }: SqlRow): boolean {
+  private isSoonDue({ component_name, drive_item_id }: Part): boolean {
     const { clock, publishedApps } = this.parts;
-    const { components = [] } = publishedApps.find(String(drive_item_id)) ?? {};
+    const { components = [] } = publishedApps.find(drive_item_id) ?? {};
     const process = components.find(
       ({ name, type }) => type === "process" && name === component_name,
     );
@@ -91,17 +93,17 @@ export class ProcessFailures {
     );
   }
 
-  private tellOfError(part: SqlRow, log: string) {
+  private tellOfError(part: Part, log: string) {
     this.tell(part, `${part.component_name} has failed: ${errorIn(log) ?? lastLineOf(log)}`);
   }
 
   /** On their devices, and in their conversation with the assistant. */
-  private tell({ component_name: process, drive_item_id, space_id }: SqlRow, news: string) {
+  private tell({ component_name: process, drive_item_id, space_id }: Part, news: string) {
     const { database, rows, spaces } = this.parts;
     const [appId, spaceId] = [String(drive_item_id), String(space_id)];
     const assistant = spaces.assistantOf(spaceId);
     if (!assistant) return;
-    const title = String(rows.read("drive_items", appId)?.name);
+    const title = rows.read("drive_items", appId)?.name ?? "";
     const body = previewOf(news);
     for (const userId of this.listeners(appId, spaceId)) {
       const threadId = ensureMainThread(this.parts, { spaceId, userId }, assistant);
@@ -115,15 +117,14 @@ export class ProcessFailures {
 
   private addToChat(thread: OwnedThread, content: StoredTextContent) {
     const { messages, threads } = this.chatRows;
-    const row = threads.read(thread.threadId) ?? {};
-    const { last_message_preview: preview, newest_turn_order } = row;
+    const row = threads.read(thread.threadId);
     // Not by the thread's row, which says nothing of a quiet automation.
     const role = messages.newestRole(thread.threadId);
     // One that fails every other time shall not fill the conversation.
-    if (role !== "system" || preview !== previewOf(content.text)) {
+    if (role !== "system" || row?.last_message_preview !== previewOf(content.text)) {
       // A model is told of so many turns, and these are none. A reply that is on its way needs its place in its own.
-      const isAnswered = role !== "user" && !isTurnOpen(row.status);
-      const turnOrder = isAnswered ? Number(newest_turn_order) || undefined : undefined;
+      const isAnswered = role !== "user" && !isTurnOpen(row?.status);
+      const turnOrder = (isAnswered && row?.newest_turn_order) || undefined;
       messages.addNotice({ ...thread, turnOrder }, content);
       threads.updateBounds(thread.threadId);
     }
@@ -135,7 +136,7 @@ export class ProcessFailures {
     const { publishedApps, rows, spaces } = this.parts;
     const app = publishedApps.find(appId);
     if (!app) return [];
-    const publisher = String(rows.read("deploy_jobs", String(app.jobId))?.requested_by);
+    const publisher = rows.read("deploy_jobs", app.jobId)?.requested_by ?? "";
     return spaces.hasMember(spaceId, publisher) ? [publisher] : spaces.adminsOf(spaceId);
   }
 }

@@ -1,5 +1,5 @@
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppRuntimeError } from "#shared/types/app-preview.ts";
 import type { ServiceParts } from "../../parts.ts";
 import type { AppComponent } from "../app-config.ts";
@@ -19,12 +19,12 @@ interface LivePart {
 export class ProductionRows {
   constructor(private readonly parts: Pick<ServiceParts, "clock" | "database" | "rows">) {}
 
-  ofApp(itemId: string): SqlRow[] {
+  ofApp(itemId: string): Row<"app_runtimes">[] {
     const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND drive_item_id = ?";
-    return this.parts.database.all(sql, [itemId]) as SqlRow[];
+    return this.parts.database.all(sql, [itemId]) as Row<"app_runtimes">[];
   }
 
-  find(itemId: string, component: AppComponent): SqlRow | null {
+  find(itemId: string, component: AppComponent): Row<"app_runtimes"> | null {
     return this.parts.rows.read("app_runtimes", rowId(itemId, component));
   }
 
@@ -33,7 +33,7 @@ export class ProductionRows {
     const { clock, rows } = this.parts;
     const now = clock.now();
     const isPaused = this.isPaused(itemId);
-    const known = new Set(this.ofApp(itemId).map(({ id }) => String(id)));
+    const known = new Set(this.ofApp(itemId).map(({ id }) => id));
     for (const { component, state } of parts) {
       const id = rowId(itemId, component);
       const isNew = !known.delete(id);
@@ -69,17 +69,17 @@ export class ProductionRows {
       for (const { attempt_started_at, id } of this.ofApp(itemId)) {
         // A number that is another one also within a millisecond.
         const attempt = Math.max(now, Number(attempt_started_at) + 1);
-        const change: SqlRow = isPaused
+        const change = isPaused
           ? { desired_state: "stopped", observed_state: "stopped" }
           : { desired_state: "running", attempt_started_at: attempt };
-        rows.write("app_runtimes", String(id), { ...change, error_detail: null, updated_at: now });
+        rows.write("app_runtimes", id, { ...change, error_detail: null, updated_at: now });
       }
     });
   }
 
-  note({ id }: SqlRow, { state, error }: PartState): void {
+  note({ id }: Row<"app_runtimes">, { state, error }: PartState): void {
     const now = this.parts.clock.now();
-    this.parts.rows.write("app_runtimes", String(id), {
+    this.parts.rows.write("app_runtimes", id, {
       observed_state: state,
       observed_at: now,
       error_detail: error ? JSON.stringify(error) : null,
@@ -91,7 +91,8 @@ export class ProductionRows {
   noteEnd(): void {
     const sql =
       "SELECT * FROM app_runtimes WHERE mode = 'production' AND observed_state = 'running'";
-    for (const row of this.parts.database.all(sql)) this.note(row as SqlRow, { state: "stopped" });
+    const running = this.parts.database.all(sql) as Row<"app_runtimes">[];
+    for (const row of running) this.note(row, { state: "stopped" });
   }
 }
 

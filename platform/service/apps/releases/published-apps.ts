@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { isReservedAppSlug, isValidAppSlug, slugifyAppName } from "#shared/url/app-slug.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -46,7 +46,8 @@ export class PublishedApps {
       if (table !== "drive_items" || !before || !after || before.name === after.name) return;
       const sql = "SELECT app_id FROM published_apps WHERE item_id = ?";
       const [app] = database.all(sql, [String(after.id)]);
-      if (app) rows.write("apps", String(app.app_id), { title: after.name ?? null });
+      const title = rows.read(table, String(after.id))?.name;
+      if (app) rows.write("apps", String(app.app_id), { title });
     });
   }
 
@@ -54,8 +55,8 @@ export class PublishedApps {
     return this.parts.database.all(`${select} ORDER BY item_id`).map(read);
   }
 
-  find(itemId: string): PublishedApp | null {
-    return this.findBy("item_id = ?", itemId);
+  find(itemId: string | null | undefined): PublishedApp | null {
+    return this.findBy("item_id = ?", itemId ?? "");
   }
 
   /** The app that a request's `Host` leads to. */
@@ -134,13 +135,13 @@ export class PublishedApps {
   }
 
   /** Clients read both rows as one, and go by the time of the item's. */
-  private write(itemId: string, values: SqlRow, itemValues: SqlRow = {}) {
+  private write(itemId: string, app: Partial<Row<"apps">>, item: Partial<Row<"drive_items">> = {}) {
     const { clock, database, rows } = this.parts;
     const { id } = this.reach(itemId);
     const updated_at = clock.now();
     database.transaction(() => {
-      rows.write("apps", id, { ...values, updated_at });
-      rows.write("drive_items", itemId, { ...itemValues, updated_at });
+      rows.write("apps", id, { ...app, updated_at });
+      rows.write("drive_items", itemId, { ...item, updated_at });
     });
   }
 
@@ -166,8 +167,7 @@ function hostnameOf(host: string): string {
   return host.toLowerCase().replace(/\.?(:\d+)?$/, "");
 }
 
-function read(row: Record<string, unknown>): PublishedApp {
-  const { item_id, app_id, job_id, slug, is_public, definition } = row as SqlRow;
+function read({ item_id, app_id, job_id, slug, is_public, definition }: Record<string, unknown>) {
   return {
     itemId: String(item_id),
     id: String(app_id),

@@ -46,7 +46,7 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!item?.commit_hash) {
       return c.json({ ok: false, deployError: "Save this app before you publish it." });
     }
-    const commit = String(item.commit_hash);
+    const commit = item.commit_hash;
     publishedApps.publish(app, commit);
     const deployJobId = releases.begin(app, commit, c.get("identity"));
     return c.json({ ...answer, deployQueued: true, deployJobId });
@@ -130,8 +130,8 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       );
     }
     const time = Number(job.finished_at ?? job.created_at);
-    const written = job.logs ? linesOf(String(job.logs), time) : [];
-    const failed = job.error ? linesOf(String(job.error), time, "stderr") : [];
+    const written = job.logs ? linesOf(job.logs, time) : [];
+    const failed = job.error ? linesOf(job.error, time, "stderr") : [];
     return logResponse(c, () => [[...written, ...failed]]);
   });
 

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { AppEvent, AppRuntimeError, CheckedOutApp } from "#shared/types/app-preview.ts";
 import type { ComputerLine } from "../../computers/computer-line.ts";
 import { clearFolder } from "../../files/clear-folder.ts";
@@ -217,11 +217,7 @@ export class ReleasedApps {
     if (!line) return null;
     if (this.runs.has(sourceId)) return { line, sourceId };
     const row = rows.read("app_runtimes", sourceId);
-    const {
-      components = [],
-      itemId = "",
-      jobId,
-    } = publishedApps.find(String(row?.drive_item_id)) ?? {};
+    const { components = [], itemId = "", jobId } = publishedApps.find(row?.drive_item_id) ?? {};
     const component = components.find((part) => this.rows.find(itemId, part)?.id === sourceId);
     return component && jobId ? { line, sourceId: partId(jobId, component) } : null;
   }
@@ -310,7 +306,7 @@ export class ReleasedApps {
   }
 
   /** Whether a time of this part has passed while no service ran. */
-  private isOverdue(component: AppComponent, row: SqlRow): boolean {
+  private isOverdue(component: AppComponent, row: Row<"app_runtimes">): boolean {
     const { appRuns, clock } = this.parts;
     const schedules = schedulesOf(component);
     if (schedules.length === 0) return false;
@@ -328,7 +324,7 @@ export class ReleasedApps {
   }
 
   /** By the id that the program knows it by. */
-  private livePart(id: string): { component: AppComponent; row: SqlRow } | null {
+  private livePart(id: string): { component: AppComponent; row: Row<"app_runtimes"> } | null {
     for (const { components, itemId, jobId } of this.parts.publishedApps.all) {
       const component = jobId && components.find((part) => partId(jobId, part) === id);
       const row = component ? this.rows.find(itemId, component) : null;

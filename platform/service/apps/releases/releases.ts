@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rm } from "node:fs/promises";
 import { flushFolder } from "#shared/device/flushed-files.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { checkConfig, runnableComponents } from "../app-config.ts";
@@ -84,7 +84,7 @@ export class Releases {
 
   private async run(jobId: string): Promise<void> {
     const { clock, releasedApps, rows } = this.parts;
-    const job = rows.read("deploy_jobs", jobId) as SqlRow;
+    const job = rows.read("deploy_jobs", jobId) as Row<"deploy_jobs">;
     const itemId = String(job.drive_item_id);
     const log = new ReleaseLog(clock);
     this.logs.set(jobId, log);
@@ -111,7 +111,7 @@ export class Releases {
     return `The draft preview of this app uses the same port. Stop it, and publish again.\n${message}`;
   }
 
-  private async release(job: SqlRow, jobId: string, log: ReleaseLog): Promise<void> {
+  private async release(job: Row<"deploy_jobs">, jobId: string, log: ReleaseLog): Promise<void> {
     const { checkouts, clock, database } = this.parts;
     const { releasedApps, releaseFolders, releaseProgram } = this.parts;
     const itemId = String(job.drive_item_id);
@@ -183,14 +183,14 @@ export class Releases {
     }
   }
 
-  private end(jobId: string, log: ReleaseLog, values: SqlRow) {
+  private end(jobId: string, log: ReleaseLog, values: Partial<Row<"deploy_jobs">>) {
     if (this.isClosed) return;
     this.write(jobId, { ...values, logs: log.text, finished_at: this.parts.clock.now() });
     log.end();
     this.logs.delete(jobId);
   }
 
-  private write(jobId: string, values: SqlRow) {
+  private write(jobId: string, values: Partial<Row<"deploy_jobs">>) {
     const { clock, rows } = this.parts;
     // The app may have been deleted meanwhile.
     if (this.isClosed || !rows.read("deploy_jobs", jobId)) return;

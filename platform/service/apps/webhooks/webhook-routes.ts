@@ -70,7 +70,7 @@ function findProcess(parts: ServiceParts, { itemId, name }: CalledProcess): Foun
     component: draft,
     async run(input) {
       const row = appPreviews.find(itemId, draft);
-      const line = connectedComputers.find(String(row?.computer_id));
+      const line = connectedComputers.find(row?.computer_id);
       if (row?.observed_state !== "running" || !line) throw new Error("The draft does not run.");
       // As long as somebody uses it, it does not pause.
       openPages.noteSeen(row.id);

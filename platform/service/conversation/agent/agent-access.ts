@@ -7,7 +7,7 @@ import type { OwnedThread } from "../rows/thread-rows.ts";
 /** What the agent of a thread may use: what its page names, or all of the space where it names nothing. */
 export function accessOf(parts: ServiceParts, { spaceId, threadId }: OwnedThread) {
   const { cloudComputers, rows } = parts;
-  const agent = rows.read("agents", String(rows.read("threads", threadId)?.agent_id));
+  const agent = rows.read("agents", rows.read("threads", threadId)?.agent_id);
   // A list of computers is a lock, which holds also when they are gone. Skills are chosen to help.
   const isThere = (id: unknown) =>
     id === noneOfThem || rows.read("skills", String(id))?.deleted_at === null;

@@ -222,7 +222,7 @@ export class Surroundings {
 
   /** It may have got another one than was wished. */
   nameOfItem(id: string): string {
-    return String(this.parts.service.rows.read("drive_items", id)?.name ?? "");
+    return this.parts.service.rows.read("drive_items", id)?.name ?? "";
   }
 
   subscribe(event: string, label: string | null): void {

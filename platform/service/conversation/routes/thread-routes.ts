@@ -44,7 +44,7 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
   const turnOf = ({ threadId }: OwnedThread, messageId: string) => {
     const message = rows.read("messages", messageId);
     if (message?.thread_id !== threadId || message.turn_order === null) throw noSuchMessage();
-    return message.turn_order as number;
+    return message.turn_order;
   };
 
   return new Hono<ServiceEnv>()

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { StoredSegmentContent } from "#shared/types/chat.ts";
 import type { HistorySegment, HistoryStep } from "../agent/steps.ts";
 import { callIdOfSegment } from "../turns/reply.ts";
@@ -19,8 +19,8 @@ export function writeHistory(
   const { threadId, spaceId, userId, modelId } = after;
   const first = rows.messages.nextNumbers(threadId);
   const sender_agent_id = rows.threads.read(threadId)?.agent_id ?? null;
-  const messages: SqlRow[] = [];
-  const segments: SqlRow[] = [];
+  const messages: Partial<Row<"messages">>[] = [];
+  const segments: Partial<Row<"segments">>[] = [];
 
   for (let index = 0; index < turns; index++) {
     const time = now - (turns - 1 - index) * turnEveryMs;
@@ -31,7 +31,7 @@ export function writeHistory(
       turn_order: first.turn_order + index,
       created_at: time,
     };
-    const add = (parts: HistorySegment[], values: SqlRow) => {
+    const add = (parts: HistorySegment[], values: Partial<Row<"messages">>) => {
       const id = randomUUID();
       const global_message_order = first.global_message_order + messages.length;
       messages.push({ ...shared, id, global_message_order, model_id: modelId, ...values });

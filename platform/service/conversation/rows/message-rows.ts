@@ -92,18 +92,18 @@ export class MessageRows {
     const row = this.parts.rows.read("messages", id);
     const isNotice = row?.role === "system" && this.beginsTurn(id);
     const isAsked = row?.role === "user" || isNotice;
-    const thread = isAsked && this.parts.rows.read("threads", String(row.thread_id));
-    if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
-    const answeringModel = () =>
-      this.answeringModel((row.model_id ?? thread.model_id) as string | null);
+    const thread = isAsked ? this.parts.rows.read("threads", row.thread_id) : null;
+    if (!row || !thread?.space_id || !thread.user_id) return null;
+    if (thread.user_id !== row.user_id || row.turn_order === null) return null;
+    const answeringModel = () => this.answeringModel(row.model_id ?? thread.model_id);
     const written = parsed(writtenConfig, row.config);
     return {
       id,
-      threadId: thread.id as string,
-      spaceId: thread.space_id as string,
-      userId: thread.user_id as string,
+      threadId: thread.id,
+      spaceId: thread.space_id,
+      userId: thread.user_id,
       order: Number(row.global_message_order),
-      turnOrder: Number(row.turn_order),
+      turnOrder: row.turn_order,
       createdAt: Number(row.created_at),
       text: asSeen(this.textOf(id)),
       files: parsed(fileRefs, row.files) ?? [],

@@ -99,7 +99,7 @@ export class ReplyRows {
     });
 
     // Only the last of the saved segments can have changed, but others may be recent no longer.
-    const savedCount = Number(saved?.segment_count ?? 0);
+    const savedCount = saved?.segment_count ?? 0;
     const firstRecent = reply.segments.length - recentSegments;
     const aged = reply.segments.slice(
       Math.max(0, savedCount - recentSegments),

@@ -17,7 +17,7 @@ export function refuseIdle(
   threadId: string,
   senderAgentId: unknown,
 ): void {
-  const agent = rows.read("agents", String(rows.read("threads", threadId)?.agent_id));
+  const agent = rows.read("agents", rows.read("threads", threadId)?.agent_id);
   if (takesWork(agent) || agent?.id === senderAgentId) return;
   throw new Refusal(409, `The agent "${agent?.name}" is switched off.`);
 }

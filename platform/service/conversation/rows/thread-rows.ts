@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { previewOf, titleOf } from "#shared/sync/text-previews.ts";
 import {
   DEFAULT_THREAD_TITLE,
@@ -29,8 +30,8 @@ export class ThreadRows {
   /** Who asks for the thread of another does not learn that there is one. */
   owned(userId: string, threadId: string): OwnedThread {
     const row = this.read(threadId);
-    const spaceId = String(row?.space_id);
-    if (row?.user_id !== userId || !this.parts.spaces.hasMember(spaceId, userId)) {
+    const spaceId = row?.space_id;
+    if (row?.user_id !== userId || !spaceId || !this.parts.spaces.hasMember(spaceId, userId)) {
       throw noSuchThread();
     }
     return { threadId, spaceId, userId };
@@ -53,11 +54,11 @@ export class ThreadRows {
   }
 
   /** A thread that the agent starts from another one. */
-  createChild(parentId: string, childId: string, values: SqlRow): void {
+  createChild(parentId: string, childId: string, values: Partial<Row<"threads">>): void {
     const { clock, rows } = this.parts;
-    const parent = this.read(parentId) ?? {};
+    const parent: Partial<Row<"threads">> = this.read(parentId) ?? {};
     const isElsewhere = (values.agent_id ?? parent.agent_id) !== parent.agent_id;
-    const agent = isElsewhere ? rows.read("agents", String(values.agent_id)) : null;
+    const agent = isElsewhere ? rows.read("agents", values.agent_id) : null;
     rows.write("threads", childId, {
       ...pickColumns(parent, ["space_id", "user_id", "agent_id", "model_id", "mode", "visibility"]),
       ...(agent?.model_id && { model_id: agent.model_id }),
@@ -70,7 +71,7 @@ export class ThreadRows {
     });
   }
 
-  read(threadId: string): SqlRow | null {
+  read(threadId: string): Row<"threads"> | null {
     return this.parts.rows.read("threads", threadId);
   }
 
@@ -84,8 +85,8 @@ export class ThreadRows {
   }
 
   /** Clients hear nothing when nothing changes, and a deleted thread does not come back. */
-  update(threadId: string, values: SqlRow): void {
-    const row = this.read(threadId);
+  update(threadId: string, values: Partial<Row<"threads">>): void {
+    const row: SqlRow | null = this.read(threadId);
     if (!row || Object.entries(values).every(([column, value]) => row[column] === value)) return;
     this.parts.rows.write("threads", threadId, { ...values, updated_at: this.parts.clock.now() });
   }

@@ -1,6 +1,7 @@
 import { existsSync, realpathSync } from "node:fs";
 import { dirname, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { refuseOffline } from "../../computers/refusals.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -227,7 +228,7 @@ export class Checkouts {
     return this.find(address);
   }
 
-  private itemOf({ spaceId, itemId }: CheckoutAddress): SqlRow | null {
+  private itemOf({ spaceId, itemId }: CheckoutAddress): Row<"drive_items"> | null {
     const item = this.parts.rows.read("drive_items", itemId);
     const isKnown = item?.space_id === spaceId && item.deleted_at === null && item.checkout_path;
     return isKnown ? item : null;
@@ -274,8 +275,8 @@ export class Checkouts {
 
   private write(itemId: string, status: CheckoutStatus, remoteAnsweredAt: number | null) {
     const { rows } = this.parts;
-    const item: SqlRow | null = rows.read("drive_items", itemId);
-    const columns: SqlRow = {
+    const item: (SqlRow & Row<"drive_items">) | null = rows.read("drive_items", itemId);
+    const columns: Partial<Row<"drive_items">> = {
       ...columnsOf(status),
       git_checked_at: remoteAnsweredAt ?? item?.git_checked_at ?? null,
     };
@@ -285,7 +286,7 @@ export class Checkouts {
   }
 }
 
-function columnsOf(status: CheckoutStatus): SqlRow {
+function columnsOf(status: CheckoutStatus): Partial<Row<"drive_items">> {
   const { branch, commitHash, distance, files, operation } = status;
   const recorded = files
     .slice(0, maxRecordedFiles)

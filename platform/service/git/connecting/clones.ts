@@ -1,8 +1,8 @@
 import { existsSync, renameSync } from "node:fs";
 import { basename, join } from "node:path";
 import { flushFolder } from "#shared/device/flushed-files.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { wakeOrRefuse } from "../../computers/refusals.ts";
 import type { Database } from "../../database.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -104,9 +104,9 @@ export class Clones {
   }
 
   /** Whatever lies where the checkout shall be stays there, and the checkout goes beside it. */
-  async clone(item: SqlRow, computerId: string): Promise<CheckoutPlace> {
+  async clone(item: Row<"drive_items">, computerId: string): Promise<CheckoutPlace> {
     const { checkouts, clock, containers, database, rows, staged } = this.parts;
-    const [itemId, spaceId] = [String(item.id), String(item.space_id)];
+    const [itemId, spaceId] = [item.id, String(item.space_id)];
     await wakeOrRefuse(this.parts, spaceId, computerId);
     // Members can write this column too.
     const { url } = parseRemoteAddress(String(item.repo_url));
@@ -143,11 +143,10 @@ export class Clones {
   }
 
   /** The repository of an app lies on this machine. So git reads it there, and notes its address all the same. */
-  private async accessTo(url: string, item: SqlRow): Promise<GitOptions> {
+  private async accessTo(url: string, item: Row<"drive_items">): Promise<GitOptions> {
     const { codeHost, settings } = this.parts;
-    const itemId = String(item.id);
-    const isOfApp = url === appRepositoryUrl(settings, itemId);
-    const folder = isOfApp && (await codeHost.find(appRepository(itemId)))?.folder;
+    const isOfApp = url === appRepositoryUrl(settings, item.id);
+    const folder = isOfApp && (await codeHost.find(appRepository(item.id)))?.folder;
     if (!folder) return { credential: credentialOf(this.parts, item) };
     const env = {
       GIT_ALLOW_PROTOCOL: "file",
@@ -159,7 +158,7 @@ export class Clones {
   }
 
   /** On which members were in the checkout before this one, if the remote has it. */
-  private async lastBranch(url: string, { branch }: SqlRow, options: GitOptions) {
+  private async lastBranch(url: string, { branch }: Row<"drive_items">, options: GitOptions) {
     if (!branch) return null;
     const ref = `refs/heads/${branch}`;
     const found = await this.git(["ls-remote", "--quiet", "--", url, ref], options);

@@ -112,7 +112,7 @@ export function addRepositoryItem(
       updated_at: now,
     });
     // It may have got another name.
-    const given = String(rows.read("drive_items", id)?.name);
+    const given = rows.read("drive_items", id)?.name ?? name;
     const disk = containers.computerFolder(computerId, space_id);
     const checkout_path = freePlace(database, { itemId: id, disk, name: given });
     rows.write("drive_items", id, { checkout_path });

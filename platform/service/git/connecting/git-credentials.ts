@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { Database } from "../../database.ts";
 import { refuseLongName } from "../../long-names.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -79,7 +79,7 @@ export function findCredential(
   { rows }: Pick<Parts, "rows">,
   spaceId: string,
   id: string,
-): SqlRow | null {
+): Row<"secrets"> | null {
   const row = rows.read("secrets", id);
   return row?.space_id === spaceId && Object.hasOwn(kinds, String(row.service)) ? row : null;
 }
@@ -89,20 +89,20 @@ export function findAccount(
   { database }: Pick<Parts, "database">,
   spaceId: string,
   account: string,
-): SqlRow | undefined {
+): Row<"secrets"> | undefined {
   const sql = `SELECT * FROM secrets
     WHERE space_id = ? AND service = 'github-app' AND metadata ->> 'accountLogin' = ?`;
-  return database.all(sql, [spaceId, account])[0] as SqlRow | undefined;
+  return database.all(sql, [spaceId, account])[0] as Row<"secrets"> | undefined;
 }
 
 /** Members use each other's tokens and keys for repositories, and for nothing else. Without a user the service asks. */
 export function refuseOthers(
   { database }: Pick<Parts, "database">,
-  { id, service }: SqlRow,
+  { id, service }: Row<"secrets">,
   userId: string | undefined,
 ): void {
   const isOfPerson = service === "git-pat" || service === "ssh-key";
-  if (!userId || !isOfPerson || isAddedBy(database, String(id), userId)) return;
+  if (!userId || !isOfPerson || isAddedBy(database, id, userId)) return;
   throw new Refusal(
     403,
     "Only who has added this token or key can see or change it. Admins can delete it.",
@@ -110,15 +110,15 @@ export function refuseOthers(
 }
 
 /** What opens the repository of a drive item. Without it git asks as anybody could. */
-export function credentialOf(parts: ReadingParts, item: SqlRow): GitCredential | undefined {
+export function credentialOf(parts: ReadingParts, item: Row<"drive_items">) {
   const { credential_id } = item;
   const spaceId = String(item.space_id);
-  const address = String(item.repo_url ?? "");
+  const address = item.repo_url ?? "";
   const owner = address.split("/").at(-2) ?? "";
   // An account that was disconnected meanwhile has come back as a new one.
   const row =
     credential_id &&
-    (findCredential(parts, spaceId, String(credential_id)) ?? findAccount(parts, spaceId, owner));
+    (findCredential(parts, spaceId, credential_id) ?? findAccount(parts, spaceId, owner));
   // Members can change the address.
   const isOfServer = row && serversOf(parts, row).includes(serverOf(address));
   return isOfServer ? readCredential(parts, row, address) : undefined;
@@ -165,24 +165,24 @@ function isAddedBy(database: Database, credentialId: string, userId: string): bo
   return usesOf(database, credentialId).some(({ added_by }) => added_by === userId);
 }
 
-function usesOf(database: Database, credentialId: string): SqlRow[] {
+function usesOf(database: Database, credentialId: string) {
   const sql = "SELECT address, added_by FROM git_credential_uses WHERE credential_id = ?";
-  return database.all(sql, [credentialId]) as SqlRow[];
+  return database.all(sql, [credentialId]) as { address: string | null; added_by: string | null }[];
 }
 
 /** The servers that may learn a credential. */
-function serversOf({ database, settings }: ReadingParts, { id, service }: SqlRow) {
+function serversOf({ database, settings }: ReadingParts, { id, service }: Row<"secrets">) {
   if (service === "github-app") return [serverOf(settings.codeHostUrl)];
-  const addresses = usesOf(database, String(id)).flatMap(({ address }) => address ?? []);
-  return [...new Set(addresses.map((address) => serverOf(String(address))))].filter(Boolean);
+  const addresses = usesOf(database, id).flatMap(({ address }) => address ?? []);
+  return [...new Set(addresses.map(serverOf))].filter(Boolean);
 }
 
 function readCredential(
   { vault }: ReadingParts,
-  { id }: SqlRow,
+  { id }: Row<"secrets">,
   address: string,
 ): GitCredential | undefined {
-  const payload = vault.read(String(id));
+  const payload = vault.read(id);
   if (!payload) return undefined;
   // Members can change what it holds.
   const [privateKey, username, token] = ["private_key", "username", "token"].map((key) =>

@@ -37,7 +37,7 @@ export class Installations {
     const page = this.pages.find(key);
     if (!page) return false;
     const id = saveCredential(this.parts, page.spaceId, {
-      id: findAccount(this.parts, page.spaceId, account)?.id as string | undefined,
+      id: findAccount(this.parts, page.spaceId, account)?.id,
       service: "github-app",
       name: `GitHub: ${account}`,
       payload: { username: "x-access-token", token: randomBytes(16).toString("hex") },

@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { observable, reaction, runInAction, when } from "mobx";
 import {
   deleteKeptPage,
@@ -16,6 +15,7 @@ import {
   keepPageScript,
   tellTypedScript,
 } from "../page-scripts/signals-script.ts";
+import { TextOffers } from "./text-offers.ts";
 
 const keptPageCapKB = 100;
 
@@ -27,9 +27,6 @@ const packingMs = 1000;
 
 /** So long a page may take to come to the address that something was kept of, by way of others. */
 export const arrivalMs = 30_000;
-
-/** The form that the user has come to may have a lot to read first. */
-const offerMs = 20_000;
 
 /** Many forms have the same address for all who sign in there. */
 const placeOf = ({ isLeft, url, user = "" }: KeptPage) => {
@@ -95,8 +92,7 @@ export async function takeOverPage(
  */
 export class KeptPages {
   private readonly waiting = observable.map<string, KeptPage>([], { deep: false });
-  /** By address, whether the text that was left there is still offered. */
-  private readonly offers = new Map<string, boolean>();
+  private readonly offers: TextOffers;
   /** Where the text is kept that is being typed. */
   private place: string | null = null;
   private entering = Promise.resolve();
@@ -105,7 +101,13 @@ export class KeptPages {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly browserTabId: string,
-  ) {}
+  ) {
+    this.offers = new TextOffers(runtime, (kept) => {
+      this.entering = this.entering
+        .then(() => this.putIn({ ...kept, isAsked: true }))
+        .then(() => {});
+    });
+  }
 
   close() {
     this.stopFollowing?.();
@@ -141,8 +143,7 @@ export class KeptPages {
     const { browserTabId, offers, place, runtime, waiting } = this;
     await this.forget();
     const [url = ""] = place?.split("\n") ?? [];
-    if (!offers.get(url)) return;
-    offers.set(url, false);
+    if (!offers.end(url)) return;
     // The last offer may still be on the screen, and holds.
     const left = [...waiting.values()].filter((each) => each.isLeft && each.url === url);
     for (const each of left)
@@ -157,7 +158,7 @@ export class KeptPages {
     const typed = found.find((each) => placeOf(each) === place);
     if (typed) {
       const left = { ...typed, isLeft: true };
-      this.offers.delete(left.url);
+      this.offers.renew(left.url);
       await storePage(runtime, browserTabId, left);
       runInAction(() => waiting.set(placeOf(left), left));
       this.follow(false);
@@ -207,7 +208,7 @@ export class KeptPages {
       // Some pages do so again and again.
       const isOffered = isOfOther || (kept.isLeft && !hasReloadedItself);
       if (isOffered && kept.url === this.shownUrl && (await this.run(isPastSignInScript)) === true)
-        this.offer(kept, isOfOther ? kept.user : undefined);
+        this.offers.show(kept, isOfOther ? kept.user : undefined);
     }
   }
 
@@ -227,25 +228,6 @@ export class KeptPages {
     // It may crash again before that is kept anew.
     if ((await this.run(tellTypedScript)) === false) await this.forget();
     return true;
-  }
-
-  /** `user` is named where somebody else has signed in there since, or the same person by another name. */
-  private offer(kept: KeptPage, user?: string) {
-    // A form may lead to its own address, where only the next document tells that it was sent.
-    if (kept.isLeft && this.offers.get(kept.url) === false) return;
-    if (kept.isLeft) this.offers.set(kept.url, true);
-    const putIn = () => {
-      this.entering = this.entering
-        .then(() => this.putIn({ ...kept, isAsked: true }))
-        .then(() => {});
-    };
-    this.runtime.toast.custom({
-      message: user
-        ? t`What ${user} had typed into this page is still there`
-        : t`What you had typed into this page is still there`,
-      duration: offerMs,
-      actions: [{ id: "put-in", label: t`Put it in`, onClick: putIn }],
-    });
   }
 
   /** Null for a page that has gone meanwhile. */

@@ -241,11 +241,11 @@ export class Conversation {
     const { message, parts } = this.around;
     const { rolling_summary, summary_up_to_message_id } =
       parts.rows.threads.read(message.threadId) ?? {};
-    const last = parts.rows.synced.read("messages", String(summary_up_to_message_id));
+    const last = parts.rows.synced.read("messages", summary_up_to_message_id);
     if (!rolling_summary || last?.thread_id !== message.threadId) return null;
     const turnOrder = Number(last.turn_order);
     if (turnOrder >= message.turnOrder) return null;
-    return { text: String(rolling_summary), turnOrder };
+    return { text: rolling_summary, turnOrder };
   }
 
   /** The first request, the summary, and what was said last before it: the user may well go on from there. */
@@ -280,7 +280,7 @@ export class Conversation {
   /** None if the message lies in another thread, or is gone. */
   private turnOf(messageId: string | null, room: number): EarlierTurn[] {
     const { message, parts } = this.around;
-    const row = parts.rows.synced.read("messages", String(messageId));
+    const row = parts.rows.synced.read("messages", messageId);
     if (row?.thread_id !== message.threadId || messageId === message.id) return [];
     return this.turnsBetween(Number(row.turn_order) - 1, Number(row.turn_order) + 1, room);
   }

@@ -40,7 +40,7 @@ const lateAfterMs = 5 * 60_000;
 /** What holds at this moment: the time, the plan, the tabs that are open, and what the user has undone. */
 export function situation(parts: ServiceParts, message: UserMessage): string {
   const row = parts.rows.read("messages", message.id);
-  const { data } = snapshot.safeParse(parseJson(String(row?.agent_context_snapshot)));
+  const { data } = snapshot.safeParse(parseJson(row?.agent_context_snapshot));
   const tabs = (data?.panes ?? []).flatMap(({ isActive, tabs }) =>
     tabs.map((tab) => {
       const told = toldOfTab.flatMap((name) =>

@@ -1,7 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { readStored } from "#shared/types/app-definition.ts";
-import { shownInstructions, skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
+import { shownInstructions, skillText } from "../../../skills/skill-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { accessOf } from "../agent-access.ts";
 import { beginningOf } from "../tools/tool-results.ts";
@@ -21,7 +21,7 @@ const maxFileChars = 20_000;
 export function systemPrompt(parts: ServiceParts, thread: OwnedThread): string {
   const { rows } = parts;
   const row = rows.read("threads", thread.threadId);
-  const agent = rows.read("agents", String(row?.agent_id));
+  const agent = rows.read("agents", row?.agent_id);
   const space = rows.read("spaces", thread.spaceId);
   return [
     `You are ${agent?.name || "the assistant"}, an AI teammate in the space "${space?.name}".`,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { type AppLogLine, appLogLines, missingLinesNote } from "#shared/types/app-preview.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
 import { draftState } from "../../../apps/draft-state.ts";
@@ -124,12 +124,12 @@ function runtimesOf(
   appId: string,
   mode: "preview" | "production",
   { service, message }: CallContext,
-): SqlRow[] {
+): Row<"app_runtimes">[] {
   return service.database.all(
     `SELECT * FROM app_runtimes
      WHERE drive_item_id = ? AND space_id = ? AND mode = ? ORDER BY component_name`,
     [appId, message.spaceId, mode],
-  ) as SqlRow[];
+  ) as Row<"app_runtimes">[];
 }
 
 async function releaseEnd(appId: string, call: CallContext): Promise<void> {
@@ -181,7 +181,7 @@ function releaseText(appId: string, call: CallContext): string {
 }
 
 /** What a part has written since it began, if it runs all the time, and in its last runs. */
-async function textOf(part: SqlRow, { message, service }: CallContext): Promise<string> {
+async function textOf(part: Row<"app_runtimes">, { message, service }: CallContext) {
   const { component_name: name, drive_item_id: appId, id } = part;
   const route = `GET /apps/${encodeURIComponent(String(appId))}/logs/${id}`;
   const log = await service.userRequests

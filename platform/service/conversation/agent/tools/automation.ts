@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { isOn, isSwitchedOn } from "#shared/schedules/automation-state.ts";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { agentOf } from "../../../automations/agent-of.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
@@ -104,7 +104,7 @@ export const automation: Tool = {
         const found = call.service.database.all(
           "SELECT * FROM automations WHERE space_id = ? ORDER BY name",
           [call.message.spaceId],
-        ) as SqlRow[];
+        ) as Row<"automations">[];
         const calls = callsOf(call);
         const lines = found.map((row) => {
           const about = [calls.timesOf(row), `of ${ownerOf(row, call)}`, stateOf(row, call)];
@@ -167,25 +167,25 @@ function askForRun({ id }: { id: string }, call: CallContext) {
 }
 
 /** Its author may change it while the user reads. Then they are asked anew. */
-function grantOf({ id, config }: SqlRow, { toolCallId }: CallContext): string {
+function grantOf({ id, config }: Row<"automations">, { toolCallId }: CallContext): string {
   return `automation ${JSON.stringify([toolCallId, id, config])}`;
 }
 
-function automationIn(id: string, { service, message }: CallContext): SqlRow {
+function automationIn(id: string, { service, message }: CallContext): Row<"automations"> {
   const row = service.rows.read("automations", id);
   if (row?.space_id === message.spaceId) return row;
   throw new Refusal(404, "There is no such automation.");
 }
 
 /** Only admins are told who the members of a space are. */
-function ownerOf({ user_id }: SqlRow, { message, service }: CallContext): string {
+function ownerOf({ user_id }: Row<"automations">, { message, service }: CallContext): string {
   const { spaceId, userId } = message;
   if (user_id === userId) return "the user";
   const isAdmin = service.spaces.roleOf(spaceId, userId) === "admin";
   return (isAdmin && service.users.byId(String(user_id))?.email) || "another member";
 }
 
-function stateOf(row: SqlRow, { message, service }: CallContext): string {
+function stateOf(row: Row<"automations">, { message, service }: CallContext): string {
   const { consecutive_failures, pause_kind, user_id } = row;
   const isOfMember = service.spaces.hasMember(message.spaceId, String(user_id));
   if (isOfMember && isOn(row, agentOf(service, row))) {

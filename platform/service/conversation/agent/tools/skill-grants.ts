@@ -1,8 +1,8 @@
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
-import { skillText } from "../../../drive/skill-rows.ts";
 import type { FilePlace } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
+import { skillText } from "../../../skills/skill-rows.ts";
 import { allowButton } from "../ordinary-script.ts";
 import type { CallContext } from "./tool.ts";
 

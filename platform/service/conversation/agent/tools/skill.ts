@@ -1,8 +1,8 @@
 import { z } from "zod";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { asSeen } from "../../../ai-safety/in-plain-sight.ts";
-import { shownInstructions, skillsFolder, skillText } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
+import { shownInstructions, skillsFolder, skillText } from "../../../skills/skill-rows.ts";
 import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
@@ -83,18 +83,18 @@ export const skill: Tool = {
   },
 };
 
-function all({ service, message }: CallContext): SqlRow[] {
+function all({ service, message }: CallContext): Row<"skills">[] {
   return service.database.all(
     "SELECT * FROM skills WHERE space_id = ? AND deleted_at IS NULL ORDER BY name",
     [message.spaceId],
-  ) as SqlRow[];
+  ) as Row<"skills">[];
 }
 
-function find(name: string, call: CallContext): SqlRow | undefined {
-  return all(call).find((row) => String(row.name).toLowerCase() === name.toLowerCase());
+function find(name: string, call: CallContext): Row<"skills"> | undefined {
+  return all(call).find((row) => row.name?.toLowerCase() === name.toLowerCase());
 }
 
-function skillNamed(name: string, call: CallContext): SqlRow {
+function skillNamed(name: string, call: CallContext): Row<"skills"> {
   const found = find(name, call);
   if (!found) throw new Refusal(404, `There is no skill "${name}".`);
   if (accessOf(call.service, call.message).hasSkill(found)) return found;

@@ -69,13 +69,13 @@ function labelOf(event: SubscriptionEvent, targetId: string, call: CallContext):
   const { rows } = call.service;
   if (event === "terminal.exited") {
     const row = rows.read("terminal_sessions", targetId);
-    if (row?.space_id === spaceId) return String(row.shell);
+    if (row?.space_id === spaceId) return row.shell ?? "";
     throw new Refusal(404, "There is no such terminal any more. The tool `terminal` reads it.");
   }
   const row = rows.read("threads", targetId);
   if (row?.space_id !== spaceId || row.user_id !== userId || targetId === threadId) {
     throw new Refusal(404, "There is no such other thread.");
   }
-  if (row.desired_stream === "running") return String(row.title);
+  if (row.desired_stream === "running") return row.title ?? "";
   throw new Refusal(409, "This thread is not at work. The tool `thread` reads it.");
 }

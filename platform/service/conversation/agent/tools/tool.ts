@@ -99,7 +99,7 @@ export function nameInSpace(
   { service, message }: CallContext,
 ): string {
   const row = service.rows.read(table, id);
-  if (row?.space_id === message.spaceId) return String(row.name);
+  if (row?.space_id === message.spaceId) return row.name ?? "";
   throw new Refusal(404, `There is nothing with the id "${id}" in this space.`);
 }
 

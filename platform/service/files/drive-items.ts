@@ -2,11 +2,12 @@ import { existsSync } from "node:fs";
 import { driveSortKey, parentPathOf } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import type { Containers } from "../files/containers.ts";
-import { type EntryTrash, trashLastsMs } from "../files/entry-trash.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
+import type { Containers } from "./containers.ts";
+import { type EntryTrash, trashLastsMs } from "./entry-trash.ts";
 
 /**
  * The items of drives. Whatever members do at once, they stay a tree: each that is not deleted has a path of
@@ -26,6 +27,7 @@ export class DriveItems {
    * Makes or changes an item as `wished`, or as near to that as the tree allows. A device that puts it into a
    * folder names that too: the folder may have got another path without the device's knowledge.
    */
+  write(before: SqlRow | null, wished: Partial<Row<"drive_items">>, folderId?: string | null): void;
   write(before: SqlRow | null, wished: SqlRow, folderId?: string | null): void {
     const inFolder = { ...wished, ...this.placeIn(folderId, wished) };
     const item = { ...inFolder, ...this.placeFor(before, inFolder) };

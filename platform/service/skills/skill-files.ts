@@ -28,10 +28,7 @@ export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewS
     throw new Refusal(404, "This skill is no longer there.");
   }
   if (skill?.container_drive_item_id && skill.file_path) {
-    return {
-      containerId: String(skill.container_drive_item_id),
-      filePath: String(skill.file_path),
-    };
+    return { containerId: skill.container_drive_item_id, filePath: skill.file_path };
   }
 
   refuseLongName(name, skill?.name);

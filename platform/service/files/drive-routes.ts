@@ -7,10 +7,10 @@ import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts"
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
+import { refuseSkillsToComputers } from "../skills/refuse-skills.ts";
+import { beginSkill } from "../skills/skill-files.ts";
 import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
-import { refuseSkillsToComputers } from "./refuse-skills.ts";
-import { beginSkill } from "./skill-files.ts";
 
 const containers = z.object({ sourceContainerId: z.string(), targetContainerId: z.string() });
 const oneEntry = containers.extend({ sourcePath: z.string(), targetPath: z.string() });

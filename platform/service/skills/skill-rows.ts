@@ -3,6 +3,7 @@ import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseFrontmatter, withFrontmatterField } from "#shared/sync/frontmatter.ts";
+import type { Row } from "#shared/sync/schema.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -45,7 +46,7 @@ export class SkillRows {
     if (!skill) return;
     const fieldNamed = fieldsIn(withWholeValues(skillText(content) ?? ""));
     // The file keeps what is longer.
-    const values: SqlRow = {
+    const values: Partial<Row<"skills">> = {
       description: fieldNamed("description").slice(0, maxDescriptionLength),
     };
     // A command may have written what stood there before, and nobody has chosen it by changing something else.
@@ -66,7 +67,7 @@ export class SkillRows {
       const place = { spaceId, containerId, path: filePath };
       const [known] = this.skillsAt(place, null);
       // Earlier versions have taken the sign before the text for all of it.
-      const isTold = known && !/^[>|][-+\d]*$/.test(String(known.description));
+      const isTold = known && !/^[>|][-+\d]*$/.test(known.description ?? "");
       const file = isTold ? null : followPath(folder, filePath.split("/"));
       if (!file || !statsAt(file)?.isFile()) continue;
       const content = readFileSync(file);
@@ -126,7 +127,7 @@ export class SkillRows {
   }
 
   /** The skill that was deleted there is itself again. */
-  private newSkillAt({ spaceId, containerId, path }: SpacePlace): SqlRow | null {
+  private newSkillAt({ spaceId, containerId, path }: SpacePlace): { id: string } | null {
     const [folder, name, ...rest] = path.split("/");
     const isSkill = folder === skillsFolder && rest.length === 1 && rest[0] === skillFile;
     if (!isSkill || containerId !== this.containers.main(spaceId).id) return null;
@@ -150,17 +151,17 @@ export class SkillRows {
     return { id };
   }
 
-  private skillsAt({ containerId, path }: Place, deletedAt: number | null): SqlRow[] {
+  private skillsAt({ containerId, path }: Place, deletedAt: number | null): Row<"skills">[] {
     // "0" is the character after the slash.
     return this.database.all(
       `SELECT id, file_path, description FROM skills WHERE container_drive_item_id = ? AND deleted_at IS ?
          AND (file_path = ? OR (file_path > ? || '/' AND file_path < ? || '0'))`,
       [containerId, deletedAt, path, path, path],
-    ) as SqlRow[];
+    ) as Row<"skills">[];
   }
 
-  private write({ id }: SqlRow, values: SqlRow) {
-    this.rows.write("skills", String(id), { ...values, updated_at: this.clock.now() });
+  private write({ id }: { id: string }, values: Partial<Row<"skills">>) {
+    this.rows.write("skills", id, { ...values, updated_at: this.clock.now() });
   }
 }
 
@@ -210,7 +211,7 @@ function liesIn(place: string, folder: string): boolean {
   return `${place}/`.toLowerCase().startsWith(`${folder}/`.toLowerCase());
 }
 
-function placeAfter({ file_path }: SqlRow, from: Place, to: Place): SqlRow {
+function placeAfter({ file_path }: Row<"skills">, from: Place, to: Place): Partial<Row<"skills">> {
   const path = to.path + String(file_path).slice(from.path.length);
   return { container_drive_item_id: to.containerId, file_path: path };
 }
