@@ -86,7 +86,7 @@ const pages: Record<string, string> = {
     <label>Scale <select name="scale"><option>1:100<option>1:87</select></label>
     <label>Size <select name="size"><option>EU 42<option>EU 44 2/3</select></label>
     <label>Gifts <select name="gifts" multiple><option value="50">50,00 €<option value="100000">₹ 1,00,000</select></label></form>
-    <div>Only 25 or 2,5 or 5/8</div><button>25</button><button>iPhone 15 128 GB</button><button>4,5 120 reviews</button>`,
+    <div>Only 25 or 2,5 or 5/8</div><p>Sold to 70 % so far</p><button>25</button><button>iPhone 15 128 GB</button><button>4,5 120 reviews</button>`,
   "/payment": `<form method="post" action="/led"><label>Amount <input name="amount" oninput="value = (value.replace(/\\D/g, '') / 100).toFixed(2)"></label>
       <label>Card <input name="card" oninput="value = value.replace(/(\\d{4})(?=\\d)/g, '$1 ')"></label>
       <label>PIN <input type="password" name="pin" oninput="value = value.slice(0, 4)"></label><button>Pay</button></form>
@@ -447,6 +447,7 @@ test("a number is never taken for a part of another one", async () => {
   expect(await run("click", { text: "5" })).toMatchObject({ code: "browser_element_not_found" });
   expect((await run("click", { text: "iPhone 15" })).content).toContain("128 GB");
   expect((await run("click", { text: "120 reviews" })).isError).toBe(false);
+  expect((await run("wait", { text: "70%" })).isError).toBe(false);
   const choices = {
     Packs: "25",
     Month: "5",

@@ -298,13 +298,15 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     // Between two blocks or lines a reader sees a blank that the text of the page doesn't have, nor has it joints.
     const bare = (text: string | null) => plain(text).replaceAll(" ", "");
     const letters = (text: string | null) => bare(text).replace(/[_^]/g, "");
+    // Nor does everybody write "70 %" so. Two numbers stay two.
+    const close = (text: string) => plain(text).replace(/(?<!\d) | (?!\d)/g, "");
     const sought = letters(wanted);
     const holding = all.filter(
       (element) => letters(element.textContent).includes(sought) && isShown(element),
     );
     return (
       holding.findLast((element) => bare(readIn(element)) === bare(wanted)) ??
-      holding.findLast((element) => holds(plain(readIn(element)), plain(wanted)))
+      holding.findLast((element) => holds(close(readIn(element)), close(wanted)))
     );
   };
 
