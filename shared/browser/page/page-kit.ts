@@ -51,11 +51,15 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
    * "iPhone 15 128 GB". Of a time, the hour is meant.
    */
   const holds = (text: string, words: string): boolean => {
-    const number = /\p{L}.*\p{N}/u.test(words)
-      ? /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?\p{N}+(?:[.,/'’^_]\p{N}+|[ -][1-9]\/[2-9](?!\d))*)/gu
-      : /(?:0(?=[1-9]))?((?:(?<=\p{N}):)?(?:\d{1,3}(?: \d{3}(?!\d))+|\p{N}+)(?:[.,/'’^_]\p{N}+|[ -][1-9]\/[2-9](?!\d))*)/gu;
+    if (!text.includes(words)) return false;
+    const thousands = /\p{L}.*\p{N}/u.test(words) ? "" : String.raw`\d{1,3}(?: \d{3}(?!\d))+|`;
+    const goesOn = String.raw`[.,/'’^_]\p{N}+|[ -][1-9]/[2-9](?!\d)`;
+    const number = new RegExp(
+      String.raw`(?:0(?=[1-9]))?((?:(?<=\p{N}):)?(?:${thousands}\p{N}+)(?:${goesOn})*)`,
+      "gu",
+    );
     const parted = (each: string) => each.replace(number, "\n$1\n");
-    return text.includes(words) && parted(text).includes(parted(words));
+    return parted(text).includes(parted(words));
   };
 
   /**
