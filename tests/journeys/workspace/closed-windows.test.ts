@@ -85,7 +85,7 @@ const enter = (page: Page, email: string, spaceName: string) =>
 
 async function reopen(desktop: DesktopProgram, from: Page): Promise<Page> {
   const known = desktop.pages;
-  // The shell is asked for them once the user is known, and again once their panes are there.
+  // The shell is asked for them once the panes of the user are there.
   await from.waitForFunction(() => {
     const { panes, recentlyClosed } = window.__TOVANE_RUNTIME__ ?? {};
     return panes?.openScope === panes?.scopeKey && recentlyClosed?.entries.length;

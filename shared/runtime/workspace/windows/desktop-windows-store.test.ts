@@ -33,6 +33,7 @@ function start(shell: Partial<MemoryWindow>) {
   const session = observable({ activeSession: sessionOf("anna"), hasActiveSession: true });
   const panes = observable(
     {
+      openScope: "s" as string | null,
       snapshot: panesWith("new"),
       held: { isEmpty: false },
       activePane: { shownTab: { title: " Plan " }, tabs: { activeCloseConfirm: null } },
@@ -106,6 +107,17 @@ test("lists the closed windows of its own user, newest first", async () => {
   runInAction(() => (session.activeSession = sessionOf("ben")));
   await vi.runAllTimersAsync();
   expect(closedIds()).toEqual(["ben's"]);
+});
+
+test("what can be opened again is listed once the user's panes are there, and not twice", async () => {
+  const shell = new MemoryWindow();
+  const asked = vi.spyOn(shell, "getRecentlyClosed");
+  const { panes, session } = start(shell);
+  runInAction(() => (panes.openScope = null));
+  runInAction(() => (session.activeSession = sessionOf("ben")));
+  expect(asked).toHaveBeenCalledTimes(1);
+  runInAction(() => (panes.openScope = "s"));
+  expect(asked).toHaveBeenCalledTimes(2);
 });
 
 test("keeps a closed window in its place when the shell does not restore it", async () => {

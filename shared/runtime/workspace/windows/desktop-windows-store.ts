@@ -38,10 +38,11 @@ export class DesktopWindowsStore extends WindowsStore {
         () => space.currentSpaceId,
         (spaceId) => bridge.setCurrentSpace(spaceId),
       ),
-      // The user is entered after the stores have started, and may change. Panes without a space clear the list.
+      // The user is entered after the stores have started, and may change. Panes without a space clear the list, so it is
+      // asked for once there is one: a second time it would be empty for a moment, and the key that reopens do nothing.
       follow(
         () => panes.openScope !== null && this.userId,
-        () => this.loadClosedWindows(bridge),
+        (userId) => userId !== false && this.loadClosedWindows(bridge),
       ),
       bridge.onClosed((entry) => this.record(entry)),
       bridge.onClosedConsumed(({ sessionId }) => recentlyClosed.consumeBySessionId(sessionId)),
