@@ -22,8 +22,11 @@ test("the lock of a killed Chromium goes when this machine has another name sinc
   expect(await outlasts("hotel")).toBe(false);
   expect(await outlasts(hostname())).toBe(true);
 
-  const running = spawn("sleep", ["60"], { argv0: `--user-data-dir=${folder}` });
+  const running = spawn("cat", { argv0: `--user-data-dir=${folder}` });
   onTestFinished(() => void running.kill());
+  // The system tells its command only once it has begun.
+  running.stdin.write("?");
+  await once(running.stdout, "data");
   expect(await outlasts("hotel", running.pid)).toBe(true);
 
   const socket = join(folder, "socket");
