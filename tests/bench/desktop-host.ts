@@ -55,7 +55,8 @@ function startFigure(plain: number[], own: number[]): Figure {
   return {
     name: "Start of the desktop host to a plain window",
     value: best(own) / best(plain),
-    limit: 1.5,
+    // Node.js and the modules of the host come first, for which a fast machine needs as long as for half a plain window.
+    limit: 2,
   };
 }
 

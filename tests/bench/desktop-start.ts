@@ -57,8 +57,9 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
       name: "Warm start of the program to a plain window",
       value: best("first") / best("plain"),
       // A plain window waits for one process of a page. Here Chromium starts three, each after the last: one
-      // for the host page, another in its place once the answer has come, and that of the frame.
-      limit: 1.8,
+      // for the host page, another in its place once the answer has come, and that of the frame. Before that Node.js
+      // needs 100 ms, half of them for the program's modules: on a fast machine that is half of a plain window's time.
+      limit: 2.2,
     },
     { name: "Second window to the first", value: best("second") / best("first"), limit: 0.5 },
   ];

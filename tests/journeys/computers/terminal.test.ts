@@ -142,6 +142,28 @@ journey(
   },
 );
 
+journey(
+  "what is typed after the Enter that starts an ended shell again is for the new one",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilReady(page);
+    await page.keyboard.press("Control+j");
+    await page.getByRole("option", { name: "Home directory" }).waitFor();
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("echo $$\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^\d+$/m);
+    const [pid = ""] = (await screenOf(page)).match(/^\d+$/m) ?? [];
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+    await expect.poll(() => screenOf(page)).toContain(pid);
+    process.kill(Number(pid), "SIGKILL");
+    await expect.poll(() => screenOf(page)).toContain("Press Enter to start again");
+    await page.keyboard.type("\nexit\n");
+    await page.getByText("Work area").waitFor();
+  },
+);
+
 journey("each account has a shell of its own in the panel", async ({ desktop, expect }) => {
   const [anna, ben] = [await desktop.storeAccount(), await desktop.storeAccount()];
   const page = await desktop.start();

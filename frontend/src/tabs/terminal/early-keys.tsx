@@ -20,7 +20,11 @@ interface EarlyKeysProps {
 /** Takes what is typed between the choice of a place and the shell: else the message box would get commands. */
 export function EarlyKeys({ tab, onFocusChange }: EarlyKeysProps) {
   const field = useRef<HTMLTextAreaElement>(null);
-  useTabKeyboard(tab.id, true, () => field.current?.focus());
+  useTabKeyboard(tab.id, true, () => {
+    // An emulator in view keeps what is typed for its next shell too, and would not get the keyboard back.
+    const shell = "[data-own-keys=shell][aria-hidden=false]:focus-within";
+    if (!field.current?.parentElement?.querySelector(shell)) field.current?.focus();
+  });
 
   const end = (element: HTMLTextAreaElement) => {
     onFocusChange(false);

@@ -95,8 +95,9 @@ export const LocationPickerView = observer(function LocationPickerView(
   const choose = (location = selected) => location && void tab.choose(location);
 
   const { panes } = runtime;
-  // A tab that a start brings back leaves the keyboard with the message box.
-  useTabKeyboard(tab.id, panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id), () =>
+  const isActive = panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id);
+  // A tab that a start brings back leaves the keyboard with the message box, and once a place is chosen with its shell.
+  useTabKeyboard(tab.id, isActive && !tab.isOpening, () =>
     page.current?.querySelector("input")?.focus(),
   );
 
