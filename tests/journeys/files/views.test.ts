@@ -219,9 +219,11 @@ journey(
     write("notes.txt", "");
     write("guide.md", "");
     const heldCode = hold(/file-viewer-/);
-    const isRead = page.waitForResponse(/notes\.txt/);
     await follow("notes.txt");
-    await (await isRead).finished();
+    await page.waitForFunction(() => {
+      const tab = window.__TOVANE_RUNTIME__?.panes.work.tabs.activeTab;
+      return tab?.type === "file" && tab.content.loadState === "loaded";
+    });
     await shownFile(page).click();
     await page.keyboard.type("one");
     await (await heldCode).continue();
