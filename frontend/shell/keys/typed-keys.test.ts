@@ -21,7 +21,7 @@ async function openWindow() {
     argumentsOf(host, "typeAgain").map(([keys]) =>
       (keys as TypedKey[]).map(({ key }) => key).join(""),
     );
-  return { host, window, client: window.page, app, typedKeys, stray, typed };
+  return { host, client: window.page, app, typedKeys, stray, typed };
 }
 
 test("what three places have got is typed again in its order, however late they tell", async () => {
@@ -67,15 +67,6 @@ test("a client that is not ready gets chords, until a letter stands before them"
   expect(typed()).toEqual(["="]);
   typedKeys.ask(client);
   expect(typed()).toEqual(["=", "a"]);
-});
-
-test("a chord that came on the way to the client acts there, also in a window that the system never shows", async () => {
-  const { window, client, typedKeys, stray, typed } = await openWindow();
-  window.hide();
-  stray.mockResolvedValueOnce([{ ...letter(" "), control: true }]);
-  typedKeys.ask(client, false);
-  await settle();
-  expect(typed()).toEqual([" "]);
 });
 
 test("a chord in a client that is losing the keyboard to a view waits for that", async () => {

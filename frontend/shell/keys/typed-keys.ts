@@ -70,8 +70,6 @@ export class TypedKeys {
   constructor(
     private readonly window: Window,
     private readonly clock: Clock,
-    /** Who has the keyboard in this window, also while the system gives that to another, or to none without a display. */
-    private readonly keyboardPage: () => WebContents | null,
   ) {}
 
   /** Until the keyboard is where the last chord leads it, the display holds all other keys, if it can. */
@@ -296,7 +294,7 @@ export class TypedKeys {
     if (next && !key) return this.awaitEnd(next);
     // What it opens in a page that is losing the keyboard comes after letters that are typed in the next one.
     const actsAnyway = isOwnPage(page)
-      ? key && isChord(key) && page === this.keyboardPage()
+      ? key && isChord(key) && page.isFocused()
       : !(key && isLetter(key)) || this.row.some(({ keys }) => keys.some(isChord));
     if (!isReady && !actsAnyway) return;
     this.asking.clear();

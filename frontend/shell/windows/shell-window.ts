@@ -106,7 +106,7 @@ export class ShellWindow {
     );
     this.keys = new WindowKeys(shell.host.keys);
     this.keys.follow(this.window.page, "client");
-    this.typedKeys = new TypedKeys(this.window, shell.clock, () => this.focusReconciler.ownerPage);
+    this.typedKeys = new TypedKeys(this.window, shell.clock);
     this.window.page.on("mouse-down", () => this.typedKeys.notePress(this.window.page));
     this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window.page);
