@@ -1,7 +1,6 @@
-import type { Page } from "playwright-core";
 import { chooseInHostPages } from "../../helpers/desktop-pages.ts";
 import { button, emptyThread, send } from "../../helpers/page/thread-pane.ts";
-import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
+import { openShelfOptions, siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 journey(
@@ -42,16 +41,8 @@ journey(
     const neighbour = await webPage(page, `${two}/`);
     const picture = neighbour.locator("main img").first();
     await picture.waitFor();
-    const optionsUrl = await page.evaluate(() => {
-      const { extensionActions } = Object(window.__TOVANE_RUNTIME__).browser;
-      const shelf = extensionActions.find(({ title = "" }) => title === "Shelf");
-      return `chrome-extension://${shelf.extensionId}/${shelf.optionsPath}`;
-    });
-    await open(optionsUrl);
-    const isOptions = (each: Page) => each.url().endsWith(".extension.invalid/options.html");
-    await expect.poll(() => page.context().pages().some(isOptions)).toBe(true);
-    const options = page.context().pages().find(isOptions);
-    await options?.getByLabel("No pictures from two.localhost").check();
+    const options = await openShelfOptions(page);
+    await options.getByLabel("No pictures from two.localhost").check();
     await page.getByRole("tab").nth(1).click();
     const showsPicture = async () => {
       await button(page, "Reload").click();

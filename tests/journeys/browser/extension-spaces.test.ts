@@ -1,7 +1,6 @@
-import type { Page } from "playwright-core";
 import { openSpace, switchSpace } from "../../helpers/page/sidebar.ts";
 import { emptyThread, send } from "../../helpers/page/thread-pane.ts";
-import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
+import { openShelfOptions, siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 journey(
@@ -19,15 +18,7 @@ journey(
     await open(`${one}/`);
     const site = await webPage(page, `${one}/`);
     await site.getByRole("heading").first().waitFor();
-    const optionsUrl = await page.evaluate(() => {
-      const { extensionActions } = Object(window.__TOVANE_RUNTIME__).browser;
-      const shelf = extensionActions.find(({ title = "" }) => title === "Shelf");
-      return `chrome-extension://${shelf.extensionId}/${shelf.optionsPath}`;
-    });
-    await open(optionsUrl);
-    const isOptions = (each: Page) => each.url().endsWith(".extension.invalid/options.html");
-    await expect.poll(() => page.context().pages().some(isOptions)).toBe(true);
-    const options = page.context().pages().find(isOptions) as Page;
+    const options = await openShelfOptions(page);
     /** Each call names the tab of the site. */
     const call = (name: string) =>
       options.evaluate(
