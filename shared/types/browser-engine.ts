@@ -229,3 +229,10 @@ export interface SiteCertificate {
   /** SHA-256. */
   fingerprint?: string;
 }
+
+/**
+ * Editors with a text of their own: they undo or misread what is written into the page, but take what is pasted. It is a list
+ * of names, as no property tells them apart, and a paste costs others their empty lines.
+ */
+export const pastedEditors =
+  ".ck-editor__editable, [data-lexical-editor], [data-slate-editor], .public-DraftEditor-content, .monaco-editor *, trix-editor";
