@@ -182,6 +182,7 @@ export class ModelSteps implements StepSource {
         continue;
       }
       breaks++;
+      // It costs as much as an answer each time.
       if (isLost && breaks === maxBreaks) return this.fail(models.failureOf(pieces.error, modelId));
       if (breaks > maxBreaks) return this.fail(models.brokenLine);
       words = reading.lastWords;
