@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { ThreadStatus, TurnFailure } from "#shared/types/chat.ts";
 import type { KnownModel } from "../../../models/known-model.ts";
+import { isLostAnswer } from "../../../models/model-line.ts";
 import type { Models } from "../../../models/models.ts";
 import { parseJson } from "../../../parse-json.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -168,7 +169,8 @@ export class ModelSteps implements StepSource {
       reading.endThought();
       const call = reply.openCall;
       if (call) reply.failCall(call, "The line to the model broke before this was whole.");
-      if (!reading.hasBegun && (pieces.error || breaks === 0)) {
+      const isLost = isLostAnswer(pieces.error);
+      if (!reading.hasBegun && !isLost && (pieces.error || breaks === 0)) {
         const now = around.parts.service.clock.now();
         awaySince ??= now;
         pause = this.mayBeAway ? models.pauseAfter(pieces.error, pause) : null;
@@ -179,7 +181,10 @@ export class ModelSteps implements StepSource {
         yield pause;
         continue;
       }
-      if (++breaks > maxBreaks) return this.fail(models.brokenLine);
+      breaks++;
+      // It costs as much as an answer each time.
+      if (isLost && breaks === maxBreaks) return this.fail(models.failureOf(pieces.error, modelId));
+      if (breaks > maxBreaks) return this.fail(models.brokenLine);
       words = reading.lastWords;
       if (!isCut) yield pauseAfterBreakMs * breaks;
     }
