@@ -144,12 +144,6 @@ export const passwordPage = (note?: string): PageContent => ({
     </form>`,
 });
 
-export const passwordChangedPage: PageContent = {
-  title: "Change your password",
-  lead: "Your password has changed.",
-  content: html`<p><a href="/sign-in">Your account</a></p>`,
-};
-
 export const codePage = (note?: string): PageContent => ({
   title: "One-time code",
   lead: "Your authenticator shows it.",

@@ -8,7 +8,6 @@ import {
   challengePage,
   checkoutPage,
   codePage,
-  passwordChangedPage,
   passwordPage,
   signedInPage,
   signInPage,
@@ -67,9 +66,10 @@ export function accountPages(
       return show(c, signUpPage(sent.get("username") ?? "", note));
     })
 
-    .get("/password", (c) =>
-      show(c, c.req.query("changed") === undefined ? passwordPage() : passwordChangedPage),
-    )
+    .get("/password", (c) => {
+      const hasChanged = c.req.query("changed") !== undefined;
+      return show(c, passwordPage(hasChanged ? "Your password has changed." : undefined));
+    })
     .post("/password", async (c) => {
       const sent = await sentTo(c);
       if (sent.get("old") !== wrongPassword) return c.redirect("/password?changed", 303);

@@ -58,5 +58,20 @@ journey(
     await expect.poll(() => view.getByLabel("Password").inputValue()).toBe("open sesame");
     await signInButton.click();
     await view.getByText("You are signed in as ada.").waitFor();
+
+    await view.getByRole("link", { name: "Change your password" }).click();
+    const change = async (old: string) => {
+      await view.getByLabel("Old password").click();
+      await keyboard.type(old);
+      await view.getByLabel("New password").click();
+      await keyboard.type("sesame, open");
+      await view.getByRole("button", { name: "Change" }).click();
+    };
+    await change("wrong");
+    await view.getByText("The old password is wrong.").waitFor();
+    await change("open sesame");
+    await view.getByText("Your password has changed.").waitFor();
+    await panels.getByRole("dialog", { name: "Update one.localhost?" }).waitFor();
+    expect(await view.getByLabel("New password").inputValue()).toBe("");
   },
 );

@@ -46,6 +46,10 @@ export interface FillRequest extends DocumentPlace {
 
 export interface FieldSight extends DocumentPlace {
   isSeen: boolean;
+  /** Nothing stands in what the user sees. */
+  isEmpty: boolean;
+  /** The site has led on to this page, as most do only once they have taken what was sent. */
+  isLedOn: boolean;
   /** The site answered that something went wrong, with this page or to a form of it. */
   isError: boolean;
 }
@@ -164,17 +168,23 @@ export function watchFields(readSecret: typeof secretOf) {
       const type = standard ?? secret ?? usualWords.find(([pattern]) => pattern.test(words))?.[1];
       if (type) types.set(field, type);
     }
-    const areAllNew = [2, 3].includes(passwords.length) && !passwords.some(standardTypeOf);
-    for (const field of passwords) {
+    // One more that nobody sees would make a sign-up of a sign-in.
+    const shown = passwords.filter(isShown);
+    const counted = shown.length > 0 ? shown : passwords;
+    const areAllNew = [2, 3].includes(counted.length) && !counted.some(standardTypeOf);
+    for (const field of counted) {
       const isNew = isNamedNew(field) || (areAllNew && !/old|current/.test(wordsOf(field)));
       types.set(field, isNew ? "new-password" : "password");
     }
-    const [first] = passwords;
+    const [first] = counted;
     // Of three, the first is the one that goes.
-    if (first && passwords.length > 2 && !standardTypeOf(first)) types.set(first, "password");
+    if (first && counted.length > 2 && !standardTypeOf(first)) types.set(first, "password");
     const hasName = [...types.values()].some(isName);
     const before = first && fields.slice(0, fields.indexOf(first)).findLast((f) => !types.has(f));
+    const address = fields.find((field) => field.type === "email" && !types.has(field));
     if (!hasName && before instanceof HTMLInputElement) types.set(before, "username");
+    else if (!hasName && address) types.set(address, "email");
+    for (const field of passwords) if (!counted.includes(field)) types.delete(field);
     return types;
   };
 
@@ -182,9 +192,10 @@ export function watchFields(readSecret: typeof secretOf) {
 
   const leastSize = 4;
   const widestPage = 2000;
-  const isSeen = (field: Field): boolean => {
+  /** What lies above a field, such as a notice on cookies, is not asked here. */
+  const isShown = (field: Field): boolean => {
     if (!field.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false;
-    const { left, top, right, bottom, width, height } = field.getBoundingClientRect();
+    const { left, right, bottom, width, height } = field.getBoundingClientRect();
     const { scrollWidth } = document.documentElement;
     const isBeyondEdge =
       right + scrollX <= 0 || bottom + scrollY <= 0 || left + scrollX >= scrollWidth;
@@ -199,6 +210,11 @@ export function watchFields(readSecret: typeof secretOf) {
       const clips = style.overflow !== "visible" && !box.matches(":root, :root > body");
       if (opacity < 0.1 || (!hasRoom && clips)) return false;
     }
+    return true;
+  };
+  const isSeen = (field: Field): boolean => {
+    if (!isShown(field)) return false;
+    const { left, top, right, bottom } = field.getBoundingClientRect();
     // Only what is in view can lie below something else.
     const root = field.getRootNode() as Document | ShadowRoot;
     const hit = root.elementFromPoint((left + right) / 2, (top + bottom) / 2);
@@ -256,10 +272,19 @@ export function watchFields(readSecret: typeof secretOf) {
   let askingField: Field | null = null;
   /** A site shows there what strangers have written, and keeps it from its own users. */
   const isSandboxed = origin === "null" && /^https?:$/.test(location.protocol);
+  /** Many sites don't say that a field is for a code. Then nothing else is to be typed in the page. */
+  const isOnlyCode = (field: Field): boolean => {
+    if (!field.matches("[type=tel], [inputmode=numeric]") || readForm(field).has(field))
+      return false;
+    const inputs = [...roots].flatMap((root) => [...root.querySelectorAll("input")]);
+    const isTyped = (input: HTMLInputElement) => input.type === "search" || isField(input);
+    return inputs.every((input) => input === field || !isTyped(input) || !isShown(input));
+  };
   const ask = (field: Field) => {
     if (isSandboxed) return;
     roots.add(field.getRootNode() as Document | ShadowRoot);
     const seen = seenFieldsOf(field);
+    if (isOnlyCode(field)) seen.push([field, "otp"]);
     const type = seen.find(([each]) => each === field)?.[1];
     if (!type) return;
     asked = seen;
@@ -290,6 +315,7 @@ export function watchFields(readSecret: typeof secretOf) {
   const longestPressMs = 5000;
   let pressedAt = -longestPressMs;
   const read = (member: Field): SentForm => {
+    roots.add(member.getRootNode() as Document | ShadowRoot);
     const values: Values = {};
     const types = readForm(member);
     for (const [{ value }, type] of types) {
@@ -397,7 +423,8 @@ export function watchFields(readSecret: typeof secretOf) {
     const isChord = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!isTrusted || isChord || !(target instanceof HTMLInputElement) || !isField(target)) return;
     if (key === "ArrowDown") ask(target);
-    if (key === "Enter" && !target.form && isPassword(target)) tell(read(target));
+    // A form with several fields and no button sends nothing by itself. The site hears the key.
+    if (key === "Enter" && isPassword(target)) tell(read(target));
   });
   on("input", (_, target) => {
     leave();
@@ -430,27 +457,37 @@ export function watchFields(readSecret: typeof secretOf) {
     if (option) list.value = option.value;
     return option !== undefined;
   };
+  /** Tells the page what Chromium does as it fills in. Some sites take a value only as its field is left, or a key let go. */
   const enter = (field: Field, value: string) => {
-    if (field instanceof HTMLSelectElement) {
-      if (!choose(field, value)) return;
-    } else field.value = value;
-    field.dispatchEvent(new InputEvent("input", { bubbles: true, composed: true }));
-    field.dispatchEvent(new Event("change", { bubbles: true }));
+    const how = { bubbles: true, composed: true };
+    const root = field.getRootNode() as Document | ShadowRoot;
+    // Fields for single digits hand the keyboard on by themselves.
+    const isEntered = root.activeElement === field;
+    if (!isEntered) field.dispatchEvent(new FocusEvent("focus"));
+    field.dispatchEvent(new KeyboardEvent("keydown", how));
+    if (!(field instanceof HTMLSelectElement)) field.value = value;
+    if (!(field instanceof HTMLSelectElement) || choose(field, value)) {
+      field.dispatchEvent(new InputEvent("input", how));
+      field.dispatchEvent(new Event("change", { bubbles: true }));
+    }
+    field.dispatchEvent(new KeyboardEvent("keyup", how));
+    if (!isEntered) field.dispatchEvent(new FocusEvent("blur"));
   };
 
   world.pageFields = {
     look(wanted) {
       if (document.readyState === "loading") return null;
-      const seen = [...roots].some((root) => {
+      const seen = [...roots].flatMap((root) => {
         const oneOfEachForm = new Map(fieldsIn(root).map((field) => [field.form, field]));
-        return [...oneOfEachForm.values()].some((member) =>
-          [...readForm(member)].some(([field, type]) => type === wanted && isSeen(field)),
-        );
+        const all = [...oneOfEachForm.values()].flatMap((member) => [...readForm(member)]);
+        return all.flatMap(([field, type]) => (type === wanted && isSeen(field) ? field : []));
       });
-      if (seen && answer === "error") answer = "refusal";
+      if (seen.length > 0 && answer === "error") answer = "refusal";
       const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
       const isError = answer ? answer === "refusal" : (load?.responseStatus ?? 0) >= 400;
-      return { ...own(), isSeen: seen, isError };
+      const isEmpty = seen.every(({ value }) => !value);
+      const isLedOn = (load?.redirectCount ?? 0) > 0;
+      return { ...own(), isSeen: seen.length > 0, isEmpty, isLedOn, isError };
     },
     fill({ document: given, url, values }) {
       if (given !== name || url !== location.href) return false;

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { FieldSight } from "../page-scripts/watch-fields.ts";
+import type { FieldSight, SentForm } from "../page-scripts/watch-fields.ts";
 import { hasFormWorked } from "./sent-forms.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -8,11 +8,24 @@ afterEach(() => void vi.useRealTimers());
 
 const url = "https://trains.test/sign-in";
 const sight = (document: string, changes: Partial<FieldSight> = {}): FieldSight => {
-  return { document, url, isSeen: false, isError: false, ...changes };
+  return {
+    document,
+    url,
+    isSeen: false,
+    isEmpty: false,
+    isLedOn: false,
+    isError: false,
+    ...changes,
+  };
 };
 const form = sight("first", { isSeen: true });
 
-test.each<[worked: boolean, what: string, sights: (FieldSight | null)[]]>([
+const emptied = { isSeen: true, isEmpty: true };
+const change = { password: "old", "new-password": "new" };
+
+test.each<
+  [worked: boolean, what: string, sights: (FieldSight | null)[], values?: SentForm["values"]]
+>([
   [true, "the form goes", [form, sight("first")]],
   [true, "another page comes", [form, null, sight("next")]],
   [false, "the form stays", [form]],
@@ -20,7 +33,16 @@ test.each<[worked: boolean, what: string, sights: (FieldSight | null)[]]>([
   [false, "the form is back after a moment", [form, sight("first"), form]],
   [false, "the site refuses it", [form, sight("first", { isError: true })]],
   [false, "the site shows an error", [form, null, sight("next", { isError: true })]],
-])("it is %s that a sign-in has worked when %s", async (worked, _, sights) => {
+  [
+    true,
+    "a change leads to the empty form",
+    [sight("next", { ...emptied, isLedOn: true })],
+    change,
+  ],
+  [true, "a change empties its form", [form, sight("first", emptied)], change],
+  [false, "a change is answered by the empty form", [sight("next", emptied)], change],
+  [false, "a sign-in leads to the empty form", [sight("next", { ...emptied, isLedOn: true })]],
+])("it is %s that a form has worked when %s", async (worked, _, sights, values) => {
   const left = [...sights];
   const browser = {
     viewTabs: new Map([["t", { isLive: true, isLoading: false }]]),
@@ -29,7 +51,7 @@ test.each<[worked: boolean, what: string, sights: (FieldSight | null)[]]>([
   const sent = {
     document: "first",
     url,
-    values: { password: "open sesame" },
+    values: values ?? { password: "open sesame" },
     isOfUser: true,
     isSuggested: false,
   };

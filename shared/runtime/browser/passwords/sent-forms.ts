@@ -19,7 +19,10 @@ const leadingTypes: readonly AutofillFieldType[] = [
   "street",
 ];
 
-/** Resolves to whether what was sent has worked: its form is gone, and has not come back with the next page. */
+/**
+ * Resolves to whether what was sent has worked: its form is gone, and has not come back with the next page. One that has
+ * changed a password may well be there again, empty.
+ */
 export async function hasFormWorked(
   { browser }: Pick<AppRuntime, "browser">,
   browserTabId: string,
@@ -29,6 +32,7 @@ export async function hasFormWorked(
   const type = leadingTypes.find((each) => values[each]);
   if (!type) return false;
   const script = lookForFieldScript(type);
+  const isChange = values.password !== undefined && values["new-password"] !== undefined;
   const counts = { gone: 0, back: 0 };
   for (let step = 0; step < longestSteps; step++) {
     await new Promise((resolve) => setTimeout(resolve, stepMs));
@@ -40,8 +44,11 @@ export async function hasFormWorked(
     const isOnItsWay = page.isLoading && !isNext;
     if (isOnItsWay) step = 0;
     else if (sight?.isError) return false;
-    counts.gone = sight && !sight.isSeen && !isOnItsWay ? counts.gone + 1 : 0;
-    counts.back = sight?.isSeen && isNext ? counts.back + 1 : 0;
+    // What was refused comes back empty, too, but mostly as the answer itself.
+    const isAnew = isChange && sight?.isEmpty && (!isNext || sight.isLedOn);
+    const isThere = sight?.isSeen && !isAnew;
+    counts.gone = sight && !isThere && !isOnItsWay ? counts.gone + 1 : 0;
+    counts.back = isThere && isNext ? counts.back + 1 : 0;
     if (counts.gone === stepsUntilSure) return !signal.aborted;
     if (counts.back === stepsUntilSure) return false;
   }
