@@ -188,10 +188,11 @@ async function invoke(method: string, params: object = {}): Promise<unknown> {
 const { execute } = createBrowserActionExecutor();
 const facade = createEngineFacade(invoke);
 
-/** What a model can send of it, who is offered most of the actions. */
+/** What a model can send of it, who is offered most of the actions, with what the service says besides. */
 function asOffered(browserTabId: string, action: string, input: JsonRecord): JsonRecord {
   const checked = checkInput(browser, { action, browserTabId, ...input });
-  return checked.obstacle === undefined ? checked.input : input;
+  const { isTextRuled } = input;
+  return checked.obstacle === undefined ? { ...checked.input, isTextRuled } : input;
 }
 
 async function openTab(path: string) {
@@ -426,6 +427,16 @@ test("what a call names by a text is what is called so, and not what has its let
   expect((await run("eval", { script })).content).toBe('"Anna,Huber,,Wien,4,2,de"');
   const country = await run("select", { text: "Country", value: "US" });
   expect(country.content).toContain('"United States"');
+});
+
+test("what is pressed by its ref is called what the call says", async () => {
+  const { run, refOf } = await openTab("/form");
+  const ref = refOf((await run("snapshot")).content, '"Sign"');
+  const refused = { isError: true, content: expect.stringContaining('button "Sign" isn\'t') };
+  for (const named of [{ text: "Next" }, { text: "", isTextRuled: true }])
+    expect(await run("click", { ref, ...named })).toMatchObject(refused);
+  for (const text of ["", "sign"])
+    expect(await run("click", { ref, text })).toMatchObject({ isError: false });
 });
 
 test("a number is never taken for a part of another one", async () => {

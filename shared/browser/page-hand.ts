@@ -187,6 +187,18 @@ export class PageHand {
     return element;
   }
 
+  /** The same for what a call also names by its text. By that the user, or a rule of theirs, has decided. */
+  async locateNamed(input: JsonRecord): Promise<PlacedElement> {
+    const target = requireTarget(input);
+    const element = await this.locateUsable(target);
+    const isNamedTwice = Boolean(target.text && (target.ref || target.selector));
+    if (element.isCalledSo || !(isNamedTwice || input.isTextRuled)) return element;
+    throw new BrowserToolError(
+      "browser_element_unusable",
+      `The ${element.name} isn't called "${target.text ?? ""}". Name as "text" just what stands on it.`,
+    );
+  }
+
   /** Waits until the page has loaded, but not for ever. */
   async untilLoaded(): Promise<EngineTabStatus> {
     const end = Date.now() + loadLimitMs;

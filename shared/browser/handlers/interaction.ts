@@ -24,7 +24,7 @@ export const interactionHandlers: BrowserActionHandlers = {
       count: input.double === true ? 2 : 1,
     };
     const point = pointOf(input);
-    const element = point ? null : await hand.locateUsable(requireTarget(input));
+    const element = point ? null : await hand.locateNamed(input);
     if (element?.role === "combobox" && (await isList(hand, element))) {
       return failed(
         "browser_element_unusable",
@@ -88,7 +88,7 @@ export const interactionHandlers: BrowserActionHandlers = {
   }),
 
   select: onPage(async (hand, input) => {
-    const element = await hand.locateUsable(requireTarget(input));
+    const element = await hand.locateNamed(input);
     const before = await hand.status();
     const wanted = input.values ?? input.value ?? input.option;
     return afterwards(hand, before, `Chose ${await choose(hand, element, wanted)}.`);
@@ -342,7 +342,7 @@ async function setTick(
 }
 
 async function tick(hand: PageHand, input: JsonRecord, isWanted: boolean) {
-  const element = await hand.locateUsable(requireTarget(input));
+  const element = await hand.locateNamed(input);
   const hasChanged = await setTick(hand, element, isWanted);
   const state = isWanted ? "ticked" : "not ticked";
   return said(`The ${element.name} is ${hasChanged ? "now" : "already"} ${state}.`);

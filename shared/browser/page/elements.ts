@@ -5,6 +5,8 @@ export interface FoundElement {
   /** As a reader would call it, such as `button "Sign"`. */
   name: string;
   role: string | null;
+  /** What the call has named as its text is all that stands on it. */
+  isCalledSo: boolean;
   /** Where it can be pressed, in its own document. */
   x: number;
   y: number;
@@ -20,7 +22,7 @@ export interface FoundElement {
 
 /** Finds an element and brings it into view. Null where there is none. */
 export function locateElement(
-  { describe, find, isShown, refOf, roleOf, tabRefs }: PageKit,
+  { describe, find, isShown, likeness, nameOf, refOf, roleOf, tabRefs }: PageKit,
   target: ElementTarget,
 ): FoundElement | null {
   const element = find(target);
@@ -73,6 +75,7 @@ export function locateElement(
     ref: refOf(element),
     name: describe(element),
     role: roleOf(element),
+    isCalledSo: likeness(nameOf(element), target.text ?? "") > 2,
     ...(point ?? first),
     rect: { x: left, y: top, width, height },
     isShown: isShown(element) && boxes.length > 0,

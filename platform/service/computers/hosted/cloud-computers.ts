@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { ServiceParts } from "../../parts.ts";
 
 /** A real machine takes its time, and members shall see what goes on. */
@@ -47,13 +46,7 @@ export class CloudComputers {
         provider_phase: "preparing",
         current_app_version: desktop?.version ?? null,
       });
-      const sql = "SELECT label FROM computer_space_memberships WHERE space_id = ?";
-      const taken = new Set(database.all(sql, [spaceId]).map(({ label }) => label));
-      computers.join(
-        spaceId,
-        id,
-        firstFreeName("Cloud computer", (name) => taken.has(name)),
-      );
+      computers.join(spaceId, id, "Cloud computer");
     });
     this.prepare(id);
     return id;

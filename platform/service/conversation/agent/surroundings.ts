@@ -9,6 +9,7 @@ import type {
 } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import { callFields, flatInput } from "../../ai-safety/call-fields.ts";
+import { isOfText } from "../../ai-safety/deciding-rule.ts";
 import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
 import { addSampleVisits } from "../../browser-import/sample-visits.ts";
@@ -121,8 +122,14 @@ export class Surroundings {
     const { id, spaceId, userId, threadId } = this.message;
     const { toolCallId, name: toolName, input } = content;
     const context = { source: "thread" as const, threadId };
-    const request = { toolCallId, toolName, input, context };
-    const { agentBrowsers, rows, tools } = this.parts.service;
+    const { agentBrowsers, policies, rows, tools } = this.parts.service;
+    const { rules } = policies.of(spaceId);
+    // Some models write an empty text into each free field. Here that has to be true.
+    const isTextRuled = toolName === "browser" && rules.some(isOfText);
+    const request = {
+      ...{ toolCallId, toolName, context },
+      input: isTextRuled ? { ...flatInput(input), isTextRuled } : input,
+    };
     const row = rows.read("messages", id);
     // Automations and agents sit nowhere, and tell of no surroundings.
     const sitsAt = row?.sender_computer_id ?? (row?.agent_context_snapshot ? null : undefined);
