@@ -1,5 +1,5 @@
 /** A link as `mentionMarkdownLink` writes it: the escaped label, then the target. */
-const markdownLink = /\[((?:\\.|[^\\[\]])*)\]\(([^\s)]+)\)/g;
+const markdownLink = /\[([^\\[\]]*(?:\\.[^\\[\]]*)*)\]\(([^\s)]+)\)/g;
 
 /** Without one, an address right behind a word is none: "list[index](value)", "F[q](t)". */
 const hasScheme = /^[a-z][\w+.-]*:/i;

@@ -83,3 +83,8 @@ test.each([
 ])("%s is no mention", (url) => {
   expect(parseMentionLink(url, "label")).toBeNull();
 });
+
+test("a long text may have a bracket that nothing closes", () => {
+  const text = `[${"x".repeat(10_000_000)}`;
+  expect(withoutLinkTargets(text) === text).toBe(true);
+});

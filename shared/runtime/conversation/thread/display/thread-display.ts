@@ -137,11 +137,6 @@ export class ThreadDisplay {
     return this.segmentViews.viewFor(messageId, index, find);
   }
 
-  @computed get visibleFilePaths(): string[] {
-    const files = this.settledMessages.flatMap((message) => message.files ?? []);
-    return [...new Set(files.map(({ path }) => path).filter(Boolean))];
-  }
-
   @computed get isStreamingTailActive(): boolean {
     if (!this.thread) return this.paint?.tree.isStreamingTail ?? false;
     const { activeTurn, streamState } = this.thread.stream.state;

@@ -1,4 +1,4 @@
-import { action, compareStructural, observable, reaction } from "mobx";
+import { action, observable, reaction } from "mobx";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import { isAtWork, type ThreadStatus } from "../../../../types/chat.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
@@ -48,7 +48,6 @@ export class ThreadLifecycle {
       display.setupMessageViewsReaction(),
       display.turnStatus.setupClock(),
       display.contentLoad.setup(),
-      this.prefetchFileUrls(),
       tail.watch(() => this.restorePreStreamError()),
       runtime.addVisibilityListener(() => tail.reconcileTail({ force: true })),
     );
@@ -164,17 +163,6 @@ export class ThreadLifecycle {
       action((hasLasted) => {
         this.planningDelayReadyForDisplay = hasLasted;
       }),
-    );
-  }
-
-  private prefetchFileUrls(): Disposer {
-    const { display, runtime } = this.thread;
-    return reaction(
-      () => ({ spaceId: runtime.space.currentSpaceId, paths: display.visibleFilePaths }),
-      ({ spaceId, paths }) => {
-        if (spaceId && paths.length > 0) runtime.thread.fileUrls.ensureUrls(spaceId, paths);
-      },
-      { fireImmediately: true, equals: compareStructural },
     );
   }
 
