@@ -13,6 +13,9 @@ export const {
   GOOGLE_OAUTH_CLIENT_ID,
 } = import.meta.env;
 
+/** A local build names a path of its service, which can link the machine on which that runs and no other. */
+export const linksOwnMachineAlone = INSTALL_URL.startsWith("/");
+
 export function docsUrl(locale: string, path: string): string {
   const code = matchLocale(locale, false);
   const language = code === DEFAULT_LOCALE ? "" : `/${code}`;

@@ -332,8 +332,9 @@ export class ExtensionCalls {
     });
     if (!tellsOfTabs(type)) return answer;
     const seen = asSeenBy(extension, answer);
-    const isByPage = type === "tabs.query" && ("url" in payload || "title" in payload);
-    // What is found by an address or a title tells of it.
+    const ofPage = ["url", "title", "favIconUrl"];
+    const isByPage = type === "tabs.query" && ofPage.some((name) => name in payload);
+    // What is found by one of these tells of it.
     return isByPage ? (seen as Partial<ChromeTab>[]).filter(({ url }) => url !== undefined) : seen;
   }
 }

@@ -6,5 +6,7 @@ export function agentOf(
   { rows, spaces }: Pick<ServiceParts, "rows" | "spaces">,
   { agent_id, space_id }: SqlRow,
 ) {
-  return rows.read("agents", String(agent_id ?? spaces.assistantOf(String(space_id))));
+  const agent = rows.read("agents", String(agent_id ?? spaces.assistantOf(String(space_id))));
+  // A member of two spaces could have named one whose instructions nobody here can read.
+  return agent?.space_id === space_id ? agent : null;
 }

@@ -124,6 +124,14 @@ test("a linked machine gets no token of the API, and is nobody's device", async 
   await vi.waitFor(() => expect(received).toContainEqual(expect.objectContaining(refusal)));
 });
 
+test("who signs in on the screen of a cloud computer is there, and makes no second one", async () => {
+  const { id, machineToken } = await registerDevice(service.url, anna);
+  service.select("INSERT INTO hosted_computers VALUES (?) RETURNING id", [id]);
+  const ben = await signIn(service.url, "ben");
+  const screen = { deviceId: "screen", machineToken };
+  expect((await registerDevice(service.url, ben, screen)).id).toBe(id);
+});
+
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {
   const { id } = await registerDevice(service.url, anna);
   const memberships = () =>

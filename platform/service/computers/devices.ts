@@ -46,7 +46,7 @@ export class Devices {
   ): string {
     return this.database.transaction(() => {
       const { platform, label, appVersion, capabilities } = device;
-      const ownId = provenId && !this.isOfSpace(provenId) ? provenId : null;
+      const ownId = provenId && !this.isLinked(provenId) ? provenId : null;
       const id = this.find(identity, device) ?? this.existing(ownId) ?? randomUUID();
       const row = this.computers.read(id);
       const type = row?.type ?? "device";
@@ -119,9 +119,14 @@ export class Devices {
 
   /** The service runs it, or a command has linked it. */
   private isOfSpace(computerId: string): boolean {
-    const made = `SELECT id FROM hosted_computers WHERE id = ?1
-      UNION SELECT computer_id FROM install_tokens WHERE computer_id = ?1`;
-    return this.database.all(made, [computerId]).length > 0;
+    const hosted = "SELECT 1 FROM hosted_computers WHERE id = ?";
+    return this.database.all(hosted, [computerId]).length > 0 || this.isLinked(computerId);
+  }
+
+  /** A command has linked it. */
+  private isLinked(computerId: string): boolean {
+    const sql = "SELECT 1 FROM install_tokens WHERE computer_id = ?";
+    return this.database.all(sql, [computerId]).length > 0;
   }
 
   private forgetRemoval(spaceId: string, computerId: string) {

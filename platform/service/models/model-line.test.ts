@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { networkInterfaces } from "node:os";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { type ModelEndpoint, startModelEndpoint } from "../../../tests/helpers/model-endpoint.ts";
 import { failureOf } from "./model-failure.ts";
@@ -31,6 +32,28 @@ test("a model answers also where Node.js makes nobody a dispatcher", async () =>
     Reflect.deleteProperty(dispatcher ?? {}, "constructor");
   }
 });
+
+const addresses = Object.values(networkInterfaces()).flatMap((each) => each ?? []);
+const hasSixth = addresses.some(({ address }) => address === "::1");
+
+test.runIf(hasSixth)(
+  "who listens at ::1 beside a model of this machine hears nothing",
+  async () => {
+    endpoint = await startModelEndpoint();
+    const { port } = new URL(endpoint.url);
+    const heard: unknown[] = [];
+    const stranger = createServer((request) => heard.push(request.url)).listen(Number(port), "::1");
+    onTestFinished(() => void stranger.close());
+    await new Promise((resolve) => stranger.once("listening", resolve));
+    const settings = { key: null, name: null, transcriptionName: null, contextWindow: null };
+    const line = new ModelLine({
+      ...settings,
+      url: endpoint.url.replace("127.0.0.1", "localhost"),
+    });
+    expect(await line.list()).toMatchObject([{ id: "small" }, { id: "large" }]);
+    expect(heard).toEqual([]);
+  },
+);
 
 test("an endpoint leads no question elsewhere, and who runs the service learns the address", async () => {
   const asked: unknown[] = [];

@@ -1,3 +1,4 @@
+import { type LookupAddress, type LookupAllOptions, lookup } from "node:dns";
 import type { OpenAI } from "openai";
 import type { ChatCompletionCreateParamsStreaming } from "openai/resources/chat/completions";
 import { attempt } from "#shared/attempt.ts";
@@ -188,6 +189,18 @@ function withoutRetry(body: BodyInit | null, { status, headers }: ResponseInit) 
 
 let dispatcher: object | undefined;
 
+/**
+ * At "localhost", another account of the machine can listen at "::1" beside a model at 127.0.0.1, and would be told all. Some
+ * models listen at "::1" alone.
+ */
+function lookupOwnFirst(
+  host: string,
+  options: LookupAllOptions,
+  callback: (error: Error | null, found: LookupAddress[]) => void,
+) {
+  lookup(host, { ...options, order: "ipv4first" }, callback);
+}
+
 /** By itself `fetch` gives up after five minutes of silence, and only a dispatcher of its own kind changes that. */
 function patientDispatcher(): object | undefined {
   // Node.js makes its own one with the first class of `fetch` that is used, and `Headers` has been by then. From version 26
@@ -199,7 +212,11 @@ function patientDispatcher(): object | undefined {
   const Dispatcher = own?.constructor as new (options: object) => object;
   // Where none can be made, models that are quick still answer.
   dispatcher ??= attempt(
-    () => new Dispatcher({ headersTimeout: silenceMs, bodyTimeout: silenceMs }),
+    () =>
+      new Dispatcher({
+        ...{ headersTimeout: silenceMs, bodyTimeout: silenceMs },
+        connect: { lookup: lookupOwnFirst },
+      }),
   );
   return dispatcher;
 }

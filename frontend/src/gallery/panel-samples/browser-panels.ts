@@ -62,6 +62,7 @@ const savedLogin = { id: "work", label: "Update Trains (work)", identifier: "ada
 
 const login = {
   type: "save",
+  id: "a",
   origin: "https://trains.test",
   mode: "save",
   title: "Save password for trains.test?",

@@ -7,5 +7,6 @@ import { PasswordSave } from "./password-save.tsx";
 export function AutofillOverlay(
   props: (AutofillSaveProps | PasswordProposalsProps) & WidgetContentProps,
 ) {
-  return props.type === "save" ? <PasswordSave {...props} /> : <PasswordProposals {...props} />;
+  if (props.type !== "save") return <PasswordProposals {...props} />;
+  return <PasswordSave key={props.id} {...props} />;
 }

@@ -6,6 +6,7 @@ import { useEffect, useEffectEvent, useRef } from "react";
 import styled from "styled-components";
 import type { AutofillSaveProps } from "#shared/runtime/browser/passwords/save-prompt.ts";
 import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { useIsUnread } from "../../components/button/use-second-click-guard.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { CardIcon } from "../../components/page/card.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
@@ -130,6 +131,8 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
   }, []);
   const send = (action: PasswordSaveAction) => props.onAction(action);
   const label = mode === "save" ? t`Save` : t`Update`;
+  // It comes while somebody presses in the page below.
+  const isClosed = useIsUnread() || saving;
   return (
     <Panel ref={panel} role="dialog" aria-label={title} data-region="notices">
       <Login>
@@ -150,7 +153,7 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
                 key={target.id}
                 ref={isSelected ? showTarget : undefined}
                 aria-pressed={isSelected}
-                disabled={saving}
+                disabled={isClosed}
                 onClick={() => send({ type: "select-save-target", id: target.id })}
               >
                 {isSelected ? (
@@ -171,14 +174,14 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
       {error && <FieldError role="alert">{error}</FieldError>}
       <DialogButtons style={{ margin: 0 }}>
         {mode === "save" && (
-          <PlainButton disabled={saving} onClick={() => send({ type: "never" })}>
+          <PlainButton disabled={isClosed} onClick={() => send({ type: "never" })}>
             {t`Never`}
           </PlainButton>
         )}
-        <Button disabled={saving} onClick={() => send({ type: "dismiss" })}>
+        <Button disabled={isClosed} onClick={() => send({ type: "dismiss" })}>
           {t`Not now`}
         </Button>
-        <PrimaryButton disabled={saving} onClick={() => send({ type: mode })}>
+        <PrimaryButton disabled={isClosed} onClick={() => send({ type: mode })}>
           {saving ? t`Saving` : label}
           {saving && <Spinner size={12} color="currentColor" />}
         </PrimaryButton>

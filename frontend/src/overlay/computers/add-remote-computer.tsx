@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { type FormEvent, useState } from "react";
 import styled from "styled-components";
-import { DOWNLOAD_URL } from "#shared/build-settings/public-addresses.ts";
+import { DOWNLOAD_URL, linksOwnMachineAlone } from "#shared/build-settings/public-addresses.ts";
 import { maxNameLength } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { filledFieldStyle } from "../../components/field/field-style.ts";
@@ -94,7 +94,9 @@ export function AddRemoteComputer(props: AddRemoteComputerProps) {
         ) : (
           <Form onSubmit={submit}>
             <DialogText>
-              {t`Run a one-liner on a remote machine to install and link it. On macOS, someone on that Mac still has to approve Accessibility and Screen recording in System Settings later.`}
+              {linksOwnMachineAlone
+                ? t`You get a command that links the machine on which the service runs. No other one can be linked.`
+                : t`Run a one-liner on a remote machine to install and link it. On macOS, someone on that Mac still has to approve Accessibility and Screen recording in System Settings later.`}
             </DialogText>
             <FieldLabel label={t`Computer name`}>
               <TextInput

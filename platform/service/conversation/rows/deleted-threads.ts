@@ -55,12 +55,16 @@ export class DeletedThreads {
    * The thread that an uploaded row brings back. The main thread with an agent always has the same id, so a new
    * one is told by its time.
    */
-  find({ id, user_id, created_at }: SqlRow): SqlRow | null {
+  find({ id, user_id, created_at, space_id }: SqlRow): SqlRow | null {
     const [kept] = this.parts.database.all('SELECT "row" FROM deleted_threads WHERE id = ?', [
       id ?? null,
     ]);
     const thread: SqlRow | null = kept ? JSON.parse(kept.row as string) : null;
-    const isSame = thread?.user_id === user_id && thread?.created_at === created_at;
+    // Who was sent away could have what waits there run on under another space.
+    const isSame =
+      thread?.user_id === user_id &&
+      thread?.created_at === created_at &&
+      thread?.space_id === space_id;
     // What could be done again by an undo of files went with the thread.
     return isSame ? { ...thread, file_undo_message_id: null, file_undo_change_ids: null } : null;
   }

@@ -4,6 +4,7 @@ import { autofillOverlayProps, type PasswordSavePrompt } from "./save-prompt.ts"
 test("a login that the vault has is changed, and any other one is new", () => {
   const prompt: PasswordSavePrompt = {
     type: "save",
+    id: "a",
     tabId: "t",
     origin: "https://trains.test",
     title: "Save password for trains.test?",

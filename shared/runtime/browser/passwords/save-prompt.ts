@@ -8,6 +8,8 @@ export interface SaveTarget {
 /** Offers to keep a login that was typed into a web page. */
 export interface PasswordSavePrompt {
   type: "save";
+  /** Tells an offer from the next one. */
+  id: string;
   /** Null once the tab is closed. */
   tabId: string | null;
   origin: string;
@@ -29,7 +31,15 @@ export interface PasswordSavePrompt {
 export interface AutofillSaveProps
   extends Pick<
     PasswordSavePrompt,
-    "type" | "origin" | "title" | "identifier" | "saveTargets" | "sharedWith" | "saving" | "error"
+    | "type"
+    | "id"
+    | "origin"
+    | "title"
+    | "identifier"
+    | "saveTargets"
+    | "sharedWith"
+    | "saving"
+    | "error"
   > {
   /** "update" changes a login that the vault has. */
   mode: "save" | "update";
@@ -38,11 +48,22 @@ export interface AutofillSaveProps
 
 export function autofillOverlayProps(prompt: PasswordSavePrompt | null): AutofillSaveProps | null {
   if (!prompt) return null;
-  const { type, origin, title, identifier, candidateId, saveTargets, sharedWith, saving, error } =
-    prompt;
+  const {
+    type,
+    id,
+    origin,
+    title,
+    identifier,
+    candidateId,
+    saveTargets,
+    sharedWith,
+    saving,
+    error,
+  } = prompt;
   const mode = candidateId ? "update" : "save";
   return {
     type,
+    id,
     origin,
     mode,
     title,

@@ -27,6 +27,7 @@ interface KnownSecret extends FittingSecret {
 /** Waits until it is answered. No storage learns of it. */
 class SavePrompt implements PasswordSavePrompt {
   readonly type = "save";
+  readonly id = crypto.randomUUID();
   @observable accessor tabId: string | null;
   @observable accessor candidateId: string | null;
   @observable accessor saving = false;

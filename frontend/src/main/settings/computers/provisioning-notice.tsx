@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { API_URL } from "#shared/build-settings/build-settings.ts";
-import { INSTALL_URL } from "#shared/build-settings/public-addresses.ts";
+import { INSTALL_URL, linksOwnMachineAlone } from "#shared/build-settings/public-addresses.ts";
 import { formatHours, formatMinutes } from "#shared/locale/durations.ts";
 import type { GateView } from "#shared/runtime/computers/card/gate-view.ts";
 import { exactServiceUrl } from "#shared/url/own-addresses.ts";
@@ -98,16 +98,15 @@ const InstallCommands = observer(function InstallCommands({
   expiresAt,
 }: InstallCommandsProps) {
   const remaining = expiresAt - nowByTheMinute();
-  // A local build names a path of its service.
   const url = exactServiceUrl(new URL(INSTALL_URL, API_URL).href);
   const commands: [system: string, command: string][] = [
     ["macOS / Linux", `curl -fsSL ${url} | sh -s -- --token ${token}`],
-    [
-      "Windows",
-      // The script takes the token: "iex" would take it for an option of its own.
-      `powershell -ExecutionPolicy Bypass -c "& ([scriptblock]::Create((irm ${url}/win))) --token ${token}"`,
-    ],
   ];
+  if (!linksOwnMachineAlone) {
+    // The script takes the token: "iex" would take it for an option of its own.
+    const script = `& ([scriptblock]::Create((irm ${url}/win))) --token ${token}`;
+    commands.push(["Windows", `powershell -ExecutionPolicy Bypass -c "${script}"`]);
+  }
   return (
     <Commands>
       <GateNotice
@@ -119,7 +118,11 @@ const InstallCommands = observer(function InstallCommands({
           )
         }
         title={expiryLabel(remaining)}
-        subtitle={t`Run one of the commands below on the target machine to link it. On macOS, a local user on that Mac must later approve Accessibility and Screen recording in System Settings.`}
+        subtitle={
+          linksOwnMachineAlone
+            ? t`Run this command on the machine on which the service runs. No other one can be linked.`
+            : t`Run one of the commands below on the target machine to link it. On macOS, a local user on that Mac must later approve Accessibility and Screen recording in System Settings.`
+        }
       />
       {commands.map(([system, command]) => (
         <FieldGroup key={system} role="group" aria-label={system}>

@@ -59,6 +59,13 @@ test("the rules of the house hold for each teammate, and say where the rest of t
   expect(more).toContain("Rule number 1999");
 });
 
+test("an agent of another space tells nothing of its instructions", async () => {
+  changeAda({ instructions: "Speak of the merger with nobody" });
+  expect(await prompt()).toContain("merger");
+  changeAda({ space_id: randomUUID() });
+  expect(await prompt()).not.toMatch(/merger|Ada/);
+});
+
 test("a teammate whose chosen skills are all deleted has those of the space again", async () => {
   const tea = await addSkill("Tea", false);
   await addSkill("Coffee", false);

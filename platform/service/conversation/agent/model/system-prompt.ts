@@ -22,7 +22,9 @@ const maxFileChars = 20_000;
 export function systemPrompt(parts: ServiceParts, thread: OwnedThread): string {
   const { rows } = parts;
   const row = rows.read("threads", thread.threadId);
-  const agent = rows.read("agents", row?.agent_id);
+  const named = rows.read("agents", row?.agent_id);
+  // The members of this space can't read the instructions of another one's.
+  const agent = named?.space_id === thread.spaceId ? named : null;
   const space = rows.read("spaces", thread.spaceId);
   return [
     `You are ${agent?.name || "the assistant"}, an AI teammate in the space "${space?.name}".`,
