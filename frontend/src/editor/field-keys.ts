@@ -1,6 +1,14 @@
 import type { RichTextInputProps } from "./field.ts";
 
-type Owner = Pick<RichTextInputProps, "onKeyDown" | "onSubmit" | "onEscape" | "onTab">;
+type Owner = Pick<
+  RichTextInputProps,
+  "onKeyDown" | "onSubmit" | "onEscape" | "onTab" | "singleLine"
+>;
+
+/** The keyboard is on the screen then: it covers what one reads, and has no other key for a new line. */
+export function hasOnlyFingers(): boolean {
+  return matchMedia("(any-pointer: coarse)").matches && !matchMedia("(any-pointer: fine)").matches;
+}
 
 /** Gives Enter, Escape and Tab to the owner of a field. Answers whether the key is used up. */
 export function answerOwnerKey(event: KeyboardEvent, owner: Owner, syncValue: () => void): boolean {
@@ -13,6 +21,7 @@ export function answerOwnerKey(event: KeyboardEvent, owner: Owner, syncValue: ()
       if (shiftKey) return false;
       syncValue();
       if (owner.onKeyDown?.(event)) return true;
+      if (!owner.singleLine && hasOnlyFingers()) return false;
       owner.onSubmit?.();
       return owner.onSubmit !== undefined;
     case "Escape":

@@ -76,7 +76,10 @@ const Medium = observer(function Medium({ content }: { content: FileContent }) {
   };
   if (mediaKind === "audio" || mediaKind === "video") {
     const Player = mediaKind;
-    return <Player {...medium} aria-label={fileName} controls tabIndex={0} />;
+    const onPlay = () => {
+      content.hasPlayed = true;
+    };
+    return <Player {...medium} onPlay={onPlay} aria-label={fileName} controls tabIndex={0} />;
   }
   return <img {...medium} alt={fileName} draggable={false} />;
 });

@@ -57,6 +57,8 @@ export class ChromiumView implements View {
       this.#change();
       this.page.loads.betweenDocuments(() => this.#change());
     });
+    // A document may ask something at once, and answers nothing before its question is seen.
+    this.page.on("did-navigate", () => void this.#change());
   }
 
   on(name: "bounds-changed", listener: () => void) {

@@ -43,7 +43,8 @@ export function countHistoryUrls(spaceId: Maybe, search?: Maybe): Query {
 function isListed(search: Maybe): Fragment {
   const text = search?.trim();
   if (!text) return fragment`hidden = 0`;
-  const pattern = likeContains(foldLetters(text));
+  // Other words may stand between.
+  const pattern = likeContains(foldLetters(text)).replace(/\s+/g, "%");
   return fragment`hidden = 0 AND (${isLike(fragment`url`, pattern)} OR ${isLike(fragment`title`, pattern)})`;
 }
 

@@ -286,6 +286,7 @@ test("a page of the history is found by any form of the letters in its title", (
   expect(idsOf(selectHistoryUrlsPage("titled", "izmir", 10))).toEqual(["city"]);
   expect(idsOf(selectHistoryUrlsPage("titled", "ışık", 10))).toEqual(["city"]);
   expect(idsOf(selectHistoryUrlsPage("titled", "isk", 10))).toEqual([]);
+  expect(idsOf(selectHistoryUrlsPage("titled", "izmir ışık", 10))).toEqual(["city"]);
 });
 
 test("signs of LIKE in a search or a path stand for themselves", () => {

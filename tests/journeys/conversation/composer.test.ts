@@ -239,3 +239,20 @@ journey(
     expect((await logOf(gallery)).at(-1)).toBe("submit: loc");
   },
 );
+
+journey(
+  "on a phone Enter begins a line, and a chat leaves the keyboard down",
+  async ({ page, expect }) => {
+    const device = await page.context().newCDPSession(page);
+    await device.send("Emulation.setTouchEmulationEnabled", { enabled: true });
+    await signIn(page);
+    await openMainThread(page);
+    const box = messageBox(page);
+    await box.waitFor();
+    expect(await box.evaluate((field) => field.contains(document.activeElement))).toBe(false);
+    await box.click();
+    await page.keyboard.type("Milk\nBread\nTea");
+    await button(page, "Send").click();
+    await expect.poll(() => sentTexts(page)).toEqual(["Milk\nBread\nTea"]);
+  },
+);

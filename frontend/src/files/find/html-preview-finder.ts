@@ -35,10 +35,19 @@ export class HtmlPreviewFinder implements FindDriver {
     this.setQuery("");
   }
 
+  /** Begins where one reads, and goes on there while the query grows. */
   private search(query: string) {
+    const last = this.ranges[this.active];
+    const isThere = last && this.root.contains(last.startContainer);
+    const top = visibleTopOf(this.root);
     this.query = query;
     this.ranges = findTextRanges(this.root, query);
-    this.active = this.ranges.length > 0 ? 0 : -1;
+    const next = this.ranges.findIndex((range) =>
+      isThere
+        ? range.compareBoundaryPoints(Range.START_TO_START, last) >= 0
+        : range.getBoundingClientRect().bottom > top,
+    );
+    this.active = this.ranges.length > 0 ? Math.max(0, next) : -1;
   }
 
   /** Behind the last match follows the first. */
@@ -119,6 +128,14 @@ function readVisibleText(root: Element): { text: string; pieces: TextPiece[] } {
     text += node.data;
   }
   return { text, pieces };
+}
+
+/** What lies above it is scrolled past. */
+function visibleTopOf(root: Element): number {
+  for (let box: Element | null = root; box; box = box.parentElement) {
+    if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box.getBoundingClientRect().top;
+  }
+  return 0;
 }
 
 function blockAround(element: Element): Element {

@@ -162,14 +162,11 @@ test.each([
   window.dispatchEvent(new Event("pointerdown"));
 });
 
-test.each([
-  ["pre", ["apply", "close"]],
-  ["post", ["close", "close"]],
-])("Done and Escape at the %s-update notes: %j", (releaseNotesModalKind, expected) => {
+test("Done and Escape close the notes of an update, which may wait to be installed", () => {
   const { draw, panel, press, dismiss } = screen();
   const ran: string[] = [];
   fake("updates", {
-    releaseNotesModalKind,
+    releaseNotesModalKind: "pre",
     applyUpdate: () => ran.push("apply"),
     closeReleaseNotes: () => ran.push("close"),
   });
@@ -177,7 +174,7 @@ test.each([
   expect(panel.contentProps?.body).toBe("No release notes available for this version.");
   press("close");
   dismiss();
-  expect(ran).toEqual(expected);
+  expect(ran).toEqual(["close", "close"]);
 });
 
 test("a developer sees the latest error, and can copy it", () => {

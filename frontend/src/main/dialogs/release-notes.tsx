@@ -6,8 +6,7 @@ import { runtime } from "../../runtime.ts";
 
 export const ReleaseNotes = observer(function ReleaseNotes() {
   const { updates } = runtime;
-  const kind = updates.releaseNotesModalKind;
-  if (!kind) return null;
+  if (!updates.releaseNotesModalKind) return null;
 
   const body = updates.releaseNotes || t`No release notes available for this version.`;
   return (
@@ -17,7 +16,7 @@ export const ReleaseNotes = observer(function ReleaseNotes() {
       contentProps={{ title: t`What's new`, body }}
       maxWidth={540}
       zIndex={1100}
-      onAction={() => (kind === "pre" ? void updates.applyUpdate() : updates.closeReleaseNotes())}
+      onAction={() => updates.closeReleaseNotes()}
       onOpenChange={() => updates.closeReleaseNotes()}
     />
   );

@@ -8,6 +8,12 @@ export const DialogButtons = styled.div`
   justify-content: flex-end;
   gap: ${spacing.md}px;
   margin-top: ${spacing.xl}px;
+
+  /* Enter presses that one, and may delete. */
+  > :focus-visible {
+    outline: 2px solid var(--text-primary);
+    outline-offset: 2px;
+  }
 `;
 
 /** Stays in view below a body that scrolls. */

@@ -52,7 +52,7 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
   const toggle = () => display.togglePanel(fileEditsPanel);
   const open: OpenChangedFile = (filePath, containerId, computerId) => {
     if (filePath === "unknown" || display.panelDemo) return;
-    openDriveItem(runtime, { filePath, containerId, computerId });
+    openDriveItem(runtime, { filePath, containerId, computerId, wasThere: true });
   };
 
   return (

@@ -7,6 +7,7 @@ import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
 import { ChatInput, type ChatInputHandle } from "../../composer/chat-input.tsx";
+import { hasOnlyFingers } from "../../editor/field-keys.ts";
 import { SendStatusLine } from "../../transcript/index.ts";
 
 /** Here few lines have room, and none is lost to the room below the box. */
@@ -70,7 +71,7 @@ export const MainComposer = observer(function MainComposer(props: MainComposerPr
         ref={chatInput}
         store={input}
         onSubmit={() => void submit()}
-        autoFocus={() => thread.isShown && !composer.edits.isWritten}
+        autoFocus={() => thread.isShown && !composer.edits.isWritten && !hasOnlyFingers()}
         placeholder={narrowed(() => placeholderOf(tab, thread))}
         onCancelMode={isAnyEditing ? () => composer.cancelAnyActiveMode() : undefined}
         onFileClick={(file) => display.openPendingFile(file)}

@@ -121,7 +121,7 @@ const ChangedFiles = observer(function ChangedFiles({
 
   const open: OpenChangedFile = (filePath, containerId, computerId) => {
     if (filePath === "unknown") return;
-    const hasOpened = openDriveItem(runtime, { filePath, containerId, computerId });
+    const hasOpened = openDriveItem(runtime, { filePath, containerId, computerId, wasThere: true });
     if (hasOpened) display.closeMessageChanges(view.id);
   };
   const pathOf = (row: ChangeReviewRow) =>

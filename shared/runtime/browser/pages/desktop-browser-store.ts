@@ -34,6 +34,9 @@ const scriptMs = 30_000;
 
 const settlingMs = 5000;
 
+/** The line may have been away without a word from the system. */
+const retryMs = 5 * 60_000;
+
 /** The user may be looking elsewhere while a site prepares what it opens. */
 const offerMs = 20_000;
 
@@ -77,11 +80,13 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override init() {
+    const retries = setInterval(() => this.retryFailed(), retryMs);
     this.downloads.init();
     this.adblock.init();
     this.extensions.init();
     const { bridge, runtime } = this;
     this.disposers.add(
+      () => clearInterval(retries),
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
       bridge.onLoadFailed(({ tabId }) => this.views.get(tabId)?.loadAsGiven()),
       runtime.addNetworkListener?.(

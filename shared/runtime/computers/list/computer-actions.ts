@@ -29,8 +29,9 @@ export class ComputerActions {
   }
 
   async killBrowserTab(browserTabId: string): Promise<void> {
-    const { computer, currentDeviceState } = this.runtime;
+    const { browser, computer, currentDeviceState } = this.runtime;
     const isHere = currentDeviceState.liveBrowserTabIds.has(browserTabId);
+    if (isHere && !(await browser.mayLeave(browserTabId))) return;
     this.forgetRow("browser_tabs", browserTabId);
     if (isHere) await computer.destroyBrowserTab(browserTabId);
   }

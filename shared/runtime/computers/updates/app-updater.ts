@@ -63,9 +63,10 @@ export class AppUpdater implements RuntimeModule {
     this.enter("checking");
   }
 
+  /** The notes stay: they may be those of the version that has just been installed. */
   @action markUpToDate() {
     this.enter("up-to-date");
-    this.take({ versionLabel: null, releaseNotes: null });
+    this.take({ versionLabel: null });
   }
 
   @action markAvailable(info: UpdateInfo = {}) {

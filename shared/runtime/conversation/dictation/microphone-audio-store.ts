@@ -97,8 +97,9 @@ export class MicrophoneAudioStore extends AudioStore {
   @action private refuse(error: unknown) {
     this.opening = null;
     this.isPending = false;
-    const isMissing = error instanceof MissingCodeError;
-    this.setError(isMissing ? error.message : t`Microphone access denied`);
+    if (error instanceof MissingCodeError) return this.setError(error.message);
+    const isThere = (error as Error).name !== "NotFoundError";
+    this.setError(isThere ? t`Microphone access denied` : t`No microphone found`);
   }
 
   @action private record(dictation: Dictation, microphone: Microphone, texts: DictatedTexts) {

@@ -245,8 +245,13 @@ export class GitStore {
     clearInterval(this.checkTimer);
     const itemId = this.commitModalItemId;
     if (!itemId) return;
+    // A long commit holds up the answer.
+    let isAsking = false;
     this.checkTimer = setInterval(async () => {
+      if (isAsking) return;
+      isAsking = true;
       if (await this.check(itemId)) void this.reader.refresh();
+      isAsking = false;
     }, checkMs);
   }
 

@@ -98,6 +98,8 @@ export class FileContent {
   @observable accessor hasKeptEdit: boolean;
   /** Somebody has written here since it was opened, saved or not. */
   isWorkedOn = false;
+  /** Somebody has listened to it or watched it since it was opened. */
+  hasPlayed = false;
   /** While it is written, the text counts as saved. */
   @observable private accessor textBeingSaved: string | null = null;
   private written: { source: TextSource; text: string } = { source: "", text: "" };

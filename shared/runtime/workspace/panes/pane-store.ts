@@ -305,7 +305,7 @@ export class PaneStore implements RuntimeModule {
     if (isListed(computerSettings.terminalSessions)) {
       await computerSettings.actions.killTerminal(resourceId);
     } else if (isListed(computerSettings.browserTabs) || browser.viewTabs.has(resourceId)) {
-      await browser.closeBrowserTab(resourceId);
+      if (await browser.mayLeave(resourceId)) await browser.closeBrowserTab(resourceId);
     }
   }
 

@@ -29,6 +29,16 @@ test("a file takes the place of the last one, unless somebody has written there"
   expect(titles()).toEqual(["b", "d", "Vault"]);
 });
 
+test("what plays goes on while a text is open, until something else plays", () => {
+  const { navigation, titles } = withRows();
+  navigation.openResource({ config: fileConfig("talk.mp3") }).content.hasPlayed = true;
+  navigation.openResource({ config: fileConfig("a") });
+  expect(titles()).toEqual(["talk.mp3", "a"]);
+  navigation.openResource({ config: fileConfig("talk.mp3") });
+  navigation.openResource({ config: fileConfig("film.mp4") });
+  expect(titles()).toEqual(["talk.mp3", "film.mp4"]);
+});
+
 test("a web page leaves the program while nobody is signed in, who would see its tab", async () => {
   const { navigation, runtime, handedOn, titles } = withRows();
   Object.assign(runtime, { canBrowse: true, session: { canAccessApp: false } });
