@@ -201,6 +201,9 @@ export function joinBoth(one: string, other: string, added: (lines: string) => s
   return result + one.slice(position);
 }
 
+/** For what would make no sense line by line. */
+export const joinBelow: Settle = (one, other) => `${one.trimEnd()}\n\n${other}`;
+
 /** Whether a text has all lines of another, or is that one with more written around it. */
 function holds(text: string, other: string): boolean {
   if (text.includes(other.replace(/\n$/, ""))) return true;
