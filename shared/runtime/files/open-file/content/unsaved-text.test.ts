@@ -314,6 +314,23 @@ test("what others wrote meanwhile in other places is saved along", async ({ brow
   expect([content.text, content.savedText]).toEqual(["1\ntwo\n3!\n", "1\ntwo\n3\n"]);
 });
 
+test("who types during a save where others have written is asked by the next one", async ({
+  browser,
+}) => {
+  browser.file.text = "one\r\ntwo\r\nthree\r\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open();
+  content.setText("one\ntwo\n3\n");
+  browser.file.text = "1\r\ntwo\r\nthree\r\n";
+  const saving = content.save(runtime);
+  content.setText("uno\ntwo\n3\n");
+  const saved = "1\r\ntwo\r\n3\r\n";
+  expect([await saving, browser.file.text, content.text]).toEqual([true, saved, "uno\ntwo\n3\n"]);
+  const ask = vi.spyOn(runtime, "choose").mockResolvedValue("cancel");
+  expect(await content.save(runtime)).toBe(false);
+  expect([ask.mock.calls.length, browser.file.text]).toEqual([1, saved]);
+});
+
 test("two views of a file show one edit, until one saves it", async ({ browser }) => {
   const { open, runtime } = browser.openPage();
   const [{ content: one }, { content: other }] = [await open(), await open()];
