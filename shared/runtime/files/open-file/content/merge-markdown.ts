@@ -64,7 +64,7 @@ const startOfBlock = /^\s*([-+*]\s|\d+[.)]\s|[#>|]|$)/;
 
 /** A sentence within a paragraph stays there, and a row below its own head. */
 const keepParagraphs: Settle = (one, other) => {
-  if (rowsIn(one).length + rowsIn(other).length > 0) return joinBelow(one, other);
+  if (rowsIn(one + other).length > 0) return joinBelow(one, other);
   return joinBoth(one, other, (lines) => {
     return startOfBlock.test(lines) || !lines.endsWith("\n") ? lines : `\n${lines}`;
   });

@@ -6,6 +6,7 @@ import { mergeApart, mergeOver, mergeTexts } from "./merge-texts.ts";
 test.each([
   ["One\n\nTwo\n", "One, Ann\n\nTwo\n", "One, Bob\n\nTwo\n", "One, Ann\n\nOne, Bob\n\nTwo\n"],
   ["- a\n- z\n", "- b\n- z\n", "- c\n- z\n", "- b\n- c\n- z\n"],
+  ["", "|a|\n|-|\n|1|\n", "|a|\n|-|\n|1|\n\nOne\n", "|a|\n|-|\n|1|\n\nOne\n"],
   ["Now. One day. End.", "Now. Day one. End.", "Now. Day two. End.", "Now. Day one. Day two. End."],
 ])("both versions of a place in a document can be told apart (%#)", (before, one, other, both) => {
   expect(mergeMarkdown(before, one, other)).toBe(both);
