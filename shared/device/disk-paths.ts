@@ -40,7 +40,13 @@ export function statsAt(path: string): Stats | null {
 
 /** What lies there itself, be it a link that leads nowhere. */
 export function entryAt(path: string): Stats | null {
-  return lstatSync(path, { throwIfNoEntry: false }) ?? null;
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) ?? null;
+  } catch (error) {
+    // So drives in a network answer a name that they refuse.
+    if ((error as NodeJS.ErrnoException).code === "EINVAL") return null;
+    throw error;
+  }
 }
 
 export function isRunnable({ mode }: Stats): boolean {
@@ -60,7 +66,7 @@ export function followPath(folder: string, names: readonly string[]): string | n
     let path = root;
     for (const [index, name] of names.entries()) {
       const next = join(path, name);
-      const entry = lstatSync(next, { throwIfNoEntry: false });
+      const entry = entryAt(next);
       if (!entry) return join(path, ...names.slice(index));
       path = entry.isSymbolicLink() ? realpathSync(next) : next;
       if (path !== root && !path.startsWith(root + sep)) return null;

@@ -17,6 +17,8 @@ export const fileChanged = "file_changed";
 
 /** Why a file or folder can't have the path that it should get. */
 export const nameTakenText = "An item with that name already exists";
+export const nameRefusedText =
+  'This disk takes no such name. Many take none with : ? * " < > | in it, or with a dot at its end.';
 
 /** Why nothing can be put there. Clients take it for a folder that has gone meanwhile. */
 export const folderIsGoneText = "This folder is no longer there.";

@@ -1,4 +1,9 @@
-import type { directoryNotFound, fileNotFound } from "#shared/types/failure-codes.ts";
+import { statsAt } from "#shared/device/disk-paths.ts";
+import {
+  type directoryNotFound,
+  type fileNotFound,
+  nameRefusedText,
+} from "#shared/types/failure-codes.ts";
 
 const missingCodes = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ELOOP"];
 const fullCodes = ["ENOSPC", "EDQUOT"];
@@ -17,4 +22,11 @@ export async function orExplain<Result>(
     if (fullCodes.includes(code)) throw new Error("The disk of the computer is full.");
     throw new Error(deniedCodes.includes(code) ? "Permission denied" : message);
   }
+}
+
+/** Why nothing could get a name in this folder. Some disks answer one that they refuse as if the folder was missing. */
+export function namingError(error: unknown, folder: string): unknown {
+  const { code } = error as NodeJS.ErrnoException;
+  const isRefused = code === "EINVAL" || (code === "ENOENT" && statsAt(folder) !== null);
+  return isRefused ? new Error(nameRefusedText) : error;
 }

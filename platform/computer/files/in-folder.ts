@@ -1,7 +1,9 @@
+import { mkdirSync } from "node:fs";
 import { stat } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
+import { basename, dirname, join } from "node:path";
+import { followPath, namesInPath, statsAt } from "#shared/device/disk-paths.ts";
 import type { Places } from "../places.ts";
+import { namingError } from "./file-errors.ts";
 
 /** A folder in which the service changes something, and nothing beside it. */
 export async function rootAt(places: Places, path: string): Promise<string> {
@@ -29,4 +31,19 @@ export function placeIn(root: string, path: string): string {
   const folder = name && followPath(root, names);
   if (!folder) throw new Error(`"${path}" leads to nothing in this folder.`);
   return join(folder, name);
+}
+
+/**
+ * With those above it. Node.js 20 would try that for ever where the system knows of no such folder, as in /proc, and
+ * where a disk says so of a name that it refuses.
+ */
+export function makeFolder(folder: string): void {
+  if (statsAt(folder)) return;
+  makeFolder(dirname(folder));
+  try {
+    mkdirSync(folder);
+  } catch (error) {
+    const isThere = (error as NodeJS.ErrnoException).code === "EEXIST";
+    if (!isThere) throw namingError(error, dirname(folder));
+  }
 }

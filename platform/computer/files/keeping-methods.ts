@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync } from "node:fs";
+import { renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { entryAt, freePathIn } from "#shared/device/disk-paths.ts";
@@ -8,7 +8,7 @@ import { changedMeanwhile } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
-import { awaitDisk, placeIn, rootAt } from "./in-folder.ts";
+import { awaitDisk, makeFolder, placeIn, rootAt } from "./in-folder.ts";
 import type { KeptEntries } from "./kept-entries.ts";
 
 const ids = z.object({ ids: z.array(z.uuid()) });
@@ -29,7 +29,7 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
     const kept = keptEntries.find(id) ?? "";
     const free = freePathIn(root, path, !entryAt(kept)?.isDirectory());
     const place = placeIn(root, free);
-    mkdirSync(dirname(place), { recursive: true });
+    makeFolder(dirname(place));
     renameSync(kept, place);
     keptEntries.forget(id);
     return free;

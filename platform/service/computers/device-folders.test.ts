@@ -13,7 +13,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { lacksMethod } from "#shared/types/computer-line.ts";
-import { nameTakenText } from "#shared/types/failure-codes.ts";
+import { nameRefusedText, nameTakenText } from "#shared/types/failure-codes.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -303,6 +303,7 @@ test.each([
     "There is no room for this on its disk.",
     ["fs.unpack", "fs.write"],
   ],
+  ["no more once its name is refused", nameRefusedText, ["fs.unpack"]],
 ])("a photo goes to a device %s", async (_way, refusal, ways) => {
   device.socket.terminate();
   const used: string[] = [];
@@ -324,10 +325,11 @@ test.each([
   const photo = Buffer.alloc(2 ** 21 + 5, "photo");
   form.append("file", new File([photo], "a.jpg"));
   const route = `POST /spaces/${anna.spaceId}/drive/upload`;
-  expect((await ask(service.url, route, form, anna.token)).status).toBe(200);
-  const place = join(folder, "work/docs/new/a.jpg");
-  expect(readFileSync(place).equals(photo)).toBe(true);
+  const { status } = await ask(service.url, route, form, anna.token);
   expect(used.slice(0, 2)).toEqual(ways);
+  if (refusal === nameRefusedText) return expect(status).toBe(400);
+  const place = join(folder, "work/docs/new/a.jpg");
+  expect([status, readFileSync(place).equals(photo)]).toEqual([200, true]);
 });
 
 test("a photo for a disk that is silent holds up others for half a minute", async () => {

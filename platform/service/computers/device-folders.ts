@@ -14,6 +14,7 @@ import {
   directoryNotFound,
   fileNotFound,
   folderIsGoneText,
+  nameRefusedText,
   nameTakenText,
 } from "#shared/types/failure-codes.ts";
 import {
@@ -243,6 +244,7 @@ export async function askComputer<Name extends keyof ComputerMethods>(
     const { message } = error as Error;
     if (message === lacksMethod(method)) throw new Refusal(422, isTooOld);
     if (message === nameTakenText) throw new Refusal(409, message);
+    if (message === nameRefusedText) throw new Refusal(400, message);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }

@@ -198,9 +198,11 @@ export function invalidateDirectories(containerId: string, path: string): Statem
     UPDATE fs_dir_meta SET status = 'stale', cached_at = 0 WHERE ${isAtOrBelow(containerId, path)}`;
 }
 
-/** Of all containers. They keep their times, since most will turn out to be unchanged. */
-export function invalidateAllDirectories(): Statement {
-  return sql`UPDATE fs_dir_meta SET status = 'stale' WHERE status = 'ready'`;
+/** Of one container, or of all. They keep their times, since most will turn out to be unchanged. */
+export function invalidateAllDirectories(containerId: string | null): Statement {
+  return sql`
+    UPDATE fs_dir_meta SET status = 'stale' WHERE status = 'ready'
+      AND container_drive_item_id = ifnull(${containerId}, container_drive_item_id)`;
 }
 
 export function selectCachedPaths(containerId: string): Statement {

@@ -198,9 +198,9 @@ export class FsListingCache {
     return this.invalidateDirectory(containerId, "");
   }
 
-  /** Any directory may have changed: for a while nobody has told of changes. */
-  async invalidateAll(): Promise<void> {
-    await this.write([queries.invalidateAllDirectories()]);
+  /** Any directory may have changed, of this container or of all: for a while nobody has told of changes. */
+  async invalidateAll(containerId: string | null = null): Promise<void> {
+    await this.write([queries.invalidateAllDirectories(containerId)]);
   }
 
   async addEntries(

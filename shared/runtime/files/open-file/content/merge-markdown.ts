@@ -1,5 +1,6 @@
 import {
   cutLines,
+  joinBelow,
   joinBoth,
   keepOwn,
   type Merged,
@@ -8,10 +9,12 @@ import {
   unlessLost,
 } from "./merge-texts.ts";
 
-/** As `mergeTexts`, for a document. The lines of both would be one paragraph there. */
+/**
+ * A document with what both have in a place that only a person can settle, `one` above. The lines of both would be one
+ * paragraph there.
+ */
 export function mergeMarkdown(before: string, one: string, other: string): string {
-  const [first, second] = one < other ? [one, other] : [other, one];
-  return mergeDocument(before, first, second, keepParagraphs).text;
+  return mergeDocument(before, one, other, keepParagraphs).text;
 }
 
 /** As `mergeOver`, for a document. */
@@ -25,16 +28,31 @@ export function mergeMarkdownApart(before: string, one: string, other: string): 
   return isApart ? text : null;
 }
 
-/** By sentences. Numbers that only count are nobody's words: a new item changes all below it. */
+/** By sentences. Only where a row would get below a head that it wasn't written for, each table counts as one. */
 function mergeDocument(before: string, one: string, other: string, settle: Settle): Merged {
-  const merged = merge(before, one, other, settle, cutSentences);
+  for (const cut of [cutSentences, cutTables]) {
+    const merged = mergeParts(before, one, other, settle, cut);
+    if (fitsHeads(merged.text, before, one, other)) return merged;
+  }
+  return { text: settle(one, other), isApart: false };
+}
+
+/** Numbers that only count are nobody's words: a new item changes all below it. */
+function mergeParts(
+  before: string,
+  one: string,
+  other: string,
+  settle: Settle,
+  cut: typeof cutLines,
+): Merged {
+  const merged = merge(before, one, other, settle, cut);
   if (merged.isApart) return merged;
   const uncounted = merge(
     withoutCount(before),
     withoutCount(one),
     withoutCount(other),
     settle,
-    cutSentences,
+    cut,
   );
   const text = withCount(uncounted.text);
   // Below a number that doesn't count, none can count on.
@@ -44,11 +62,13 @@ function mergeDocument(before: string, one: string, other: string, settle: Settl
 /** An item of a list, a row of a table and the like end what stands above them. */
 const startOfBlock = /^\s*([-+*]\s|\d+[.)]\s|[#>|]|$)/;
 
-/** A sentence within a paragraph stays there. */
-const keepParagraphs: Settle = (one, other) =>
-  joinBoth(one, other, (lines) => {
+/** A sentence within a paragraph stays there, and a row below its own head. */
+const keepParagraphs: Settle = (one, other) => {
+  if (rowsIn(one + other).length > 0) return joinBelow(one, other);
+  return joinBoth(one, other, (lines) => {
     return startOfBlock.test(lines) || !lines.endsWith("\n") ? lines : `\n${lines}`;
   });
+};
 
 /** Behind a word of three letters and a stop: "14. June", "12.50" and "Dr. No" stay whole. */
 const nextSentence = /(?=[^\p{Ll}\p{N}\s])(?<=\p{L}{3}[.!?]["'”’)]?\s+|[。！？])/u;
@@ -59,6 +79,41 @@ function cutSentences(document: string): string[] {
     const isParagraph = /^[\p{L}"'“„(*_]/u.test(line) && !line.includes("|");
     return isParagraph ? line.split(nextSentence) : line;
   });
+}
+
+function cutTables(document: string): string[] {
+  const lines = cutLines(document);
+  const heads = headsOf(lines);
+  const parts: string[] = [];
+  for (const [index, line] of lines.entries()) {
+    if (heads[index] && heads[index - 1]) parts.push(parts.pop() + line);
+    else parts.push(...(heads[index] ? [line] : cutSentences(line)));
+  }
+  return parts;
+}
+
+/** Below the head of a table. Without it, lines with a "|" may be anything. */
+const ruler = /^(?=.*\|)(?=.*-)[\s|:-]+$/;
+
+/** The head of the table that each line is in, which says what its cells are; empty outside of tables. */
+function headsOf(lines: readonly string[]): string[] {
+  let head = "";
+  return lines.map((line, index) => {
+    if (!line.includes("|")) head = "";
+    else if (!head && ruler.test(lines[index + 1] ?? "")) head = line;
+    return head;
+  });
+}
+
+/** The rows of all tables, each with its head. */
+function rowsIn(document: string): string[] {
+  const lines = document.split("\n");
+  return headsOf(lines).flatMap((head, index) => (head ? `${head}\n${lines[index]}` : []));
+}
+
+function fitsHeads(merged: string, ...texts: string[]): boolean {
+  const known = new Set(texts.flatMap(rowsIn));
+  return rowsIn(merged).every((row) => known.has(row));
 }
 
 /** Stands for a number that only counts. It is a blank, so that the item is still one. */

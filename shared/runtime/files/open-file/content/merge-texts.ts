@@ -188,9 +188,8 @@ const keepBoth: Settle = (one, other) => joinBoth(one, other, (lines) => lines);
 
 /** @param added is what the other has there, as it is to stand below. */
 export function joinBoth(one: string, other: string, added: (lines: string) => string): string {
-  // Joined again with what has come of them, two texts must not grow.
-  if (holds(one, other)) return one;
-  if (holds(other, one)) return other;
+  const whole = holderOf(one, other);
+  if (whole !== null) return whole;
   let result = "";
   let position = 0;
   for (const { start, removeCount, insertText } of computeEditHunks(one, other)) {
@@ -199,6 +198,16 @@ export function joinBoth(one: string, other: string, added: (lines: string) => s
     position = end;
   }
   return result + one.slice(position);
+}
+
+/** The same for what would make no sense line by line. */
+export const joinBelow: Settle = (one, other) =>
+  holderOf(one, other) ?? `${one.trimEnd()}\n\n${other}`;
+
+/** The text that has all of the other: joined again with what has come of them, two must not grow. */
+function holderOf(one: string, other: string): string | null {
+  if (holds(one, other)) return one;
+  return holds(other, one) ? other : null;
 }
 
 /** Whether a text has all lines of another, or is that one with more written around it. */
