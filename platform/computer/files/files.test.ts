@@ -139,7 +139,7 @@ test("a file that can't be read is there all the same", async () => {
   expect(statSync(join(folder, "closed")).size).toBe("theirs".length);
 });
 
-test("what is written while the next content comes is not replaced by that", async () => {
+test("what is written while the next content comes is not replaced by that, nor can others read it before", async () => {
   writeFileSync(join(folder, "a"), "old");
   const data = Buffer.alloc(30_000_000).toString("base64");
   const written = call("fs.write", {
@@ -148,6 +148,8 @@ test("what is written while the next content comes is not replaced by that", asy
     replaces: contentHash(Buffer.from("old")),
   });
   while (readdirSync(folder).length === 1) await setImmediate();
+  const draft = readdirSync(folder).find((name) => name !== "a") ?? "";
+  expect(statSync(join(folder, draft)).mode & 0o077).toBe(0);
   writeFileSync(join(folder, "a"), "by hand");
   expect(await written).toEqual({ success: false });
   expect(readdirSync(folder)).toEqual(["a"]);
