@@ -14,9 +14,14 @@ export interface PreviewSizeReport {
   __tovane_pages: readonly PreviewPageBox[] | null;
 }
 
-/** What the user has typed or chosen. `place` tells fields of one name apart. */
+/**
+ * What the user has typed or chosen. A field is known by its name, and a box by the words of its label. `place` tells
+ * those apart that are known by the same.
+ */
 export interface TypedField {
   name: string;
+  /** Missing if it is the name. */
+  known?: string;
   place: number;
   value: string | boolean;
 }

@@ -2,6 +2,7 @@ import { I18nProvider } from "@lingui/react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { i18n } from "#shared/locale/i18n.ts";
+import { copySelection } from "../components/copied-selection.ts";
 import { followLanguage } from "../components/follow-language.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { AmbientPage } from "./ambient-page.ts";
@@ -12,6 +13,7 @@ import { followPointer } from "./pointer-place.ts";
 const container = document.getElementById("ambient-root");
 if (!container) throw new Error("ambient-root element missing");
 
+document.addEventListener("copy", copySelection);
 await followLanguage();
 const page = new AmbientPage(window.ambient);
 window.addEventListener("keydown", (event) => {

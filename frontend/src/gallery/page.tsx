@@ -2,6 +2,7 @@ import { createRoot } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
+import { copySelection } from "../components/copied-selection.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { installTabFocusGuard } from "../main/tab-focus-guard.ts";
@@ -11,6 +12,7 @@ import { gallery } from "./gallery-state.ts";
 
 // The gallery stands on the development server only: no build knows its document.
 
+document.addEventListener("copy", copySelection);
 installTabFocusGuard(document);
 
 const theme = new URLSearchParams(location.search).get("theme");

@@ -3,6 +3,7 @@ import { StyleSheetManager } from "styled-components";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { tellOfUnplacedFiles } from "#shared/runtime/files/unplaced-files.ts";
+import { copySelection } from "../components/copied-selection.ts";
 import { openLink } from "../components/links/open-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
@@ -36,6 +37,7 @@ if (import.meta.env.DEV) {
   installConsoleLoggers();
 }
 installLinkInterception(openLink);
+document.addEventListener("copy", copySelection);
 installDropGuard(window, () => tellOfUnplacedFiles(runtime));
 
 const container = document.getElementById("root");

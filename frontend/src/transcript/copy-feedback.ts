@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from "react";
+import { copyWithMarkup } from "#shared/runtime/ground/page/clipboard.ts";
 import { runtime } from "../runtime.ts";
 
 /** Copies a text, and says so for a while. */
@@ -7,8 +8,8 @@ export function useCopyFeedback(durationMs = 1500) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const copy = (text: string) => {
-    runtime.copyToClipboard(text);
+  const copy = (text: string, markup?: string) => {
+    if (!markup || !copyWithMarkup(text, markup)) runtime.copyToClipboard(text);
     setCopied(true);
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setCopied(false), durationMs);

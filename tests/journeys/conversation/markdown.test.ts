@@ -3,10 +3,21 @@ import type { Page } from "playwright-core";
 import { copyingJourney, journey } from "../journey.ts";
 
 journey.override({ gallerySections: ["Links", "Preview", "Reply"] });
-copyingJourney.override({ gallerySections: ["Reply"] });
+copyingJourney.override({ gallerySections: ["Document", "Reply"] });
 
 const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+/** As it was written: else the browser adds styles of its own. */
+const markupOnClipboard = (page: Page) =>
+  page.evaluate(async () => {
+    const [item] = await (navigator.clipboard as UnsanitizedClipboard).read({
+      unsanitized: ["text/html"],
+    });
+    return (await item?.getType("text/html"))?.text();
+  });
+interface UnsanitizedClipboard extends Clipboard {
+  read(formats?: { unsanitized: string[] }): Promise<ClipboardItems>;
+}
 
 journey("marks each hit in a reply once, and one as active", async ({ gallery, expect }) => {
   const reply = section(gallery, "Reply");
@@ -52,6 +63,58 @@ journey(
   },
 );
 
+const mixedReply = `A **bold** word and a [link](https://example.com/a)
+
+- one
+  - two
+- three
+
+| Name | | Sum |
+|---|---|--:|
+| A | | −5 |
+
+- [x] Done
+- [ ] Open`;
+
+copyingJourney("a selected reply is copied without our colours", async ({ gallery, expect }) => {
+  await gallery.emulateMedia({ colorScheme: "dark" });
+  const reply = section(gallery, "Reply");
+  const words = reply.locator("[data-selectable]");
+  await reply.getByLabel("Markdown").fill(mixedReply);
+  await reply.getByLabel("Word to find").fill("word");
+  await words.locator("mark").waitFor();
+
+  await words.evaluate((text) => getSelection()?.selectAllChildren(text));
+  await gallery.keyboard.press("Control+c");
+  const lines = ["A bold word and a link", "", "one", "two", "three", "Name\t\tSum", "A\t\t−5"];
+  const text = [...lines, "", "Done", "", "Open"].join("\n");
+  await expect.poll(() => clipboard(gallery)).toBe(text);
+  expect(await markupOnClipboard(gallery)).toBe(
+    [
+      '<p>A <strong>bold</strong> word and a <a href="https://example.com/a">link</a></p>',
+      '<ul dir="auto"><li>one<ul dir="auto"><li>two</li></ul></li><li>three</li></ul>',
+      '<div><div><table dir="auto"><thead><tr><th>Name</th><th></th>',
+      '<th style="text-align: right;">Sum</th></tr></thead><tbody><tr><td>A</td><td></td>',
+      '<td style="text-align: right;">−5</td></tr></tbody></table></div></div>',
+      '<ul dir="auto"><li><input type="checkbox" checked=""><div>Done</div></li>',
+      '<li><input type="checkbox"><div>Open</div></li></ul>',
+    ].join(""),
+  );
+
+  // From the first word of a task, behind its box.
+  await words.getByText("Done").click({ clickCount: 3 });
+  await gallery.keyboard.press("Control+c");
+  await expect.poll(() => clipboard(gallery)).toBe("Done\n");
+  expect(await markupOnClipboard(gallery)).toBe("Done");
+  await words.getByText("Open").click({ modifiers: ["Shift"] });
+  await gallery.keyboard.press("Control+c");
+  await expect.poll(() => clipboard(gallery)).toContain("Open");
+  const document = section(gallery, "Document");
+  await document.getByLabel("Markdown", { exact: true }).fill("");
+  await document.getByRole("textbox", { name: "Document" }).press("Control+v");
+  await document.getByLabel("Reported markdown").getByText("- [x] Done\n- [ ] Open").waitFor();
+});
+
 copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) => {
   const reply = section(gallery, "Reply");
   await reply
@@ -63,6 +126,7 @@ copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) =>
   await reply.getByRole("button", { name: "Copy as CSV" }).click();
   await reply.getByRole("button", { name: "Copied" }).waitFor();
   await expect.poll(() => clipboard(gallery)).toBe(csv);
+  expect(await markupOnClipboard(gallery)).toContain('<td>a, b</td><td>say "hi"</td><td>-5.2</td>');
 
   const [download] = await Promise.all([
     gallery.waitForEvent("download"),

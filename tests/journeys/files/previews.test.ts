@@ -23,7 +23,7 @@ async function showCards(
   page: Page,
   { url, spaceId }: TestAccount,
   documents: Record<string, string | Uint8Array>,
-) {
+): Promise<string> {
   const { body: drive } = await ask(url, "GET /dev/drive");
   const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
   for (const [name, html] of Object.entries(documents)) {
@@ -33,6 +33,7 @@ async function showCards(
     (name) => `![${name}](tovane://file/${files.containerId}/${name})`,
   );
   await play(page, { text: cards.join("\n\n"), ms: 0 });
+  return files.folder;
 }
 
 const card = (page: Page, name: string) => page.getByTitle(`Preview: ${name}`);
@@ -275,6 +276,37 @@ journey(
     await page.reload();
     await expect.poll(goBack).toBe(1);
     await expect.poll(values).toEqual(kept);
+  },
+);
+
+const checkList = (...lines: string[]) =>
+  `<input name="by"><button onclick="for (const box of document.querySelectorAll('label input')) box.checked = false">New check</button>
+  ${lines.map((line, index) => `<label><input type="checkbox" id="line-${index}">${line}</label>`).join("")}`;
+
+journey(
+  "ticks stay with their words, and go when the document's own button empties the boxes",
+  async ({ page, expect }) => {
+    const lines = ["Brake", "Light", "Horn"];
+    const name = "check.html";
+    const folder = await showCards(page, await openMainThread(page), {
+      [name]: checkList(...lines),
+    });
+    const list = documentOn(page, name);
+    const by = list.locator("[name=by]");
+    const ticked = () => list.locator("label:has(:checked)").allTextContents();
+    await by.fill("Ada");
+    await list.getByLabel("Light").check();
+    await list.getByLabel("Horn").check();
+    writeFileSync(`${folder}/${name}`, checkList("Tyres", ...lines));
+    await page.reload();
+    await list.getByLabel("Tyres").waitFor();
+    await expect.poll(ticked).toEqual(["Light", "Horn"]);
+
+    await list.getByRole("button").click();
+    expect(await ticked()).toEqual([]);
+    await page.reload();
+    await expect.poll(() => by.inputValue()).toBe("Ada");
+    expect(await ticked()).toEqual([]);
   },
 );
 

@@ -25,8 +25,9 @@ export function typedFieldsOf({ fields }: Record<string, unknown>): TypedField[]
 
 function isTypedField(field: unknown): field is TypedField {
   if (!isRecord(field) || !isSize(field.place)) return false;
-  const { name, value } = field;
-  return typeof name === "string" && (typeof value === "string" || typeof value === "boolean");
+  const { name, known = "", value } = field;
+  const isNamed = typeof name === "string" && typeof known === "string";
+  return isNamed && (typeof value === "string" || typeof value === "boolean");
 }
 
 function isSize(value: unknown): value is number {

@@ -24,7 +24,12 @@ function openDocument(text: string, folder: string) {
   };
   const editor: Editor = new Editor({
     element: document.createElement("div"),
-    extensions: [...documentNodes, TaskItemWithCheckbox, Picture, Mention],
+    extensions: [
+      ...documentNodes,
+      TaskItemWithCheckbox.configure({ nested: true }),
+      Picture,
+      Mention,
+    ],
     editorProps: documentPaste(
       () => files,
       () => props,
@@ -109,7 +114,7 @@ const address = `<table><tr><th><b>Who</b></th><th>What</th></tr>
   <tr><td><p>Anna Smith</p><p>Main Street 5</p></td><td><ul><li>one</li><li>two</li></ul></td></tr></table>`;
 
 const officeItem = (level: number, sign: string, words: string) =>
-  `<p style="mso-list:l0 level${level} lfo1"><span style="mso-list:Ignore">${sign}&nbsp; </span>${words}</p>`;
+  `<p style="mso-list:l0 level${level} lfo1"><span style="mso-list:\nIgnore">${sign}&nbsp; </span>${words}</p>`;
 
 const office = `${officeItem(1, "1.", "Work")}${officeItem(2, "a)", "Plan")}${officeItem(1, "2.", "Price")}
   <p>&nbsp;</p>${officeItem(1, "·", "red")}${officeItem(2, "o", "dark")}
@@ -218,6 +223,19 @@ and so on
 
 | 1. | Milk |
 | --- | --- |`,
+  ],
+  [
+    "the ticks of check lists, and no picture of a box",
+    `<ul><li role="checkbox" aria-checked="true"><img src="data:image/png;base64,YQ==" alt="checked"><p>Docs</p></li>
+      <ul><li role="checkbox" aria-checked="false"><img src="data:image/png;base64,YQ==" alt="unchecked"><p>inner</p></li></ul></ul>
+    <ol><li class="task-list-item"><input type="checkbox" checked disabled> Hub <div>more</div></li>
+      <li><img src="/b.png"> plain</li><li>with <input type="checkbox"> a box</li></ol>`,
+    "- [x] Docs\n  - [ ] inner\n\n- [x] Hub\n\n  more\n\n2. ![](/b.png) plain\n3. with a box",
+  ],
+  [
+    "the paragraphs of a messenger, and not its icons",
+    `402 open <span class="icon"></span>PRs.<span data-stringify-type="paragraph-break" style="display: block; height: 8px"></span>Could you look?`,
+    "402 open PRs.\\\nCould you look?",
   ],
   [
     "the lists of a word processor",

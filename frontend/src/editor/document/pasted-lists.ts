@@ -10,7 +10,8 @@ export function readOfficeLists(content: DocumentFragment) {
   let open: { list: Element; level: number }[] = [];
   for (const line of content.querySelectorAll<HTMLElement>('p[style*="mso-list:"]')) {
     const [, depth] = /mso-list:[^;]*level(\d)/.exec(line.getAttribute("style") ?? "") ?? [];
-    const sign = line.querySelector('[style*="mso-list:Ignore" i]');
+    // "Ignore" may stand behind an end of a line.
+    const sign = line.querySelector('[style*="mso-list:"]');
     if (!depth || !sign) continue;
     const level = Number(depth);
     const label = sign.textContent.trim();
@@ -60,6 +61,52 @@ export function joinSigns(content: DocumentFragment) {
   }
 }
 
+/** Some programs put a list beside the item that it belongs to. */
+export function nestLists(content: DocumentFragment) {
+  for (const list of content.querySelectorAll(":is(ul, ol) > :is(ul, ol)")) {
+    const { previousElementSibling: item } = list;
+    if (item instanceof HTMLLIElement) item.append(list);
+  }
+}
+
+/** A list of tasks holds nothing else in the editor, so one that has other items too is parted. */
+export function readTasks(list: Element) {
+  const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
+  const tasks = new Set(items.filter(makeTask));
+  if (tasks.size === 0) return;
+  const start = Number(list.getAttribute("start")) || 1;
+  let part: HTMLElement;
+  items.forEach((item, index) => {
+    const before = items[index - 1];
+    const isTask = tasks.has(item);
+    if (!before || isTask !== tasks.has(before)) {
+      part = elementOf(list, isTask ? "ul" : list.localName);
+      if (isTask) part.dataset.type = "taskList";
+      else part.setAttribute("start", `${start + index}`);
+      list.before(part);
+    }
+    part.append(item);
+  });
+  list.remove();
+}
+
+/** Answers whether an item begins with a box. Some programs draw it by a picture, and name it as the item's role. */
+function makeTask(item: HTMLLIElement): boolean {
+  const [first] = wordsIn(item);
+  const isBox = item.getAttribute("role") === "checkbox";
+  const input = item.querySelector('input[type="checkbox"]');
+  const order = input && first?.compareDocumentPosition(input);
+  if (!isBox && (!input || order === Node.DOCUMENT_POSITION_FOLLOWING)) return false;
+  const isDone = (isBox ? item : input)?.matches('[aria-checked="true"], [checked]') === true;
+  item.dataset.type = "taskItem";
+  item.dataset.checked = String(isDone);
+  input?.remove();
+  if (isBox && first instanceof HTMLImageElement) first.remove();
+  // The editor takes the first block inside for all the words.
+  item.replaceChildren(elementOf(item, "div", [...item.childNodes]));
+  return true;
+}
+
 /** Some programs give each item its number, also where that only counts. */
 export function keepOwnNumbers(list: HTMLOListElement) {
   const items = [...list.children].filter((item) => item instanceof HTMLLIElement);
@@ -100,9 +147,6 @@ export function writeOutLetters(list: HTMLOListElement) {
     );
     item.replaceWith(elementOf(list, isParagraph ? "div" : "p", [...item.childNodes]));
   });
-  // Some programs put a list beside the item that it belongs to.
-  const { previousElementSibling: item } = list;
-  if (item instanceof HTMLLIElement) item.append(list);
   list.replaceWith(...list.childNodes);
 }
 

@@ -1,6 +1,13 @@
 import { moveDigits } from "../moved-digits.ts";
-import { blocks, leaveBoldOut } from "./pasted-blocks.ts";
-import { joinSigns, keepOwnNumbers, readOfficeLists, writeOutLetters } from "./pasted-lists.ts";
+import { blocks, elementOf, leaveBoldOut } from "./pasted-blocks.ts";
+import {
+  joinSigns,
+  keepOwnNumbers,
+  nestLists,
+  readOfficeLists,
+  readTasks,
+  writeOutLetters,
+} from "./pasted-lists.ts";
 import { isLayout, simplify, unwrap } from "./pasted-tables.ts";
 
 /** It was copied in a document, or in another program that has this editor. */
@@ -25,13 +32,18 @@ export function inMarkdownForm(markup: string): string {
   for (const element of content.querySelectorAll<HTMLElement>("sup, sub, [style]")) {
     moveDigits(element);
   }
+  for (const gap of content.querySelectorAll<HTMLElement>("span:empty")) {
+    if (isEndOfParagraph(gap)) gap.replaceWith(elementOf(gap, "br"));
+  }
   for (const code of content.querySelectorAll("pre")) joinLines(code);
   readOfficeLists(content);
   joinSigns(content);
+  nestLists(content);
+  // What lies inside comes first.
+  for (const list of [...content.querySelectorAll("ul, ol")].reverse()) readTasks(list);
   for (const heading of content.querySelectorAll<HTMLElement>("h1, h2, h3, h4, h5, h6")) {
     leaveBoldOut(heading);
   }
-  // What lies inside comes first.
   for (const list of [...content.querySelectorAll("ol")].reverse()) {
     keepOwnNumbers(list);
     writeOutLetters(list);
@@ -48,6 +60,10 @@ export function inMarkdownForm(markup: string): string {
 
 /** What pages draw as small pictures: letters, or names as ":fire:". */
 const emoji = /^(:[\w:+-]+:|(?![\d#*]+$)[\p{Extended_Pictographic}\p{Emoji_Component}]+)$/u;
+
+/** Some messengers part paragraphs so. Other empty elements are icons. */
+const isEndOfParagraph = ({ style, dataset }: HTMLElement) =>
+  style.display === "block" || dataset.stringifyType === "paragraph-break";
 
 /** In a line of letters it would be lost: 10⁵ would be 105. */
 const raisedOrDrawn = "msup, msub, msubsup, mfrac, msqrt, mroot, mover, munder, munderover, mtable";

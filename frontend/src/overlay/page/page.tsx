@@ -2,6 +2,7 @@ import { I18nProvider } from "@lingui/react";
 import { createRoot } from "react-dom/client";
 import { i18n } from "#shared/locale/i18n.ts";
 import { whenIdle } from "#shared/runtime/ground/page/when-idle.ts";
+import { copySelection } from "../../components/copied-selection.ts";
 import { followLanguage } from "../../components/follow-language.ts";
 import { PageServicesContext } from "../../components/page-services.ts";
 import { OverlayRoot } from "../overlay-root.tsx";
@@ -18,6 +19,7 @@ const container = document.getElementById("overlay-root");
 if (!container) throw new Error("overlay-root element missing");
 const root = createRoot(container);
 
+document.addEventListener("copy", copySelection);
 await followLanguage();
 
 root.render(

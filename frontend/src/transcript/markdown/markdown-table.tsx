@@ -11,7 +11,7 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { useCopyFeedback } from "../copy-feedback.ts";
-import { bodyRowCount, tableRowsOf, toCsv, toCsvFile } from "./table-csv.ts";
+import { bodyRowCount, tableRowsOf, toCsv, toCsvFile, toHtmlTable } from "./table-csv.ts";
 
 const Block = styled.div`
   margin: 16px 0;
@@ -100,7 +100,7 @@ const ExportButtons = memo(function ExportButtons({ table }: { table: RefObject<
           $variant="plain"
           $size="sm"
           aria-label={copyLabel}
-          onClick={() => copy(toCsv(rows()))}
+          onClick={() => copy(toCsv(rows()), toHtmlTable(rows()))}
         >
           {copied ? <CheckIcon size={14} weight="bold" /> : <CopyIcon size={14} />}
         </IconButton>

@@ -16,14 +16,26 @@ export function tableRowsOf(table: ElementNode): string[][] {
   );
 }
 
+/** To other programs "−5" is no number, and would be missing in their sums. */
+const withHyphen = (shown: string) => shown.replace(/^−(?=\d)/, "-");
+
 export function toCsv(rows: readonly string[][], separator = ","): string {
   const quoted = (shown: string) => {
-    // To other programs "−5" is no number, and would be missing in their sums.
-    const cell = shown.replace(/^−(?=\d)/, "-");
+    const cell = withHyphen(shown);
     return /[",;\r\n]/.test(cell) ? `"${cell.replaceAll('"', '""')}"` : cell;
   };
   // Readers skip an empty line, so a row of one empty cell needs its quotes.
   return rows.map((cells) => `${cells.map(quoted).join(separator) || '""'}\r\n`).join("");
+}
+
+/** For spreadsheets, which part a pasted text at its tabs alone. */
+export function toHtmlTable(rows: readonly string[][]): string {
+  // One of them would else begin a new row with each line of a cell.
+  const lineEnd = '<br style="mso-data-placement: same-cell">';
+  const written = (shown: string) =>
+    withHyphen(shown).replaceAll("&", "&amp;").replaceAll("<", "&lt;").replaceAll("\n", lineEnd);
+  const lines = rows.map((cells) => cells.map((cell) => `<td>${written(cell)}</td>`).join(""));
+  return `<table>${lines.map((line) => `<tr>${line}</tr>`).join("")}</table>`;
 }
 
 /**

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { TurnChangePathKind } from "../../../types/changes.ts";
 import type { LineStats } from "../thread/display/file-edit-lines.ts";
+import { groupRows } from "./row-groups.ts";
 import { changeDisplayPath, type TurnChangePath } from "./turn-change.ts";
 
 /** What the rows of changes do not say themselves. */
@@ -68,13 +69,14 @@ export function changedFileInfo(row: TurnChangePath, lookups: ChangeViewLookups)
   };
 }
 
-/** One row for each file, however many turns have changed it. */
+/** One row for each file, however many turns have changed it: "Undo" of the first leads back to before them all. */
 export function pendingReviewRows(
   rows: readonly TurnChangePath[],
   lookups: ChangeViewLookups,
 ): ChangeReviewRow[] {
-  return firstOfEachFile(rows, changeDisplayPath).map((row) => {
-    const shown = reviewRow(row, lookups, lookups.lineStats(row.id));
+  return rowsOfEachFile(rows).map((turns) => {
+    const [row] = turns;
+    const shown = reviewRow(row, lookups, sumOfLines(turns, lookups), turns.at(-1)?.kind);
     if (!row.computerId || lookups.isComputerOnline(row.computerId)) return shown;
     const computerLabel = shown.subtitle;
     const reason = computerLabel && t`Connect ${computerLabel} to undo these file changes.`;
@@ -91,15 +93,25 @@ export function historyReviewRow(row: TurnChangePath, lookups: ChangeViewLookups
   };
 }
 
-export function firstOfEachFile(
-  rows: readonly TurnChangePath[],
-  pathOf: (row: TurnChangePath) => string,
-): TurnChangePath[] {
-  const seen = new Set<string>();
-  return rows.filter((row) => {
-    const key = `${row.containerId ?? row.computerId ?? ""}:${pathOf(row)}`;
-    return !seen.has(key) && seen.add(key);
+export function rowsOfEachFile(rows: readonly TurnChangePath[]) {
+  const files = groupRows(rows, (row) => {
+    return `${row.containerId ?? row.computerId ?? ""}:${changeDisplayPath(row)}`;
   });
+  return [...files.values()] as [TurnChangePath, ...TurnChangePath[]][];
+}
+
+/** Null as long as no line is known to have changed. */
+export function sumOfLines(
+  rows: readonly TurnChangePath[],
+  lookups: ChangeViewLookups,
+): LineStats | null {
+  const sum = { added: 0, removed: 0 };
+  for (const { id } of rows) {
+    const lineStats = lookups.lineStats(id);
+    sum.added += lineStats?.added ?? 0;
+    sum.removed += lineStats?.removed ?? 0;
+  }
+  return sum.added > 0 || sum.removed > 0 ? sum : null;
 }
 
 export function reviewRowFileInfo(row: ChangeReviewRow): ChangedFileInfo {
@@ -126,16 +138,19 @@ function reviewRow(
   row: TurnChangePath,
   lookups: ChangeViewLookups,
   lineStats: LineStats | null,
+  kind = row.kind,
 ): ChangeReviewRow {
   const { containerId, computerId } = row;
   const facts = [
     containerId && lookups.containerName(containerId),
     computerId && lookups.computerLabel(computerId),
-    lineStats,
+    lineStats?.added,
+    lineStats?.removed,
+    kind,
   ];
   const known = shownRows.get(row);
   if (known?.facts.every((fact, index) => fact === facts[index])) return known.shown;
-  const shown = newReviewRow(row, lookups, lineStats);
+  const shown = newReviewRow({ ...row, kind }, lookups, lineStats);
   shownRows.set(row, { facts, shown });
   return shown;
 }

@@ -4,7 +4,6 @@ import type { ChangeScope } from "../../../types/changes.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import type { LineStats } from "../thread/display/file-edit-lines.ts";
 import type { RestoreOptions } from "./change-backends.ts";
 import { ChangeDecisions } from "./change-decisions.ts";
 import { ChangeIndex } from "./change-index.ts";
@@ -155,17 +154,6 @@ export class TurnChangesStore implements RuntimeModule {
   messageReviewRows(messageId: string): ChangeReviewRow[] {
     const pending = this.pendingReviewRowsForMessage(messageId);
     return pending.length > 0 ? pending : this.historyReviewRowsForMessage(messageId);
-  }
-
-  /** Null as long as no line is known to have changed. */
-  lineStatsOf(rows: readonly TurnChangePath[]): LineStats | null {
-    const sum = { added: 0, removed: 0 };
-    for (const { id } of rows) {
-      const lineStats = this.viewLookups.lineStats(id);
-      sum.added += lineStats?.added ?? 0;
-      sum.removed += lineStats?.removed ?? 0;
-    }
-    return sum.added > 0 || sum.removed > 0 ? sum : null;
   }
 
   /** The later turns of its thread whose text would go with the undo of these files. */

@@ -16,3 +16,16 @@ export async function writeToClipboard(text: string): Promise<void> {
     focused?.focus();
   }
 }
+
+/** Copies a text, and its markup for programs that take that. Answers whether the browser has let it. */
+export function copyWithMarkup(text: string, markup: string): boolean {
+  const write = (event: ClipboardEvent) => {
+    event.clipboardData?.setData("text/plain", text);
+    event.clipboardData?.setData("text/html", markup);
+    event.preventDefault();
+  };
+  document.addEventListener("copy", write);
+  const isCopied = document.execCommand("copy");
+  document.removeEventListener("copy", write);
+  return isCopied;
+}

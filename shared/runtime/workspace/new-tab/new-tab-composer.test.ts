@@ -39,6 +39,7 @@ const computer = { computerLanding: true };
 
 test.each([
   [{}, undefined, " \n", []],
+  [{}, undefined, " \n\tDose\nA\t5 mg\n", ["private: \tDose\nA\t5 mg"]],
   [{}, undefined, "example.com", ["private: example.com"]],
   [{ incognito: true }, undefined, " **hi** ", ["incognito: **hi**"]],
   [{ incognito: true, allowIncognito: false }, undefined, "hi", ["private: hi"]],

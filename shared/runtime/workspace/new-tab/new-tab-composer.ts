@@ -9,6 +9,7 @@ import {
 import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
 import { copyWithToast } from "../../browser/omnibox/suggestion-actions.ts";
 import { SuggestionsEngine } from "../../browser/omnibox/suggestions-engine.ts";
+import { trimMessage } from "../../conversation/composer/trim-message.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
@@ -104,13 +105,13 @@ export class NewTabComposer {
     // As in a thread, files go without a word too.
     if (!input.hasContent || (!query && this.tab.isComputerManaged)) return { kind: "noop" };
     if (!query || this.alwaysAsks || input.hasMentions) {
-      return this.finishSubmitAction({ kind: "ask-ai", message: input.submitText.trim() });
+      return this.finishSubmitAction({ kind: "ask-ai", message: trimMessage(input.submitText) });
     }
     const selected = this.suggestions.selectedUnifiedSuggestion;
     if (selected) return this.suggestionToAction(selected);
     const url = this.inputMode === "browse" && browseUrlFor(query);
     if (url) return { kind: "open-url", url, incognito };
-    return this.finishSubmitAction({ kind: "ask-ai", message: query });
+    return this.finishSubmitAction({ kind: "ask-ai", message: trimMessage(this.queryText) });
   }
 
   suggestionToAction({ primary }: OmniboxSuggestion): NewTabSubmitAction {

@@ -227,12 +227,13 @@ test("a message that waits for its picture does not follow into another space", 
 
 test("a message sent before signing in goes once, with its file, when a space is open", async () => {
   const page = await startPage({ signedIn: false });
+  const table = `\t${helloPrompt}`;
   const { answered, become, chat, device, runtime, storedDrafts, submit } = page;
-  chat.openNew().input.setup({ text: helloPrompt, files: [attachment("notes")] });
+  chat.openNew().input.setup({ text: table, files: [attachment("notes")] });
   await submit();
   await submit();
   expect([chat.draft?.input.text, storedDrafts("")]).toEqual([
-    helloPrompt,
+    table,
     expect.stringMatching("Hello"),
   ]);
 
@@ -241,7 +242,7 @@ test("a message sent before signing in goes once, with its file, when a space is
   become(true);
   await answered();
   const thread = chat.tab?.content;
-  expect(thread && textsOf(thread)).toEqual([helloPrompt, expect.any(String)]);
+  expect(thread && textsOf(thread)).toEqual([table, expect.any(String)]);
   expect(thread?.view.messages[0]?.config).toMatchObject({ files: [{ fileName: "notes.txt" }] });
 
   become(false);

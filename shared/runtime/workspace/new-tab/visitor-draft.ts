@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { ComposerInput } from "../../conversation/composer/composer-input.ts";
+import { trimMessage } from "../../conversation/composer/trim-message.ts";
 import { ThreadDrafts } from "../../conversation/thread/tab/thread-drafts.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
@@ -42,7 +43,7 @@ export class VisitorDraft {
   handOver(openDraft: () => NewTabStore): Disposer | null {
     const { input, pendingAction, runtime } = this;
     // What was changed or deleted after it was sent is no longer meant.
-    const isMeant = pendingAction?.message === input.submitText.trim();
+    const isMeant = pendingAction?.message === trimMessage(input.submitText);
     this.pendingAction = null;
     this.keep();
     // Or emptying the box would delete its files, which are the user's by then.
@@ -56,12 +57,13 @@ export class VisitorDraft {
     if (!isMeant) return null;
 
     const { message, fileIds } = pendingAction;
-    const handedOver = target.input.submitText.trim();
+    const handedOver = trimMessage(target.input.submitText);
     return when(
       () => Boolean(runtime.agents.spaceAssistant),
       () => {
         const draft = openDraft();
-        if (draft.input.submitText.trim() === handedOver) void draft.createThread(message, fileIds);
+        if (trimMessage(draft.input.submitText) === handedOver)
+          void draft.createThread(message, fileIds);
       },
     );
   }

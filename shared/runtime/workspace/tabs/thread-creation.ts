@@ -3,6 +3,7 @@ import { insertThread, type NewThread } from "../../../sync/queries/threads.ts";
 import type { ThreadTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
+import { trimMessage } from "../../conversation/composer/trim-message.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import type { TabsStore } from "./tabs-store.ts";
@@ -69,7 +70,7 @@ export async function createThreadFromInput(
   options: { message?: string; title?: string },
 ): Promise<ThreadTab | undefined> {
   const { incognito, session, space } = runtime;
-  const message = (options.message ?? input.submitText).trim();
+  const message = trimMessage(options.message ?? input.submitText);
   if (!message || !session.requireAuth() || !space.currentSpaceId) return undefined;
   const visibility = incognito.enabled ? "incognito" : "private";
   const request = { ...threadRequestOf(input, options.title), message, visibility } as const;

@@ -3,6 +3,7 @@ import type {
   ComposerAttachment,
   ComposerInput,
 } from "../../conversation/composer/composer-input.ts";
+import { trimMessage } from "../../conversation/composer/trim-message.ts";
 
 /** A thread to be made, with its first message. */
 export interface ThreadRequest {
@@ -20,5 +21,5 @@ export function threadRequestOf(input: ComposerInput, title = DEFAULT_THREAD_TIT
   const { submitText, pendingFiles: files, mode, modeExplicit, selectedModelId } = input;
   const modelId = selectedModelId || null;
   const threadId = crypto.randomUUID();
-  return { threadId, title, message: submitText.trim(), files, mode, modeExplicit, modelId };
+  return { threadId, title, message: trimMessage(submitText), files, mode, modeExplicit, modelId };
 }

@@ -15,7 +15,8 @@ function typed(text: string, before = ""): string {
   for (const key of text) {
     const { from, to } = view.state.selection;
     const insert = () => view.state.tr.insertText(key, from, to);
-    if (key === "\n") editor.commands.keyboardShortcut("Enter");
+    if (key === "↵") editor.commands.setHardBreak();
+    else if (key === "\n") editor.commands.keyboardShortcut("Enter");
     else if (!view.someProp("handleTextInput", (handle) => handle(view, from, to, key, insert)))
       view.dispatch(insert());
   }
@@ -31,6 +32,8 @@ test.each([
   ["31. 1. Ann\n1. 2. Bob\n2. 2. Eve", "31. 1\\. Ann\n1. 2\\. Bob\n2. 2\\. Eve"],
   ["- a\n1. b", "- a\n- 1. b"],
   ["1. Bob\n4915112345. Ann", "1. Bob\n2. 4915112345. Ann"],
+  ["   C    G7↵  Am\n a  b", "\u00a0\u00a0\u00a0C    G7\\\n\u00a0\u00a0Am\n\na  b"],
+  ["  - a", "- a"],
   ["31. 12. Ann\n1. 1. Bob", "31. 12\\. Ann\n1. 1\\. Bob"],
 ])("makes of the keys %j a document", (keys, written) => {
   expect(typed(keys)).toBe(written);

@@ -212,12 +212,28 @@ const numberOfItem = (isForMonths: boolean) =>
     },
   });
 
+/** Markdown has no blanks before a line. So those that place its first letter, as for a chord or a date, become hard ones. */
+const BlanksBeforeLines = Extension.create({
+  name: "blanksBeforeLines",
+  addInputRules: () => [
+    new InputRule({
+      find: /(?<=^|\n)( {2,})\S$/,
+      // Backspace takes the letter alone.
+      undoable: false,
+      handler({ state: { tr }, range: { from }, match: [, blanks = ""] }) {
+        tr.insertText("\u00a0".repeat(blanks.length), from, from + blanks.length);
+      },
+    }),
+  ],
+});
+
 /** What markdown can say, as nodes and marks. Tasks, pictures and mentions draw themselves, and come with the editor. */
 export const documentNodes: Extensions = [
   Document,
   Paragraph,
   Text,
   HardBreak,
+  BlanksBeforeLines,
   Heading,
   Blockquote.configure(ownDirection),
   CodeBlock.configure({ exitOnTripleEnter: false }),

@@ -3,10 +3,10 @@ import { action, computed, computedStruct, observableRef } from "mobx";
 import { laterTurnsText, undoQuestion } from "../../changes/restore-warning.ts";
 import {
   type ChangeReviewRow,
-  firstOfEachFile,
   pendingReviewRows,
+  rowsOfEachFile,
+  sumOfLines,
 } from "../../changes/review-rows.ts";
-import { changeDisplayPath } from "../../changes/turn-change.ts";
 import type { LineStats } from "../display/file-edit-lines.ts";
 import type { Thread } from "../thread.ts";
 
@@ -27,13 +27,13 @@ export class FileReview {
   }
 
   /** For who does not list the files: each diff that arrives has the rows made anew. */
-  get fileCount(): number {
-    return this.isDemo ? this.rows.length : this.files.length;
+  @computed get fileCount(): number {
+    return this.isDemo ? this.rows.length : rowsOfEachFile(this.pendingPaths).length;
   }
 
   @computedStruct get lineStats(): LineStats | null {
     if (this.isDemo) return { added: 156, removed: 12 };
-    return this.changes.lineStatsOf(this.files);
+    return sumOfLines(this.pendingPaths, this.changes.viewLookups);
   }
 
   /** The first row that keeps "Undo all" from working. */
@@ -104,11 +104,6 @@ export class FileReview {
 
   @action dismiss() {
     this.asked = null;
-  }
-
-  /** One path for each, as the review lists them. */
-  @computed private get files() {
-    return firstOfEachFile(this.pendingPaths, changeDisplayPath);
   }
 
   private get changes() {

@@ -9,6 +9,7 @@ import type {
   ComposerInput,
   InputContent,
 } from "../../composer/composer-input.ts";
+import { trimMessage } from "../../composer/trim-message.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
 import { findShownEdit, HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
@@ -119,7 +120,7 @@ export class MessageIntake {
     const { agentContext, modelPreferences, send } = this.runtime;
     const { threadId } = thread;
     const { modelId } = input;
-    const text = content.text.trim();
+    const text = trimMessage(content.text);
     const mode = resolveSubmitMode(thread, input);
     const effort = modelPreferences.effortFor(modelId);
     const costTier = modelPreferences.costTierFor(modelId);

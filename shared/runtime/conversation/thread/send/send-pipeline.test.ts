@@ -27,20 +27,20 @@ test("shows a message before anything is awaited, then stores and posts it", asy
   const { device, input, send, shown, tab } = await open();
   tab.visibility = "incognito";
   input.setModelId("auto");
-  const sent = send(" hello you ");
-  expect([shown(), input.text]).toEqual([["hello you"], ""]);
+  const sent = send(" \thello you ");
+  expect([shown(), input.text]).toEqual([["\thello you"], ""]);
   expect(await sent).toBe(true);
   await until(() => device.requests).toEqual(["post"]);
 
   const [message] = device.messages;
   expect(message).toMatchObject({
-    segments: [{ content: "hello you" }],
+    segments: [{ content: "\thello you" }],
     send_status: null,
-    config: { prompt: "hello you", autoModel: true, modelId: null, mode: "work", effort: "high" },
+    config: { prompt: "\thello you", autoModel: true, modelId: null, mode: "work", effort: "high" },
   });
   expect(device.posts[0]).toMatchObject({
     userMessageId: message?.id,
-    content: "hello you",
+    content: "\thello you",
     modelId: "auto",
     mode: "work",
     visibility: "incognito",

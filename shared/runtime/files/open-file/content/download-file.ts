@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { fileTextFrom } from "../../../../sync/line-ends.ts";
+import { extensionOf } from "../../../../types/file-types.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { FileContent } from "../file-content.ts";
 import { resolveFileLocation } from "./locate-file.ts";
@@ -16,7 +17,10 @@ export async function downloadFileContent(content: FileContent, runtime: AppRunt
     return;
   }
   const text = fileTextFrom(content.text, content.fileText);
-  const url = URL.createObjectURL(new Blob([text], { type: contentType ?? "text/plain" }));
+  // Spreadsheets take one without a mark for a text in an older encoding.
+  const isBare = extensionOf(fileName) === "csv" && /^[^\uFEFF]/.test(text);
+  const mark = isBare && /[\u0080-\uFFFF]/.test(text) ? "\uFEFF" : "";
+  const url = URL.createObjectURL(new Blob([mark, text], { type: contentType ?? "text/plain" }));
   runtime.downloadFile(fileName, url, contentType);
   revokeLater(url);
 }
