@@ -179,7 +179,9 @@ export class PageHand {
     const refuse = (reason: string) => refuseElement(element, reason);
     if (role === "file field") refuse('takes files. Give it some by "upload".');
     if (!isShown)
-      refuse('is hidden. Open what it lies in first; a "snapshot" shows what is there.');
+      refuse(
+        'is hidden. Open what it lies in first, or "hover" over that; a "snapshot" shows what is there.',
+      );
     if (isDisabled) refuse("is disabled. Fill in what the page still asks for first.");
     return element;
   }

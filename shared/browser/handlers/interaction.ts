@@ -296,9 +296,7 @@ async function changeOf(hand: PageHand, { element, text, place, held }: Entry): 
     if (place !== "before" && place !== "behind") return bare(now) === bare(text);
     // The same words may have stood there already.
     if (text && now === held) return false;
-    return place === "before"
-      ? bare(now).startsWith(bare(text))
-      : bare(now).endsWith(bare(text));
+    return place === "before" ? bare(now).startsWith(bare(text)) : bare(now).endsWith(bare(text));
   };
   const read = () => readBack(hand, element, readField);
   let now = await read();

@@ -337,12 +337,20 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return (text && findByText(text)) || null;
   };
 
+  /** What is to be read: all that a selector names, one element, or the whole document. */
+  const findParts = (target: ElementTarget): Element[] => {
+    if (target.selector) return findAll(target.selector).filter(isShown);
+    const found = target.ref || target.text ? find(target) : document.body;
+    return found ? [found] : [];
+  };
+
   return {
     closest,
     describe,
     enter,
     find,
     findAll,
+    findParts,
     isBox,
     isSecret,
     isShown,
