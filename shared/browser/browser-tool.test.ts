@@ -403,7 +403,7 @@ test("what shows only under the pointer is found after a hover, and rows that a 
   const { run } = await openTab("/orders");
   const { content } = await run("snapshot");
   expect(content).not.toContain("Remove");
-  expect((await run("hover", { text: "Cup" })).content).toContain("on b \"Cup");
+  expect((await run("hover", { text: "Cup" })).content).toContain('on b "Cup');
   expect((await run("click", { text: "Remove" })).isError).toBe(false);
   expect((await run("snapshot")).content).toContain("Gone");
 
