@@ -54,6 +54,9 @@ createRoot(document.querySelector("main") as HTMLElement).render(
         />
       </label>
     ))}
+    <label>
+      <input type="checkbox" /> Terms
+    </label>
   </>,
 );
 registerRichText(lexical);
