@@ -1,5 +1,5 @@
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
-import type { PagePoint } from "#shared/types/browser-engine.ts";
+import { type PagePoint, pastedEditors } from "#shared/types/browser-engine.ts";
 import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
 import {
   dragBetween,
@@ -52,7 +52,8 @@ export function createInput(tabs: EngineTabs): Input {
     typeText: (context, { text, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
         const frame = await frameOf(page, frameId);
-        return (await frame.executeJavaScript(scriptOf(typeAtCaret, text), true)) === true;
+        const script = scriptOf(typeAtCaret, text, pastedEditors);
+        return (await frame.executeJavaScript(script, true)) === true;
       }),
     pressKeys: (context, { keys, frameId }) =>
       tabs.onSeenPage(context, async (page) => {

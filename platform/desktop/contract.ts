@@ -513,7 +513,7 @@ export interface PageFrame {
   readonly id: string;
   /**
    * In the world of `besideScripts`. With `isPress` it counts as the user's press there, but does not take the keyboard
-   * from another page as a press does.
+   * from another page as a press does, nor open the system's dialog for files.
    */
   executeJavaScript(code: string, isPress?: boolean): Promise<unknown>;
   /** Where its top left corner lies in the page, in the page's own lengths. */

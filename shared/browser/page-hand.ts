@@ -172,18 +172,17 @@ export class PageHand {
     return this.locate(target);
   }
 
-  /** The same for something that is to be pressed. */
+  /** The same for something that takes what it is given. What lies above it matters only to who presses. */
   async locateUsable(target: ElementTarget): Promise<PlacedElement> {
     const element = await this.locateOnKnownSite(target);
-    const { name, role, isShown, isDisabled, coveredBy } = element;
-    const refuse = (reason: string) => {
-      throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
-    };
+    const { role, isShown, isDisabled } = element;
+    const refuse = (reason: string) => refuseElement(element, reason);
     if (role === "file field") refuse('takes files. Give it some by "upload".');
     if (!isShown)
-      refuse('is hidden. Open what it lies in first; a "snapshot" shows what is there.');
+      refuse(
+        'is hidden. Open what it lies in first, or "hover" over that; a "snapshot" shows what is there.',
+      );
     if (isDisabled) refuse("is disabled. Fill in what the page still asks for first.");
-    if (coveredBy) refuse(`is covered by ${coveredBy}. Close that first.`);
     return element;
   }
 
@@ -193,10 +192,33 @@ export class PageHand {
     const element = await this.locateUsable(target);
     const isNamedTwice = Boolean(target.text && (target.ref || target.selector));
     if (element.isCalledSo || !(isNamedTwice || input.isTextRuled)) return element;
-    throw new BrowserToolError(
-      "browser_element_unusable",
-      `The ${element.name} isn't called "${target.text ?? ""}". Name as "text" just what stands on it.`,
-    );
+    const reason = `isn't called "${target.text ?? ""}". Name as "text" just what stands on it.`;
+    return refuseElement(element, reason);
+  }
+
+  /** The same for a field that is named to be filled in. An advertisement may have one of that name too. */
+  async locateField(target: ElementTarget): Promise<PlacedElement> {
+    const element = await this.locateUsable(target);
+    if (element.frameId && !target.ref)
+      refuseElement(
+        element,
+        'lies in an embedded page. A "snapshot" shows whose that is. If it is meant, name it by its "ref".',
+      );
+    return element;
+  }
+
+  /** Where it can be pressed. What has opened for the last field, such as a calendar, goes once another one is entered. */
+  async reach(element: PlacedElement): Promise<PlacedElement> {
+    if (!element.coveredBy) return element;
+    const { ref, frameId } = element;
+    const enterIt = ({ enter, find }: PageKit, name: string) =>
+      enter(find({ ref: name }) as HTMLElement);
+    await this.run(enterIt, ref, frameId);
+    const found = await this.run(locateElement, { ref }, frameId);
+    if (!found) throw noSuchRef(ref);
+    if (found.coveredBy)
+      refuseElement(element, `is covered by ${found.coveredBy}. Close that first.`);
+    return { ...found, frameId };
   }
 
   /** Waits until the page has loaded, but not for ever. */
@@ -309,6 +331,10 @@ export function requireTarget(input: JsonRecord): ElementTarget {
 
 function originOf({ url }: EngineTabStatus): string {
   return URL.parse(url)?.origin ?? url;
+}
+
+export function refuseElement({ name }: FoundElement, reason: string): never {
+  throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
 }
 
 function noSuchRef(ref: string): BrowserToolError {

@@ -1,4 +1,5 @@
 import type { Press } from "#shared/types/browser-engine.ts";
+import type { FieldTeller } from "./watch-page.ts";
 
 /** What came of a press: "frame" when it belongs to the page that lies there, null when there is nothing. */
 export type PressOutcome = "pressed" | "frame" | null;
@@ -28,6 +29,7 @@ export function pressAt(x: number, y: number, { button, count }: Press): PressOu
   const shared = { ...place, bubbles: true, cancelable: true, composed: true, button: code };
   const pointer = { ...shared, pointerId: 1, pointerType: "mouse", isPrimary: true };
   const tell = (event: Event) => target.dispatchEvent(event);
+  const { tellFocus } = globalThis as FieldTeller;
   for (const type of ["pointerover", "pointermove"])
     tell(new PointerEvent(type, { ...pointer, button: -1 }));
   for (const type of ["mouseover", "mousemove"]) tell(new MouseEvent(type, shared));
@@ -45,12 +47,14 @@ export function pressAt(x: number, y: number, { button, count }: Press): PressOu
         getSelection()?.modify("move", "forward", "documentboundary");
       if (!next) (document.activeElement as HTMLElement | null)?.blur?.();
     }
+    tellFocus?.();
     tell(new PointerEvent("pointerup", pointer));
     tell(new MouseEvent("mouseup", { ...shared, detail }));
     if (code === 2) tell(new PointerEvent("contextmenu", { ...pointer, detail }));
     else tell(new PointerEvent("click", { ...pointer, detail }));
   }
   if (count > 1) tell(new MouseEvent("dblclick", { ...shared, detail: count }));
+  tellFocus?.();
   return "pressed";
 }
 

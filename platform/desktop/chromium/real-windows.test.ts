@@ -574,6 +574,22 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(hasKeys()).not.toBe("Choose"), busyMs);
   });
 
+  test("opens a dialog for files when the user presses, and none for a script", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const view = host.windows.createView(window, { role: "guest", partition: "other" });
+    window.content.add(view);
+    view.setBounds({ x: 250, y: 0, width: 250, height: 300 });
+    await view.page.loadURL("data:text/html,<input type=file style='width: 100%25; height: 90vh'>");
+    const [frame] = await view.page.frames();
+    const hasKeys = () => readDisplay("getwindowfocus", "getwindowname").trim();
+    await frame?.executeJavaScript("document.querySelector('input').click()", true);
+    await wait(1500);
+    expect(hasKeys()).toBe("Display (Test)");
+    readDisplay("mousemove", "450", "200", "click", "1");
+    await vi.waitFor(() => expect(hasKeys()).toBe("Open File"), busyMs);
+  });
+
   test.for([1, 1.5, 2])(
     "lies below a picture of its page, which lets the pointer through, on a display scaled by %d",
     async (scale) => {

@@ -1,7 +1,15 @@
 import { textOf } from "../../json.ts";
 import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
 import { addressText, requestLine, wholeRequest } from "../network-text.ts";
-import { findText, readLoads, readMarkup, readOptions, readText } from "../page/reading.ts";
+import type { ElementTarget } from "../page/page-kit.ts";
+import {
+  findText,
+  lacksRows,
+  readLoads,
+  readMarkup,
+  readOptions,
+  readText,
+} from "../page/reading.ts";
 import { takeSnapshot } from "../page/snapshot.ts";
 import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
 import { type BrowserToolResult, failed, limited, said } from "../tool-result.ts";
@@ -41,7 +49,7 @@ export const observationHandlers: BrowserActionHandlers = {
       }
     }
     if (loading) sections.push('The page is still loading: "wait" a moment for the rest.');
-    return shown(hand, sections.join("\n\n") || nothingShown);
+    return shownRows(hand, sections.join("\n\n") || nothingShown);
   }),
 
   content: reading(async (hand, input) => {
@@ -50,7 +58,7 @@ export const observationHandlers: BrowserActionHandlers = {
     const from = typeof input.offset === "number" ? input.offset : 0;
     const rest = tidy(text).slice(from);
     const way = `Go on with {"offset": ${from + maxTextChars}}.`;
-    return shown(
+    return shownRows(
       hand,
       limited(rest, maxTextChars, way) ||
         'The page shows no text. A "screenshot" shows how it looks.',
@@ -61,7 +69,8 @@ export const observationHandlers: BrowserActionHandlers = {
     const target = requireTarget(input);
     const { frameId } = await hand.locate(target);
     const text = tidy((await hand.run(readText, target, frameId)) ?? "");
-    return shown(hand, limited(text, maxTextChars, "Name a smaller part.") || "It holds no text.");
+    const read = limited(text, maxTextChars, "Name a smaller part.");
+    return shownRows(hand, read || "It holds no text.", target);
   }),
 
   dom: reading(async (hand, input) => {
@@ -152,6 +161,14 @@ export const observationHandlers: BrowserActionHandlers = {
 /** Passwords are in none of its answers. */
 async function shown(hand: PageHand, text: string): Promise<BrowserToolResult> {
   return said(await hand.withoutSecrets(text));
+}
+
+/** Else a model would add up the rows that it sees. */
+async function shownRows(hand: PageHand, text: string, target: ElementTarget = {}) {
+  const found = await hand.runInFrames(lacksRows, target);
+  const isPart = found.some(({ value }) => value);
+  const way = '"scroll", or the page\'s own buttons, bring the others.';
+  return shown(hand, isPart ? `${text}\n\nNot all rows of the table are loaded: ${way}` : text);
 }
 
 interface Lines {

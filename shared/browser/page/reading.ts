@@ -2,19 +2,32 @@ import type { PageLink } from "../../types/chat.ts";
 import type { ElementTarget, PageKit } from "./page-kit.ts";
 
 /** The text as it is read, of the whole document unless an element is named. */
-export function readText(
-  { find, findAll, isShown, withJoints }: PageKit,
-  target: ElementTarget,
-): string | null {
-  const isNamed = Boolean(target.ref || target.selector || target.text);
-  const named = target.selector ? findAll(target.selector).filter(isShown) : [find(target)];
-  const found = (isNamed ? named : [document.body]).filter((element) => element !== null);
+export function readText({ findParts, withJoints }: PageKit, target: ElementTarget): string | null {
+  const found = findParts(target);
   const texts = found.map((element) => {
     if (element instanceof HTMLTextAreaElement) return element.value;
     // biome-ignore lint/performance/useDomNodeTextContent: hidden text is not read
     return withJoints(element, (element as HTMLElement).innerText ?? element.textContent);
   });
   return found.length > 0 ? texts.join("\n") : null;
+}
+
+/** Whether a table there, or around it, has more rows than are drawn. -1 says that the site itself doesn't know how many. */
+export function lacksRows(
+  { findAll, findParts, isShown }: PageKit,
+  target: ElementTarget,
+): boolean {
+  const parts = findParts(target);
+  return findAll("[aria-rowcount]").some((table) => {
+    const count = Number(table.ariaRowCount);
+    // Where some columns stay in place, a row is drawn in two parts.
+    const rows = Array.from(
+      table.querySelectorAll("tr, [role=row]"),
+      (row) => row.ariaRowIndex ?? row,
+    );
+    const isRead = parts.some((part) => part.contains(table) || table.contains(part));
+    return isRead && isShown(table) && (count === -1 || count > new Set(rows).size);
+  });
 }
 
 /** The markup of an element, without scripts, styles and what stands in fields for passwords. */

@@ -157,6 +157,10 @@ export const browser: Tool = {
       direction: z.enum(["up", "down"]).optional(),
       ref: element.ref,
     }),
+    hover: look(
+      "puts the pointer on an element, for what shows only then. The tab has to be in view",
+      named,
+    ),
     wait: look("waits for a text on the page, or some seconds", {
       ...tab,
       text,
