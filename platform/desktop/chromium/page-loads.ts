@@ -5,6 +5,7 @@ import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
+import type { BesideWorld } from "./beside-world.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import type { LeaveQuestions } from "./leave-questions.ts";
 import { PageHistory } from "./page-history.ts";
@@ -16,6 +17,7 @@ interface LoadingPage {
   readonly target: { session: Promise<DevToolsSession> };
   readonly presses: FramePresses;
   readonly leaving: LeaveQuestions;
+  readonly beside: Pick<BesideWorld, "setAutomated">;
 }
 
 /** A call of `loadURL` that has not been answered. */
@@ -337,6 +339,7 @@ export class PageLoads {
       if (isMainFrame) {
         this.departure = Symbol();
         this.history.start(navigationType);
+        this.page.beside.setAutomated(!this.page.presses.isByUser);
       }
     }
     this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
