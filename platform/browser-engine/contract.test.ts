@@ -117,6 +117,10 @@ describe.each([
 
   beforeAll(async () => {
     stage = createStage();
+    // The site has an address in a moment.
+    await eventually(() =>
+      stage.host.app.setSwitch("mark_as_phishing", stage.addressOf("/false-bank")),
+    );
     await Promise.all([stage.host.app.whenReady(), bundleListRule(join(userData, "list-rule.js"))]);
     const page = { role: "shell" };
     window = stage.host.windows.create({ width: 800, height: 600, show: true, page });
@@ -670,6 +674,29 @@ describe.each([
       expect(await next(true)).toEqual({ active: 0, total: 0 });
     },
   );
+
+  testOfContent("a fraudulent page doesn't open, and its tab can be left", async () => {
+    const [url, one] = [stage.addressOf("/false-bank"), stage.addressOf("/one")];
+    const failed = { ok: false, code: "navigation_failed", message: "ERR_BLOCKED_BY_CLIENT" };
+    const status = { url, loading: false, failure: { message: failed.message } };
+    const opened = await openTab(url);
+    expect(engine.getTabStatus(opened)).toMatchObject({ ...status, canGoBack: false });
+    expect(await engine.navigation.reload(contextOf(opened))).toEqual(failed);
+
+    const id = await openTab(one);
+    const visit = engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" });
+    expect(await visit).toEqual(failed);
+    await eventually(() =>
+      expect(engine.getTabStatus(id)).toMatchObject({ ...status, canGoBack: true }),
+    );
+    const payload = { history: { addresses: [one, url], position: 1 } };
+    expect(lastOf(id, "navigation_committed")).toMatchObject(payload);
+    expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({
+      url: one,
+      canGoBack: false,
+      failure: undefined,
+    });
+  });
 
   testOfContent(
     "sites hear of a machine as soon as the agent acts, and of whoever has acted last in the next document",

@@ -192,14 +192,15 @@ export class EngineTab {
     this.leaveHangingPage();
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
-    if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
+    const isNothingThere = this.status.navigationGeneration === 0 || this.isRefused(this.page);
+    if (steps === 0 && isNothingThere) return this.navigate(address);
     const { asksToLeave, asksToPostAgain } = this.hooks;
     const wouldLose = !discard && (await asksAtOnce(this.page, steps));
     if (wouldLose && !(await this.isAgreed(asksToLeave))) return { ...this.status };
     const isSentAgain = steps === 0 && this.status.isPosted;
     if (isSentAgain && !(await this.isAgreed(asksToPostAgain))) return { ...this.status };
     return this.lead((page) => {
-      if (steps === 0) page.reload();
+      if (steps === 0 || this.isRefused(page)) page.reload();
       else if (steps < 0) page.goBack();
       else page.goForward();
     });
@@ -211,6 +212,11 @@ export class EngineTab {
     // The page has gone meanwhile.
     if (!history) return false;
     const { lastHistory } = this;
+    if (this.isRefused(page)) {
+      const before = page.getURL() ? history.addresses.slice(0, history.position + 1) : [];
+      history.addresses = [...before, this.status.url];
+      history.position = before.length;
+    }
     this.history = this.lastHistory = history;
     const { addresses, position } = history;
     this.status.canGoBack = position > 0;
@@ -303,6 +309,11 @@ export class EngineTab {
     if (opener.isFocused() && opener.takePress()) {
       this.hooks.focusView(this.status.browserTabId);
     }
+  }
+
+  /** Chromium puts no error in the place of a fraudulent page: below our words the one before still lies there. */
+  private isRefused(page: WebContents): boolean {
+    return this.status.failure !== undefined && !page.isErrorPage();
   }
 
   /** The second of two presses asks nothing more. */

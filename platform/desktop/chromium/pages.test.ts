@@ -115,7 +115,6 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   // Most machines that run this have neither a camera nor a microphone.
   host.app.setSwitch("use-fake-device-for-media-stream");
-  host.app.setSwitch("mark_as_phishing", siteAddress("/false-bank"));
   await host.app.whenReady();
   host.sessions.default.handleScheme("app", () => {
     const headers = { "Content-Type": "text/html", "Access-Control-Allow-Origin": "*" };
@@ -1198,14 +1197,6 @@ test("an editor of the web saves its file by a download", async () => {
   const file = await saved;
   await file.ended;
   expect(readFileSync(String(file.path), "utf8")).toBe("A drawing");
-});
-
-test("a fraudulent page doesn't open", async () => {
-  const { page } = showView(windowForPages());
-  await page.loadURL(siteAddress());
-  const opening = page.loadURL(siteAddress("/false-bank"));
-  await expect(opening).rejects.toMatchObject({ code: "ERR_BLOCKED_BY_CLIENT" });
-  expect(await page.executeJavaScript("document.body.innerText")).toBe("");
 });
 
 test("a page that may hear the user doesn't see them", async () => {
