@@ -684,6 +684,7 @@ describe.each([
     expect(await engine.navigation.reload(contextOf(opened))).toEqual(failed);
 
     const id = await openTab(one);
+    await pageOf(id).executeJavaScript("document.title = 'Typed'");
     const visit = engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" });
     expect(await visit).toEqual(failed);
     await eventually(() =>
@@ -693,6 +694,7 @@ describe.each([
     expect(lastOf(id, "navigation_committed")).toMatchObject(payload);
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({
       url: one,
+      title: "Typed",
       canGoBack: false,
       failure: undefined,
     });

@@ -106,8 +106,7 @@ export class EngineTab {
     const { page } = view;
     this.sessionStorage.giveBack(page);
     page.setWindowOpenHandler((request) => {
-      const { url, isPressed, isLate, disposition, openerUrl, opened } = request;
-      const isByAgent = request.isAutomated;
+      const { url, isPressed, isLate, isAutomated, disposition, openerUrl, opened } = request;
       if (isLate && !this.hasOfferedTab && /^(https?|blob):/.test(url)) {
         this.hasOfferedTab = true;
         hooks.offerTab(browserTabId, url, openerUrl);
@@ -121,7 +120,7 @@ export class EngineTab {
       }
       if (opened) this.openedTabIds.add(opened);
       const names = { openerTabId: browserTabId, browserTabId: opened };
-      hooks.requestTabCreate({ ...names, url, active, isByAgent });
+      hooks.requestTabCreate({ ...names, url, active, isByAgent: isAutomated });
       return "keep";
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
@@ -192,15 +191,17 @@ export class EngineTab {
     this.leaveHangingPage();
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
-    const isNothingThere = this.status.navigationGeneration === 0 || this.isRefused(this.page);
+    const isRefused = this.isRefused(this.page);
+    const isNothingThere = this.status.navigationGeneration === 0 || isRefused;
     if (steps === 0 && isNothingThere) return this.navigate(address);
+    if (isRefused) return this.lead((page) => this.events.returnTo(page));
     const { asksToLeave, asksToPostAgain } = this.hooks;
     const wouldLose = !discard && (await asksAtOnce(this.page, steps));
     if (wouldLose && !(await this.isAgreed(asksToLeave))) return { ...this.status };
     const isSentAgain = steps === 0 && this.status.isPosted;
     if (isSentAgain && !(await this.isAgreed(asksToPostAgain))) return { ...this.status };
     return this.lead((page) => {
-      if (steps === 0 || this.isRefused(page)) page.reload();
+      if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();
       else page.goForward();
     });

@@ -145,7 +145,7 @@ export interface NewTabRequest {
   browserTabId?: string;
   /** Its opener writes into it, though it has no address. */
   isFilled?: boolean;
-  /** It has pressed what opens the tab. */
+  /** The agent has pressed what opens the tab. */
   isByAgent?: boolean;
   /** Whose pane it opens in. */
   sourceBrowserTabId?: string;
