@@ -234,7 +234,7 @@ export interface PageOptions {
    * the whole window, and sites can't ask there for a name and a password.
    */
   asksInPlace?: boolean;
-  /** Its sites learn no more of the program than that Google Chrome shows them. */
+  /** Its sites learn no more of the program than that Google Chrome shows them, and whether there is a display. */
   isOrdinary?: boolean;
   /**
    * The window that another page has opened (`WindowOpenRequest`). It loads by itself what it was opened for. One that is

@@ -362,7 +362,8 @@ export class PageLoads {
   private async stopWithoutDocument(loader: string) {
     await this.page.place.window.link.evaluate("0").catch(() => {});
     if (loader !== this.startedLoader) return;
-    if (loader !== this.currentLoader) this.isErrorPage = false;
+    const isRefused = this.lastFailure && this.lastFailure.code !== "ERR_ABORTED";
+    if (isRefused && loader !== this.currentLoader) this.isErrorPage = false;
     this.stopFrame(this.mainFrame);
   }
 
