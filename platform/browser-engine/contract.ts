@@ -29,6 +29,7 @@ import type {
   NetworkRequest,
   PagePoint,
   PageQuestion,
+  PageScript,
   Press,
   SavedPageFile,
   SiteInfoRecord,
@@ -63,6 +64,8 @@ export interface BrowserEngine {
 export interface OperationContext extends EngineTabIdentity {
   /** Its reason says why (`CancelReason`). */
   signal?: AbortSignal;
+  /** Sites are told that a machine uses the page, from its first act on until the user has led the tab elsewhere. */
+  isByAgent?: boolean;
 }
 
 type Answer<Value = undefined> = Promise<BrowserResult<Value>>;
@@ -92,13 +95,14 @@ export interface NewTab {
   history?: TabHistory;
   /** Run in each document of the tab before its own scripts, in a world beside these. */
   documentStartScripts?: string[];
+  isByAgent?: boolean;
 }
 
 /** Each answers once the navigation has committed, and the status tells where it led. */
 export interface Navigation {
   navigate(
     context: OperationContext,
-    input: { url: string; waitUntil: "commit" },
+    input: { url: string; waitUntil: "commit"; isRetry?: boolean },
   ): Answer<EngineTabStatus>;
   back(context: OperationContext, leaving?: Leaving): Answer<EngineTabStatus>;
   forward(context: OperationContext, leaving?: Leaving): Answer<EngineTabStatus>;
@@ -109,17 +113,16 @@ export interface Navigation {
 export interface Leaving {
   /** Typed text may be lost: its caller has asked for it, or has nobody to ask. Otherwise the user decides. */
   discard?: boolean;
+  /** The program tries once more what has failed. That is nobody's act (`OperationContext.isByAgent`). */
+  isRetry?: boolean;
 }
 
 export interface PageOperations {
   /**
    * `world` is ours unless given: there a script shares the elements with the site, and nothing else. A page out of sight
-   * paints nothing, but for the time of a script that `paints`.
+   * paints nothing, but for the time of a script that `paints`. One that `acts` does something in the user's place.
    */
-  runScript(
-    context: OperationContext,
-    input: { script: string; world?: "page"; frameId?: string; paints?: boolean },
-  ): Answer<unknown>;
+  runScript(context: OperationContext, input: PageScript): Answer<unknown>;
   /** In our world of the page's own document, and then of those embedded in it. What does not answer is left out. */
   runInFrames(context: OperationContext, input: { script: string }): Answer<FrameValue[]>;
   insertCss(context: OperationContext, css: string): Answer;
@@ -381,6 +384,7 @@ export interface TabRequest {
   openerTabId: string;
   /** The id that the tab has to take, so that both pages can reach each other. */
   browserTabId?: string;
+  isByAgent?: boolean;
 }
 
 export interface SitePermissions {

@@ -77,6 +77,7 @@ export class EngineTabs {
       };
       check();
       const { page } = tab;
+      tab.noteAct(context);
       return work({
         sendInputEvent: (event) => page.sendInputEvent(event),
         frames: async () => {

@@ -43,6 +43,9 @@ export function createQuestions(tabs: EngineTabs): Questions {
   return {
     question: (context) => tabs.run(context, async ({ view }) => view?.page.question() ?? null),
     answerQuestion: (context, { accept, text }) =>
-      tabs.run(context, async ({ view }) => view?.page.answerQuestion(accept, text) ?? null),
+      tabs.run(context, async (tab) => {
+        tab.noteAct(context);
+        return tab.view?.page.answerQuestion(accept, text) ?? null;
+      }),
   };
 }

@@ -12,8 +12,9 @@ const embeddedMs = 3000;
 
 export function createPageOperations(tabs: EngineTabs): PageOperations {
   return {
-    runScript: (context, { script, world, frameId, paints }) =>
-      tabs.onPage(context, async (page) => {
+    runScript: (context, { script, world, frameId, paints, acts }) =>
+      tabs.onPage(context, async (page, tab) => {
+        if (acts) tab.noteAct(context);
         if (world === "page" && !frameId) return page.executeJavaScript(script);
         const frame = await frameOf(page, frameId);
         const run = () => frame.executeJavaScript(script);

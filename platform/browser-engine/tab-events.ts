@@ -90,6 +90,14 @@ export class TabEvents {
     this.tell("navigation_finished", undefined);
   }
 
+  /** It still lies there as it was, below the words on why another one did not come. */
+  returnTo(page: WebContents) {
+    this.tell("navigation_started", undefined);
+    this.tab.status.failure = undefined;
+    this.commit(page, page.getURL());
+    this.tell("navigation_finished", undefined);
+  }
+
   private tellHanging(isHanging: boolean) {
     this.tab.isHanging = isHanging;
     this.tell("hanging_changed", { isHanging });

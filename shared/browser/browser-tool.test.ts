@@ -5,10 +5,10 @@ import { homedir } from "node:os";
 import { join, relative } from "node:path";
 import { buildSync } from "esbuild";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { BrowserEngine } from "#platform/browser-engine/contract.ts";
+import type { BrowserEngine, BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import { noExtensions } from "#platform/browser-engine/testing.ts";
-import type { Window } from "#platform/desktop/contract.ts";
+import type { View, Window } from "#platform/desktop/contract.ts";
 import { startTestHost } from "#platform/desktop/testing.ts";
 import { browser } from "#platform/service/conversation/agent/tools/browser.ts";
 import { checkInput } from "#platform/service/conversation/agent/tools/tool.ts";
@@ -130,6 +130,10 @@ const pages: Record<string, string> = {
       document.onvisibilitychange = () => document.hidden || audio.play();
     </script>`,
   "/chatty": `<script>for (let i = 1; i < 100; i++) console[i === 2 || i === 98 ? "error" : "log"]("Line", i)</script>`,
+  "/watched": `<title></title><script>document.title = navigator.webdriver</script><a href="/watched" target="_blank">Beside</a>
+    <label>Way <select onchange="location.reload()"><option>on foot</option><option>by bus</option></select></label>`,
+  "/leading":
+    "<script>location = location.href.replace('one', 'two').replace('leading', 'watched')</script>",
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
 };
 
@@ -155,6 +159,7 @@ const server = createServer((request, response) => {
   else response.end(`<!doctype html>${pages[url.replace(/\?.*/, "")] ?? ""}`);
 });
 let posted = 0;
+const tabRequested = vi.fn<BrowserEngineHooks["requestTabCreate"]>();
 let mayPostAgain = false;
 let engine: BrowserEngine;
 let address = "";
@@ -188,7 +193,7 @@ beforeAll(async () => {
     showView() {},
     hideView() {},
     focusView() {},
-    requestTabCreate() {},
+    requestTabCreate: tabRequested,
     openElsewhere() {},
     offerTab() {},
     asksToLeave: async () => false,
@@ -894,6 +899,34 @@ test("a large file goes on arriving, and is not asked for again", async () => {
   } finally {
     vi.useRealTimers();
   }
+});
+
+test("a site hears that the agent uses it, though the user has pressed something there before", async () => {
+  const { run, browserTabId } = await openTab("/watched");
+  const press = async () => {
+    const { page } = engine.getView(browserTabId) as View;
+    if (!page.debugger.isAttached()) page.debugger.attach();
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      const button = { type, x: 300, y: 300, button: "left", clickCount: 1 };
+      await page.debugger.send("Input.dispatchMouseEvent", button);
+    }
+    await vi.waitFor(() => expect(page.isAutomated()).toBe(false));
+  };
+  const told = async () => {
+    await run("wait", { text: "Beside" });
+    return (await run("status")).content;
+  };
+  expect(await told()).toContain('"false"');
+  await press();
+  await run("nav", { url: `${address}/leading` });
+  await vi.waitFor(async () => expect(await told()).toMatch(/"true" http:..two/));
+  await press();
+  await run("click", { text: "Beside" });
+  await vi.waitFor(() => expect(tabRequested).toHaveBeenCalledOnce());
+  expect(tabRequested).toHaveBeenCalledWith(expect.objectContaining({ isByAgent: true }));
+  await press();
+  await run("select", { text: "Way", value: "by bus" });
+  expect(await told()).toContain('"true"');
 });
 
 test("a page that stands still can be left", async () => {

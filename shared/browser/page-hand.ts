@@ -101,10 +101,10 @@ export class PageHand {
     run: (kit: PageKit, input: Input) => Output,
     input: Input,
     frameId?: string,
-    { limitMs, paints }: { limitMs?: number; paints?: boolean } = {},
+    { limitMs, ...how }: { limitMs?: number; paints?: boolean; acts?: boolean } = {},
   ): Promise<Awaited<Output>> {
     const script = scriptFor(run, input, this.scan.lastRef);
-    const operation = () => this.page.runScript(this.context, { script, frameId, paints });
+    const operation = () => this.page.runScript(this.context, { script, frameId, ...how });
     const value = await this.ask(operation, limitMs);
     return this.noteRefs(value) as Awaited<Output>;
   }

@@ -19,5 +19,7 @@ export function wayAfter(failure: string): string {
     return "The site can't prove who it is. Tell the user, and enter nothing there.";
   if (failure.includes("ERR_INVALID_AUTH_CREDENTIALS"))
     return "The site asks for a name and password, in a dialog that only the user can answer. Tell them.";
+  if (failure.includes("ERR_BLOCKED_BY_CLIENT"))
+    return "It is known for fraud, or an extension of the user's refuses it. Leave it alone, and tell the user.";
   return "Check the address, or try again later.";
 }

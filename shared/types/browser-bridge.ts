@@ -145,6 +145,8 @@ export interface NewTabRequest {
   browserTabId?: string;
   /** Its opener writes into it, though it has no address. */
   isFilled?: boolean;
+  /** The agent has pressed what opens the tab. */
+  isByAgent?: boolean;
   /** Whose pane it opens in. */
   sourceBrowserTabId?: string;
   incognito?: boolean;

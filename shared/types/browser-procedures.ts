@@ -9,6 +9,7 @@ import type {
   NetworkRequest,
   PagePoint,
   PageQuestion,
+  PageScript,
   Press,
   SavedPageFile,
   TabHistory,
@@ -22,7 +23,7 @@ export interface BrowserProcedures {
   "browser.product.tab.move": OnTab<{ browserWindowId: string }>;
 
   "browser.engine.lifecycle.create": OnTab<
-    { url: string; history?: TabHistory; documentStartScripts?: string[] },
+    { url: string; history?: TabHistory; documentStartScripts?: string[]; isByAgent?: boolean },
     EngineTabStatus
   >;
   "browser.engine.lifecycle.list": Procedure<{ sessionId?: string }, EngineTabStatus[]>;
@@ -34,16 +35,16 @@ export interface BrowserProcedures {
   "browser.engine.lifecycle.discard": OnTab;
   "browser.engine.lifecycle.destroy": OnTab;
 
-  "browser.engine.navigation.navigate": OnTab<{ url: string }, EngineTabStatus>;
+  "browser.engine.navigation.navigate": OnTab<{ url: string; isRetry?: boolean }, EngineTabStatus>;
   "browser.engine.navigation.back": OnTab<{ discard?: boolean }, EngineTabStatus>;
   "browser.engine.navigation.forward": OnTab<{ discard?: boolean }, EngineTabStatus>;
-  "browser.engine.navigation.reload": OnTab<{ discard?: boolean }, EngineTabStatus>;
+  "browser.engine.navigation.reload": OnTab<
+    { discard?: boolean; isRetry?: boolean },
+    EngineTabStatus
+  >;
   "browser.engine.navigation.stop": OnTab<undefined, EngineTabStatus>;
 
-  "browser.engine.page.runScript": OnTab<
-    { script: string; world?: "page"; frameId?: string; paints?: boolean },
-    unknown
-  >;
+  "browser.engine.page.runScript": OnTab<PageScript, unknown>;
   "browser.engine.page.runInFrames": OnTab<{ script: string }, FrameValue[]>;
   "browser.engine.page.insertCss": OnTab<{ css: string }>;
   "browser.engine.page.click": OnTab<PagePoint & Partial<Press>>;

@@ -119,6 +119,28 @@ test("the program of this device learns which pages and spaces the windows show"
   expect(await show?.({ ...identityOf("a"), spaceId: "x" })).toMatchObject({ ok: false });
 });
 
+test("a page knows whether the agent has used it last, and so does the tab that this opens", async () => {
+  const { host, id, identityOf, open, run, tovane, viewOf } = await openWindow();
+  await open("a");
+  const { page } = viewOf("a");
+  const requested = vi.fn();
+  tovane.browser.onNewTabRequested(requested);
+  const press = async (isByAgent: boolean) => {
+    const names = { ...identityOf("a"), navigationGeneration: 1, isByAgent };
+    const request = { ...names, input: { keys: ["Enter"] } };
+    await tovane.browser.engineInvoke("browser.engine.page.pressKeys", request);
+    const isAutomated = page.isAutomated();
+    const url = "https://b.example/";
+    host.askForWindow(page, { url, isPressed: true, isAutomated, disposition: "new-window" });
+    return requested.mock.lastCall?.[0].isByAgent;
+  };
+  expect([await press(true), await press(false)]).toEqual([true, false]);
+  const tab = { ...identityOf("b"), spaceId: "home", browserWindowId: id };
+  await tovane.browser.productInvoke("browser.product.tab.prepare", tab);
+  await run("lifecycle.create", "b", { isByAgent: true });
+  expect(viewOf("b").page.isAutomated()).toBe(true);
+});
+
 test("the agent finds none of the program's own pages, though the user has them open", async () => {
   const serving = servingShell({ variables: { DEV_SERVER_PORT: "4681" } });
   const { host, shell, identityOf, open, run, tovane, viewOf } = await openWindow(serving);

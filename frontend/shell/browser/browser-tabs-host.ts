@@ -134,11 +134,17 @@ export class BrowserTabsHost extends ViewManager {
   }
 
   /** Opens an address in a tab beside one of this window, which is as private. */
-  openBeside(placement: TabPlacement, url: string, activate = true, browserTabId?: string) {
+  openBeside(
+    placement: TabPlacement,
+    url: string,
+    activate = true,
+    { browserTabId, isByAgent }: Pick<NewTabRequest, "browserTabId" | "isByAgent"> = {},
+  ) {
     const request: NewTabRequest = {
       url,
       activate,
       browserTabId,
+      isByAgent,
       ...(browserTabId && url === "about:blank" && { isFilled: true }),
       sourceBrowserTabId: placement.browserTabId,
       incognito: isIncognito(placement),

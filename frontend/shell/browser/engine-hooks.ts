@@ -28,9 +28,9 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     showView: (browserTabId) => tabsOf(browserTabId).showView(browserTabId),
     hideView: (browserTabId) => tabsOf(browserTabId).hideView(browserTabId),
     focusView: (browserTabId) => tabsOf(browserTabId).focusView(browserTabId),
-    requestTabCreate: ({ url, active, openerTabId, browserTabId }) => {
+    requestTabCreate: ({ url, active, openerTabId, ...names }) => {
       const opener = placements.placementFor(openerTabId);
-      tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
+      tabsOf(openerTabId).openBeside(opener, url, active, names);
     },
     offerTab: (browserTabId, url, askerUrl) =>
       tabsOf(browserTabId).offerBeside(placements.placementFor(browserTabId), url, askerUrl),

@@ -33,8 +33,8 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
   "browser.engine.lifecycle.discard": ({ lifecycle }, context) => lifecycle.discardTab(context),
   "browser.engine.lifecycle.destroy": ({ lifecycle }, context) => lifecycle.destroyTab(context),
 
-  "browser.engine.navigation.navigate": ({ navigation }, context, { url }) =>
-    navigation.navigate(context, { url, waitUntil: "commit" }),
+  "browser.engine.navigation.navigate": ({ navigation }, context, input) =>
+    navigation.navigate(context, { ...input, waitUntil: "commit" }),
   "browser.engine.navigation.back": ({ navigation }, context, input) =>
     navigation.back(context, input),
   "browser.engine.navigation.forward": ({ navigation }, context, input) =>

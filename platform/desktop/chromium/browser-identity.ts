@@ -14,7 +14,7 @@ export async function presentAsChrome(session: DevToolsSession, version: string,
     { brand: "Not:A-Brand", version: other },
   ];
   await session.send("Emulation.setUserAgentOverride", {
-    userAgent: agent.replace("HeadlessChrome/", "Chrome/"),
+    userAgent: agent,
     userAgentMetadata: {
       brands: brandsOf(version.replace(/\..*/, ""), "8"),
       fullVersionList: brandsOf(version, "8.0.0.0"),

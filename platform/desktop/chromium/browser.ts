@@ -39,7 +39,6 @@ const grants: Protocol.Browser.PermissionType[] = [
   "geolocation",
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
-  "displayCapture",
   "notifications",
   "midi",
 ];

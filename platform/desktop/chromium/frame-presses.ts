@@ -7,8 +7,8 @@ export class FramePresses {
   private readonly pressedAt = new Map<string | null, number>();
   /** Those that have had a press, or as embedded ones the keyboard, for as long as the page's own document shows. */
   private readonly used = new Set<string | null>();
-  /** The last press was not made in the user's place. */
-  private isByUser = false;
+  /** Whoever has acted last in the page is no machine. */
+  isByUser = true;
   /** The press that has led to the address of the page. */
   private ledAt: number | undefined;
   /** Which frame has asked for which window. That is told apart from the question itself. */
@@ -17,10 +17,14 @@ export class FramePresses {
   /** The program's own documents do nothing without the user. */
   constructor(private readonly isTrusted: boolean) {}
 
-  note(frame: string | null, isByUser = true) {
+  note(frame: string | null) {
     this.pressedAt.set(frame, performance.now());
-    this.isByUser = isByUser;
     this.noteUse(frame);
+  }
+
+  noteUser(frame: string | null) {
+    this.isByUser = true;
+    this.note(frame);
   }
 
   noteUse(frame: string | null) {

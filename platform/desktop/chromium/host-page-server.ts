@@ -14,7 +14,6 @@ const features = [
   "geolocation",
   "clipboard-read",
   "clipboard-write",
-  "display-capture",
   "fullscreen",
   "midi",
   "autoplay",

@@ -51,7 +51,7 @@ export class LeaveQuestions {
     const isAgreed = await onObjection();
     // Another load has come first.
     if (loader !== loads.startedLoader) return false;
-    if (isAgreed) presses.note(null);
+    if (isAgreed) presses.noteUser(null);
     else loads.refuse(pageUrl);
     return isAgreed;
   }

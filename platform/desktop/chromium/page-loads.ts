@@ -5,7 +5,9 @@ import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
+import type { BesideWorld } from "./beside-world.ts";
 import type { FramePresses } from "./frame-presses.ts";
+import type { HostPageLink } from "./host-page-link.ts";
 import type { LeaveQuestions } from "./leave-questions.ts";
 import { PageHistory } from "./page-history.ts";
 
@@ -16,6 +18,8 @@ interface LoadingPage {
   readonly target: { session: Promise<DevToolsSession> };
   readonly presses: FramePresses;
   readonly leaving: LeaveQuestions;
+  readonly beside: Pick<BesideWorld, "setAutomated">;
+  readonly place: { window: { link: Pick<HostPageLink, "evaluate"> } };
 }
 
 /** A call of `loadURL` that has not been answered. */
@@ -119,7 +123,11 @@ export class PageLoads {
     this.history = new PageHistory();
     session.on("Page.frameStartedNavigating", (event) => this.start(event));
     this.page.leaving.follow(session);
-    session.on("Page.frameStoppedLoading", ({ frameId }) => this.stopFrame(frameId));
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      const hasCome = frameId !== mainFrame || this.startedLoader === this.currentLoader;
+      if (hasCome) this.stopFrame(frameId);
+      else void this.stopWithoutDocument(this.startedLoader);
+    });
     session.on("Page.frameDetached", ({ frameId }) => this.stopFrame(frameId));
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === mainFrame) this.arrive(frame);
@@ -337,6 +345,7 @@ export class PageLoads {
       if (isMainFrame) {
         this.departure = Symbol();
         this.history.start(navigationType);
+        this.page.beside.setAutomated(!this.page.presses.isByUser);
       }
     }
     this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
@@ -347,6 +356,15 @@ export class PageLoads {
     const isAsking = this.pending !== null && this.pending.loader === undefined;
     if (frameId === this.mainFrame && !isAsking) this.stay();
     if (this.loadingFrames.delete(frameId) && !this.isLoading) this.page.fire("did-stop-loading");
+  }
+
+  /** Why nothing has come, the window's page may be about to tell. No error stands anywhere for it. */
+  private async stopWithoutDocument(loader: string) {
+    await this.page.place.window.link.evaluate("0").catch(() => {});
+    if (loader !== this.startedLoader) return;
+    const isRefused = this.lastFailure && this.lastFailure.code !== "ERR_ABORTED";
+    if (isRefused && loader !== this.currentLoader) this.isErrorPage = false;
+    this.stopFrame(this.mainFrame);
   }
 
   private stay() {

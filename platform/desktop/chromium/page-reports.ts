@@ -124,10 +124,10 @@ export class PageReports {
         host.keys.receive(page, report);
         break;
       case "press":
-        page.presses.note(frame);
+        page.presses.noteUser(frame);
         break;
       case "mouse-down":
-        page.presses.note(frame);
+        page.presses.noteUser(frame);
         // The user has pressed something in another page since.
         if (!page.place.window.notePointer(report.at)) break;
         host.screen.notePointer({ x: report.x, y: report.y });
@@ -232,7 +232,8 @@ export class PageReports {
         const window = { targetId: made?.targetId ?? "", url: report.url, number: report.window };
         const opened = made?.leadsBack && isPressed ? openedWindows.keep(page, window) : undefined;
         const openerUrl = this.urlOf(opener);
-        const request = { url, isPressed, isLate, disposition, openerUrl, opened };
+        const isAutomated = page.isAutomated();
+        const request = { url, isPressed, isLate, isAutomated, disposition, openerUrl, opened };
         const decision = page.decideWindowOpen(request);
         if (decision === "allow") windows.openFor(page, report.url);
         if (decision === "keep" && opened) break;

@@ -110,7 +110,7 @@ export class ChromiumPage implements WebContents {
     this.beside = new BesideWorld(
       options.besideScripts,
       (text) => this.fire("told", text),
-      (frameId) => this.presses.note(frameId === this.target.id ? null : frameId, false),
+      (frameId) => this.presses.note(frameId === this.target.id ? null : frameId),
     );
     this.on("did-stop-loading", () => this.isErrorPage() || this.beside.endOpening());
     this.documents = new PageDocuments(this, this.session.worlds);
@@ -337,6 +337,15 @@ export class ChromiumPage implements WebContents {
 
   isFocused() {
     return this.host.focus.page === this;
+  }
+
+  setAutomated(on: boolean) {
+    this.presses.isByUser = !on;
+    if (on) this.beside.setAutomated(true);
+  }
+
+  isAutomated() {
+    return !this.presses.isByUser;
   }
 
   setAudioMuted(on: boolean) {

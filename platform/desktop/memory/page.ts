@@ -51,6 +51,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   private isAudible = false;
   private readonly isOpened: boolean;
   private zoom = 1;
+  private hasMachine = false;
   private decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -202,6 +203,14 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   setName() {}
   setOpeningScript() {}
+
+  setAutomated(on: boolean) {
+    this.hasMachine = on;
+  }
+
+  isAutomated() {
+    return this.hasMachine;
+  }
 
   setAudioMuted(on: boolean) {
     this.isMuted = on;

@@ -1,4 +1,5 @@
 import { isRecord, textOf } from "../../json.ts";
+import type { PageScript } from "../../types/browser-engine.ts";
 import type { ToolResultFile } from "../../types/realtime.ts";
 import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
 import type { PageKit } from "../page/page-kit.ts";
@@ -82,8 +83,8 @@ async function evaluate(
 ): Promise<string> {
   const scriptWith = (element: string) =>
     `(() => { const __name = (named) => named; return (${runCode})(${JSON.stringify(code)}, ${element}) })()`;
-  const run = (input: { script: string; world?: "page"; frameId?: string }) =>
-    hand.ask(() => hand.page.runScript(hand.context, input));
+  const run = (input: PageScript) =>
+    hand.ask(() => hand.page.runScript(hand.context, { ...input, acts: true }));
   if (target.type === "page") {
     return String(await run({ script: scriptWith("undefined"), world: "page" }));
   }

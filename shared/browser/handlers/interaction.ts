@@ -237,7 +237,7 @@ async function fill(
   if (kind === "tick") refuse('is ticked by "check" and "uncheck".');
   if (kind === "none") refuse("takes no text.");
   if (kind === "value") {
-    const held = await hand.run(setFieldValue, { ref, value: text }, frameId);
+    const held = await hand.run(setFieldValue, { ref, value: text }, frameId, { acts: true });
     if (held !== text)
       refuse(`does not take "${text}". A date is written as 2030-12-31, a time as 18:30.`);
     return { element, text, held };
@@ -338,7 +338,7 @@ function besideHeld(text: string, held: string, place?: TextPlace): string {
 async function choose(hand: PageHand, element: PlacedElement, given: unknown): Promise<string> {
   const wanted = [given].flat().flatMap((value) => textOf(value) ?? []);
   const { ref, frameId, name } = element;
-  const outcome = await hand.run(chooseOptions, { ref, wanted }, frameId);
+  const outcome = await hand.run(chooseOptions, { ref, wanted }, frameId, { acts: true });
   if (!outcome)
     refuseElement(element, 'is no plain list. "click" it, take a "snapshot", and click an option.');
   const { chosen, options = [] } = outcome;

@@ -9,6 +9,8 @@ export function startBrowser() {
   /** To which pages were led. */
   const addresses: string[] = [];
   const requests: { name: string; request: unknown }[] = [];
+  /** How pages were to be made. */
+  const created: { isByAgent?: boolean }[] = [];
   const refusals = new Set<string>();
   const answers = new Map<string, unknown>([
     ["lifecycle.list", []],
@@ -21,6 +23,7 @@ export function startBrowser() {
     const { browserTabId, partition, input } = params;
     const name = method.replace(/^browser\.(engine|product)\./, "");
     calls.push(name);
+    if (name === "lifecycle.create") created.push(Object(input));
     if (partition) places.set(String(browserTabId), String(partition));
     if (refusals.delete(name)) return { ok: false, code: "failed", message: "Out of memory" };
     if (answers.has(name)) return { ok: true, value: await answers.get(name) };
@@ -55,6 +58,7 @@ export function startBrowser() {
     answers,
     browser,
     calls,
+    created,
     goTo,
     panes,
     places,

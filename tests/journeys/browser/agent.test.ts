@@ -33,6 +33,7 @@ journey("the agent signs a guest book while the user watches", async ({ desktop,
   expect((await shownTexts(page)).at(-1)).toMatch(/Sent by Ada$/);
   const site = await desktop.view();
   expect(new URL(site.url()).searchParams.get("way")).toBe("by bus");
+  expect(await site.evaluate(() => navigator.webdriver)).toBe(true);
   await openActivity(page);
   await button(page, "Take screenshot").click();
   const picture = transcript(page).locator("img[src^='blob:'], img[src*=uploads]");

@@ -19,6 +19,7 @@ import type { WebPage } from "./web-page.ts";
 export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
   url: string;
   openIntent?: OpenOptions;
+  isByAgent?: boolean;
 }
 
 /** The web pages of a window's tabs. Where there is no engine, there are none. */

@@ -76,15 +76,21 @@ test("a user who leaves the window takes all pages along, and their secret downl
   );
 });
 
-test("an address that did not open says so in words, also to a client that has loaded anew", async () => {
-  const { answers, browser, pageTab } = startBrowser();
-  const url = "https://a.test/";
-  const failure = { url, errorCode: -202, message: "ERR_CERT_AUTHORITY_INVALID" };
-  answers.set("lifecycle.create", { url, title: "Privacy error", failure });
-  await browser.openUrl({ url });
-  await vi.waitFor(() => expect(pageTab(0).pageErrorView?.title).toBe("Can't Open the Page"));
-  expect(pageTab(0).pageErrorView?.detail).toMatch(/^“a.test” can't prove who it is/);
-});
+test.each([
+  ["ERR_CERT_AUTHORITY_INVALID", /^“a.test” can't prove who it is/],
+  ["ERR_BLOCKED_BY_CLIENT", /^“a.test” is known for fraud, or /],
+])(
+  "an address that did not open (%s) says so in words, also to a client that has loaded anew",
+  async (message, words) => {
+    const { answers, browser, pageTab } = startBrowser();
+    const url = "https://a.test/";
+    const failure = { url, errorCode: -20, message };
+    answers.set("lifecycle.create", { url, title: "Privacy error", failure });
+    await browser.openUrl({ url });
+    await vi.waitFor(() => expect(pageTab(0).pageErrorView?.title).toBe("Can't Open the Page"));
+    expect(pageTab(0).pageErrorView?.detail).toMatch(words);
+  },
+);
 
 test("a site without https opens as it was given, but none that was asked for by https", async () => {
   const { answers, browser, calls, pageTab, tell } = startBrowser();
@@ -207,6 +213,16 @@ test("an incognito page that is open already keeps its cookies, and shares them 
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   tell("onNewTabRequested", { url: "https://b.test/", sourceBrowserTabId, incognito: true });
   await vi.waitFor(() => expect([...places.values()][1]).toBe("incognito-p"));
+});
+
+test("a tab that opens by the agent's press is made for the agent", async () => {
+  const { browser, created, pageTab, tell } = startBrowser();
+  await browser.openUrl({ url: "https://a.test/" });
+  const { browserTabId: sourceBrowserTabId } = pageTab(0);
+  for (const isByAgent of [true, undefined])
+    tell("onNewTabRequested", { url: "https://b.test/", isByAgent, sourceBrowserTabId });
+  await vi.waitFor(() => expect(created).toHaveLength(3));
+  expect(created.map(({ isByAgent }) => isByAgent === true)).toEqual([false, true, false]);
 });
 
 test("links open behind the tab that they are in, in their order", async () => {

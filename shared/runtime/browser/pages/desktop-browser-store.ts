@@ -148,13 +148,19 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   /** The tab opens at once, and its page with it, also in the background. */
-  override async openUrl({ url, openIntent, ...page }: PageRequest): Promise<string | null> {
+  override async openUrl({
+    url,
+    openIntent,
+    isByAgent,
+    ...page
+  }: PageRequest): Promise<string | null> {
     const browserTabId = page.browserTabId ?? crypto.randomUUID();
     const tab = this.runtime.panes.navigation.openResource({
       ...openIntent,
       config: { ...page, type: "browser", url, browserTabId },
     });
     const view = this.ensureBrowserTab(tab.browserTabId);
+    view.page.isByAgent = isByAgent;
     this.visits.resume(tab.browserTabId, null);
     void view.open();
     return tab.browserTabId;
@@ -494,6 +500,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     sourceBrowserTabId,
     incognito,
     isFilled,
+    isByAgent,
     ...request
   }: NewTabRequest) {
     const { panes } = this.runtime;
@@ -502,7 +509,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     const [opener] = sourceBrowserTabId ? this.tabs.showing(sourceBrowserTabId) : [];
     const target = this.tabs.paneOf(sourceBrowserTabId) ?? "work";
     const openIntent = { target, activate, openerTabId: opener?.id };
-    const page = { browserTabId, incognito };
+    const page = { browserTabId, incognito, isByAgent };
     if (isFilled) this.pageOf(browserTabId, { url, incognito }).isFilled = true;
     // Only the shell may ask for that: no link leads there.
     if (url.startsWith("view-source:")) {

@@ -38,6 +38,9 @@ function causeInWords(code: string, host: string): string | null {
       return t`“${host}” leads from one address to the next without end.`;
     case "ERR_HTTP_RESPONSE_CODE_FAILURE":
       return t`“${host}” answered with an error.`;
+    // Chromium goes by lists of its own.
+    case "ERR_BLOCKED_BY_CLIENT":
+      return t`“${host}” is known for fraud, or one of your extensions refuses this page.`;
     case "ERR_CACHE_MISS":
       return t`“${host}” showed this page after a form was sent. To show it again, the form has to be sent again.`;
     case "ERR_EMPTY_RESPONSE":

@@ -89,13 +89,13 @@ export class PageView {
     if (this.isVisible) this.act("lifecycle.show");
   }
 
-  navigate(url: string) {
+  navigate(url: string, isRetry = false) {
     const { page } = this;
     page.beginLoading();
     this.awaitAnswer();
     this.arrival = Promise.resolve(true);
     if (!page.isLive) return void this.openAt(url);
-    const input = { url, waitUntil: "commit" };
+    const input = { url, waitUntil: "commit", isRetry };
     const arrival: Promise<boolean> = this.run("navigation.navigate", input).then(
       () => true,
       async () => {
@@ -124,7 +124,7 @@ export class PageView {
     const status = await this.run<EngineTabStatus>("lifecycle.status").catch(() => null);
     if (!status?.failure || status.isPosted) return;
     this.page.beginLoading();
-    this.act("navigation.reload", { discard: true });
+    this.act("navigation.reload", { discard: true, isRetry: true });
   }
 
   stop() {
@@ -166,7 +166,7 @@ export class PageView {
 
   private swapAddress(given: NonNullable<WebPage["given"]>) {
     const isHttpsNext = given.swaps++ % 2 === 1;
-    this.navigate(isHttpsNext ? upgradeToHttps(given.url) : new URL(given.url).href);
+    this.navigate(isHttpsNext ? upgradeToHttps(given.url) : new URL(given.url).href, true);
   }
 
   /**
@@ -228,8 +228,9 @@ export class PageView {
     try {
       const place = await this.line.prepare(browserTabId, await this.findPlace());
       this.place = place;
-      const { url, history } = page;
-      this.adopt(await this.line.create(browserTabId, place, { url: url || blankPage, history }));
+      const { url, history, isByAgent } = page;
+      const input = { url: url || blankPage, history, isByAgent };
+      this.adopt(await this.line.create(browserTabId, place, input));
       this.awaitAnswer();
     } catch (error) {
       this.creation = null;

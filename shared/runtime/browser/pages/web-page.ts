@@ -34,6 +34,8 @@ export class WebPage {
   @observableRef accessor history: TabHistory | undefined;
   /** The page that has opened it writes into it, though it has no address. */
   isFilled = false;
+  /** The agent has opened it, by a press in another page. */
+  isByAgent: boolean | undefined;
   /** Neither the user nor the program has led it to its address. */
   isByItself = false;
   /**

@@ -25,6 +25,7 @@ interface PageOptions {
   /** The id that the embedded browser has given the page already. */
   browserTabId?: string;
   incognito?: boolean;
+  isByAgent?: boolean;
 }
 
 export interface SmartOpenOptions extends OpenOptions, PageOptions {
@@ -178,7 +179,7 @@ export class PaneNavigation {
   /** Waits for nothing before a web address opens: a browser allows a new page only just after a click. */
   private async openLink(url: string, options: SmartOpenOptions): Promise<LinkTarget> {
     const { runtime } = this;
-    const { useSystemBrowser, isByPage, browserTabId, incognito, ...request } = options;
+    const { useSystemBrowser, isByPage, browserTabId, incognito, isByAgent, ...request } = options;
     const target = parseLinkTarget(url);
     if (target.type === "external") requireLeadsSomewhere(target.url);
     if (useSystemBrowser) {
@@ -188,7 +189,7 @@ export class PaneNavigation {
     }
     requireOwnBuild(url, runtime.env);
     if (target.type === "external") {
-      await this.openExternal(target.url, request, { browserTabId, incognito });
+      await this.openExternal(target.url, request, { browserTabId, incognito, isByAgent });
     } else if (target.type === "app-preview") {
       await this.resolveAndOpenApp(target.appId, target.url, request);
     } else {
