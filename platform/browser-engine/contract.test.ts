@@ -271,19 +271,22 @@ describe.each([
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url: one });
   });
 
-  test("a tab of an earlier run of the program leads back to where it was", async () => {
+  test("a tab of an earlier run of the program leads back to where it was, as large as it was", async () => {
     const [one, two] = ["/one", "/two"].map(stage.addressOf) as [string, string];
     const tab = { browserTabId: "old", sessionId: "session", profileId: "profile", url: two };
     const history = { addresses: [one, two], position: 1 };
     // A client that stores many of these has no room for its other tabs.
     const long = `${one}#${"x".repeat(10_000)}`;
     const old = { addresses: [long, one, two], position: 2 };
-    const created = await valueIn(engine.lifecycle.createTab({ ...tab, history: old }));
+    const created = await valueIn(
+      engine.lifecycle.createTab({ ...tab, history: old, zoomLevel: 2 }),
+    );
     expect(created).toMatchObject({ canGoBack: true, canGoForward: false });
     await eventually(() => expect(typesOf("old")).toContain("navigation_finished"));
     expect(await valueIn(engine.navigation.back(contextOf("old")))).toMatchObject({ url: one });
     const { payload } = events.findLast(({ type }) => type === "navigation_committed") ?? {};
     expect(payload).toMatchObject({ history: { ...history, position: 0 } });
+    expect(await valueIn(engine.page.getZoom(contextOf("old")))).toBe(2);
   });
 
   test("an address that does not load is a page that can be left again", async () => {

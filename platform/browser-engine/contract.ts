@@ -96,6 +96,8 @@ export interface NewTab {
   /** Run in each document of the tab before its own scripts, in a world beside these. */
   documentStartScripts?: string[];
   isByAgent?: boolean;
+  /** It was enlarged, or made smaller, in an earlier run. */
+  zoomLevel?: number;
 }
 
 /** Each answers once the navigation has committed, and the status tells where it led. */

@@ -23,7 +23,13 @@ export interface BrowserProcedures {
   "browser.product.tab.move": OnTab<{ browserWindowId: string }>;
 
   "browser.engine.lifecycle.create": OnTab<
-    { url: string; history?: TabHistory; documentStartScripts?: string[]; isByAgent?: boolean },
+    {
+      url: string;
+      history?: TabHistory;
+      documentStartScripts?: string[];
+      isByAgent?: boolean;
+      zoomLevel?: number;
+    },
     EngineTabStatus
   >;
   "browser.engine.lifecycle.list": Procedure<{ sessionId?: string }, EngineTabStatus[]>;

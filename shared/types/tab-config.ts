@@ -42,6 +42,8 @@ export interface BrowserTabConfig {
   favicon?: string;
   themeColor?: string;
   topEdgeColor?: string;
+  /** In steps, as Chromium counts them. */
+  zoomLevel?: number;
   history?: TabHistory;
 }
 

@@ -26,7 +26,7 @@ export class EngineLine {
   async create(
     browserTabId: string,
     place: PagePlace,
-    input: { url: string; history?: TabHistory; isByAgent?: boolean },
+    input: { url: string; history?: TabHistory; isByAgent?: boolean; zoomLevel?: number },
   ): Promise<EngineTabStatus> {
     const request = { ...identityOf(browserTabId, place, 0), input };
     return readValue(await this.bridge.engineInvoke("browser.engine.lifecycle.create", request));

@@ -228,8 +228,8 @@ export class PageView {
     try {
       const place = await this.line.prepare(browserTabId, await this.findPlace());
       this.place = place;
-      const { url, history, isByAgent } = page;
-      const input = { url: url || blankPage, history, isByAgent };
+      const { url, history, isByAgent, zoomLevel } = page;
+      const input = { url: url || blankPage, history, isByAgent, zoomLevel };
       this.adopt(await this.line.create(browserTabId, place, input));
       this.awaitAnswer();
     } catch (error) {

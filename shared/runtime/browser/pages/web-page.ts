@@ -22,7 +22,7 @@ export class WebPage {
   @observable accessor isLoading = false;
   /** Something of it has been seen since its tab was empty. */
   @observable accessor hasLoaded = false;
-  @observable accessor zoomLevel = 0;
+  @observable accessor zoomLevel: number;
   @observable accessor canGoBack = false;
   @observable accessor canGoForward = false;
   @observable accessor isMediaPlaying = false;
@@ -48,9 +48,10 @@ export class WebPage {
   @observable accessor navigationGeneration = 0;
 
   constructor(config: Partial<BrowserTabConfig>) {
-    const { url = "", title = "", favicon, themeColor, incognito, history } = config;
+    const { url = "", title = "", favicon, themeColor, incognito, history, zoomLevel = 0 } = config;
     this.url = this.take(url);
     this.history = history;
+    this.zoomLevel = zoomLevel;
     this.title = title;
     this.favicon = favicon ?? null;
     this.themeColor = themeColor ?? null;

@@ -82,7 +82,7 @@ export class BrowserTab extends SearchableTab {
   // ---- what its list asks of every tab
 
   @computed get config(): BrowserTabConfig {
-    const { url, title, favicon, themeColor, history } = this.page;
+    const { url, title, favicon, themeColor, history, zoomLevel } = this.page;
     return {
       ...this.initialConfig,
       browserTabId: this.browserTabId,
@@ -90,6 +90,7 @@ export class BrowserTab extends SearchableTab {
       title: title || undefined,
       favicon: favicon ?? undefined,
       themeColor: themeColor ?? undefined,
+      zoomLevel: zoomLevel || undefined,
       history,
     };
   }

@@ -140,6 +140,7 @@ const ownFields: Partial<Record<TabType, Fields>> = {
     themeColor: text,
     topEdgeColor: text,
     history: optional(history),
+    zoomLevel: optional(rule("a number", Number.isFinite)),
   },
   app: { spaceId: anyText, appName: anyText },
   // Without a session while the user chooses its place.
