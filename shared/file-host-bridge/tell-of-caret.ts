@@ -7,5 +7,6 @@ export function tellOfCaret(post: (hasCaret: boolean) => void) {
     post(isText || (field?.matches("input, textarea, iframe") ?? false));
   };
   for (const change of ["focusin", "focusout"]) document.addEventListener(change, tell);
-  tell();
+  // Who presses a mere text gives the keyboard to no element.
+  window.addEventListener("focus", tell);
 }
