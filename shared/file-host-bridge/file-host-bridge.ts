@@ -2,11 +2,12 @@ import { findPageBoxes } from "./find-page-boxes.ts";
 import { forwardInput } from "./forward-input.ts";
 import { guardSecrets } from "./guard-secrets.ts";
 import { keepTyped } from "./keep-typed.ts";
-import { PREVIEW_PAGE_GAP } from "./preview-messages.ts";
+import { caretMessage, PREVIEW_PAGE_GAP } from "./preview-messages.ts";
 import { refuseDrops } from "./refuse-drops.ts";
 import { relaxViewport } from "./relax-viewport.ts";
 import { reportSize } from "./report-size.ts";
 import { tellStored } from "./stored-entries.ts";
+import { tellOfCaret } from "./tell-of-caret.ts";
 import { tellOfRefusals } from "./tell-of-refusals.ts";
 
 /**
@@ -23,6 +24,7 @@ export function fileHostBridgeScript(): string {
     (${tellStored})(post);
     (${guardSecrets})(post);
     (${keepTyped})(post);
+    (${tellOfCaret})((hasCaret) => post({ type: "${caretMessage}", hasCaret }));
     (${forwardInput})(post, (${reportSize})(post, ${findPageBoxes}, ${PREVIEW_PAGE_GAP}));
   })()`;
 }

@@ -1,6 +1,9 @@
 /** The gap between the pages of a document on the screen, in pixels, and what they begin with. */
 export const PREVIEW_PAGE_GAP = 20;
 
+/** Tells whether somebody may be writing in a document, or in the page of an app. */
+export const caretMessage = "tovane-preview-caret";
+
 /** Where a page of a document lies in it, in whole pixels of the document. */
 export interface PreviewPageBox {
   top: number;
@@ -42,7 +45,8 @@ export type PreviewDocumentMessage =
   /** All of its `localStorage`, as JSON. */
   | { type: "tovane-preview-stored"; stored: string }
   /** Without fields it asks for those that it had when it was last shown. */
-  | { type: "tovane-preview-typed"; fields?: readonly TypedField[] };
+  | { type: "tovane-preview-typed"; fields?: readonly TypedField[] }
+  | { type: typeof caretMessage; hasCaret: boolean };
 
 /** What it hears from that page. */
 export type PreviewHostMessage =

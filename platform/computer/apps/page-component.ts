@@ -1,4 +1,6 @@
+import { caretMessage } from "#shared/file-host-bridge/preview-messages.ts";
 import { refuseDrops } from "#shared/file-host-bridge/refuse-drops.ts";
+import { tellOfCaret } from "#shared/file-host-bridge/tell-of-caret.ts";
 import { previewNewsPath, programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
 import { mimeForPath } from "#shared/types/file-types.ts";
 import type { Build } from "./build.ts";
@@ -89,6 +91,8 @@ const keyScript = `<script>
       event.preventDefault();
       parent.postMessage({ type: "${programKeyMessage}", key }, "*");
     });
+    if (parent !== window)
+      (${tellOfCaret})((hasCaret) => parent.postMessage({ type: "${caretMessage}", hasCaret }, "*"));
   </script>`;
 
 /** Follows the builds, and tells of the first error. */

@@ -12,6 +12,7 @@ import {
 } from "../../helpers/page/sign-in.ts";
 import { noteStartRequests, startRequests } from "../../helpers/page/start-requests.ts";
 import { editorOf, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { siteOn } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 journey("opens at any address, and takes an in-app link out of it", async ({ page }) => {
@@ -106,6 +107,26 @@ journey("keeps what is typed before there is a message box", async ({ page }) =>
   await writeEarly(", all\nof you");
   expect(await textIn(messageBox(page))).toBe("Good morning, all\nof you");
 });
+
+journey(
+  "hands no message what is typed for the site that has opened it",
+  async ({ page, expect }) => {
+    const { url } = await storeAccount(page);
+    await page.goto(siteOn(url));
+    const written = async (text: string) => {
+      await editorOf(messageBox(page)).waitFor();
+      await page.keyboard.type(text);
+      return textIn(messageBox(page));
+    };
+    await page.evaluate((url) => void setTimeout(() => location.assign(url)), url);
+    expect(await written("the rest of a password")).toBe("");
+    await page.keyboard.press("Escape");
+    expect(await written("Good ")).toBe("Good ");
+    // The browser still names that site.
+    await page.reload({ waitUntil: "commit" });
+    expect(await written("morning")).toBe("Good morning");
+  },
+);
 
 journey("hands no message what is typed after a reload for another field", async ({ page }) => {
   const writeThroughReload = async (text: string) => {

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { registerDevice } from "#platform/service/computers/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { addLocalRows, waitForUploads } from "../../helpers/page/local-database.ts";
 import { messenger } from "../../helpers/page/messenger.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
@@ -17,6 +18,7 @@ import {
   textIn,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
+import { siteOn } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 const field = (page: Page) => page.getByRole("dialog").getByRole("combobox");
@@ -281,6 +283,17 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await hideShell();
   await page.keyboard.press("F11");
   await shell.and(page.locator(":focus")).waitFor();
+  const url = `${siteOn(desktop.serviceUrl)}/form`;
+  await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+  const name = (await desktop.view()).getByRole("textbox").first();
+  await hideShell();
+  await name.click();
+  const keyboard = await DesktopKeyboard.of(desktop);
+  await keyboard.press("F11");
+  await shell.waitFor({ state: "attached" });
+  await keyboard.type("Ann");
+  await expect.poll(() => name.inputValue()).toBe("Ann");
+  keyboard.close();
   await chooseInAccountMenu(page, "Support");
   await messenger(panels).waitFor();
 });

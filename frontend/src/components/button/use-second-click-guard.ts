@@ -1,4 +1,5 @@
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useLooks } from "../use-looks.ts";
 
 const doubleClickMs = 500;
 
@@ -24,13 +25,14 @@ export function useSecondClickGuard(question?: unknown) {
 
 /**
  * For the buttons of what others ask, each of which is drawn anew: they take nothing until it may have been read. Who still
- * clicks on something else has not: with each number of `presses` it begins anew.
+ * clicks on something else has not: with each number of `presses` it begins anew, and when the page comes into view.
  */
 export function useIsUnread(presses = 0): boolean {
   const [readAfter, setReadAfter] = useState(-1);
+  const moment = presses + useLooks();
   useEffect(() => {
-    const timer = setTimeout(() => setReadAfter(presses), unreadMs);
+    const timer = setTimeout(() => setReadAfter(moment), unreadMs);
     return () => clearTimeout(timer);
-  }, [presses]);
-  return readAfter !== presses;
+  }, [moment]);
+  return readAfter !== moment;
 }

@@ -21,6 +21,7 @@ import { SpinnerRing } from "../spinner/spinner-ring.tsx";
 import {
   forwardPreviewKey,
   isFromDocument,
+  noteCaret,
   previewSandbox,
   sizeReportOf,
   typedFieldsOf,
@@ -194,6 +195,7 @@ export function PreviewFrame({
     const { data, source } = event;
     if (!source || source !== frame.current?.contentWindow) return;
     if (!isRecord(data) || !(isClosed || isFromDocument(src, event))) return;
+    noteCaret(data, frame.current);
     if (data.type === "tovane-vault") return void answerVault(data);
     if (data.type === "tovane-preview-typed") {
       const typing = uri ? documentTyping(runtime, uri) : null;

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
 import type { ShortcutOptions } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
@@ -99,7 +100,7 @@ function composerShortcuts(commands: WindowCommands): Binding[] {
   ];
 }
 
-function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Binding[] {
+function windowShortcuts(commands: WindowCommands, { frame, panes }: AppRuntime): Binding[] {
   const walk = (side: 1 | -1) => () => {
     const hasMoved = regionWalk.step(side);
     if (!document.activeElement?.closest("[data-covering]")) frame.uncoverPanes();
@@ -108,7 +109,8 @@ function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Bindi
   const walkBack = () => {
     const wasCovered = frame.overlaySidebar;
     frame.uncoverPanes();
-    return regionWalk.end() || wasCovered;
+    const isWaiting = panes.chat.waitsForPress && isFocusNowhere();
+    return regionWalk.end(isWaiting) || wasCovered;
   };
   const bindings: Binding[] = [
     ["mod+e", t`Toggle sidebar`, () => frame.toggleSidebar()],

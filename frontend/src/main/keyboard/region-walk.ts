@@ -1,5 +1,10 @@
 import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
-import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
+import {
+  type FocusPlace,
+  focusPlace,
+  lendFocus,
+  returnFocusTo,
+} from "#shared/runtime/ground/page/focus.ts";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isByPointer } from "../../components/pressed-by-key.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
@@ -61,9 +66,9 @@ class RegionWalk {
     return false;
   }
 
-  /** Leads back to where the user wrote, or to the message box. Answers false where nobody walks. */
-  end(): boolean {
-    const { start } = this;
+  /** Leads back to where the user wrote, or to the message box. Answers false where nobody walks or waits for that. */
+  end(isWaiting = false): boolean {
+    const start = this.start ?? (isWaiting ? focusPlace(null) : null);
     this.remoteRegion = null;
     this.setStart(null);
     if (!start) return false;
@@ -117,7 +122,7 @@ class RegionWalk {
   private moveTo(stop: HTMLElement) {
     this.isStepping = true;
     if (stop.tabIndex < 0) lendFocus(stop);
-    stop.focus();
+    else stop.focus();
     this.isStepping = false;
   }
 
@@ -155,12 +160,6 @@ function isCutText(box: HTMLElement): boolean {
   if (!(isHigher && scrolls.test(overflowY)) && !(isWider && scrolls.test(overflowX))) return false;
   const isOwn = box.hasAttribute("tabindex") || box.closest(ownTab);
   return !isOwn && isReachable(box) && tabStopsIn(box).length === 0;
-}
-
-/** For as long as it has the keyboard: a click into a text takes it from nobody. */
-function lendFocus(text: HTMLElement) {
-  text.tabIndex = -1;
-  text.addEventListener("blur", () => text.removeAttribute("tabindex"), { once: true });
 }
 
 function newestMessageIn(element: Element): Element | undefined {

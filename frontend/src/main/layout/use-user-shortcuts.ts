@@ -29,7 +29,8 @@ export function useUserShortcuts() {
 
 function openReportIssue(): boolean {
   // What is typed there is for a web page that is still on its way.
-  if (document.activeElement?.closest("[data-web-page]")) return false;
+  const isForPage = document.activeElement?.closest("[data-web-page]");
+  if (isForPage || runtime.panes.chat.waitsForPress) return false;
   runtime.actions.openReportIssue();
   return true;
 }

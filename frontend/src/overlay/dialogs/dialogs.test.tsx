@@ -4,6 +4,7 @@ import { act, type ReactElement } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { noLosses } from "#shared/types/shell-dialogs.ts";
+import { useIsUnread } from "../../components/button/use-second-click-guard.ts";
 import { ConfirmDialog, type ConfirmDialogFields } from "./confirm-dialog.tsx";
 import { PickerDialog } from "./picker-dialog.tsx";
 import { QuitDialog } from "./quit-dialog.tsx";
@@ -58,6 +59,29 @@ const press = (key: string, more: KeyboardEventInit = {}) =>
     const init = { key, bubbles: true, cancelable: true, ...more };
     document.activeElement?.dispatchEvent(new KeyboardEvent("keydown", init));
   });
+
+const Question = () => (
+  <button type="button" disabled={useIsUnread()}>
+    Allow
+  </button>
+);
+
+test("what has waited behind another tab takes a press only a moment after it is in view", async () => {
+  await draw(
+    <>
+      <ConfirmDialog title="Delete?" confirmLabel="Delete" holdSeconds={1} {...callbacks} />
+      <Question />
+    </>,
+  );
+  const areClosed = () => [button("Delete").disabled, button("Allow").disabled];
+  await pass(1500);
+  expect(areClosed()).toEqual([false, false]);
+  await act(async () => document.dispatchEvent(new Event("visibilitychange")));
+  await pass(900);
+  expect(areClosed()).toEqual([true, true]);
+  await pass(100);
+  expect(areClosed()).toEqual([false, false]);
+});
 
 test("opens the button when the text is typed and the time is over", async () => {
   await confirm({ confirmMatch: "L’Été", holdSeconds: 1.5 });

@@ -8,6 +8,7 @@ import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-
 import { programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
 import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
+import { awaitPressAfterKey, noteCaret } from "../../components/preview-frame/frame-messages.ts";
 import { runtime } from "../../runtime.ts";
 
 const Frame = styled.iframe`
@@ -53,10 +54,13 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
   useEffect(() => {
     const takeKey = ({ data, source }: MessageEvent) => {
       const frame = frameRef.current;
-      if (source !== frame?.contentWindow || !hasKeyboard(frame)) return;
+      if (!frame || source !== frame.contentWindow) return;
+      noteCaret(recordOf(data), frame);
       const { type, key } = recordOf(data);
       if (type !== programKeyMessage || !programKeys.includes(String(key))) return;
+      if (!hasKeyboard(frame)) return;
       runtime.shortcut.dispatchShortcut(normalizeShortcutKey(String(key)), true);
+      awaitPressAfterKey(frame);
     };
     window.addEventListener("message", takeKey);
     return () => window.removeEventListener("message", takeKey);

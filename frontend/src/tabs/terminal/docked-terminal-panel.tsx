@@ -52,8 +52,9 @@ const dotColors = {
   disconnected: "var(--error)",
 };
 
-/** Neither an element nor a web page has it. */
-const isKeyboardFree = () => document.hasFocus() && isFocusNowhere();
+/** Neither an element nor a web page has it. A key that was pressed in a page only borrows it for a moment. */
+const isKeyboardFree = () =>
+  document.hasFocus() && isFocusNowhere() && !runtime.shortcut.borrowedKeyboard.isUndecided;
 
 /** A shell of this device beside the workspace. */
 export const DockedTerminalPanel = observer(function DockedTerminalPanel() {

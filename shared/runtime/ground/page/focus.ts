@@ -64,6 +64,13 @@ export function leaveFocus() {
   if (activeElement instanceof HTMLElement) activeElement.blur();
 }
 
+/** For a text or a part of the page, and for as long as that has the keyboard: a click there takes it from nobody. */
+export function lendFocus(element: HTMLElement) {
+  element.tabIndex = -1;
+  element.addEventListener("blur", () => element.removeAttribute("tabindex"), { once: true });
+  element.focus();
+}
+
 /**
  * Gives the keyboard to what has just opened, at once: on a busy machine the next frame comes after the
  * first keys. That frame looks again, as it may not have been shown yet, or whatever opened it may have

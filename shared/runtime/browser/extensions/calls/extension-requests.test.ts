@@ -96,7 +96,14 @@ test("what an extension shows takes the keyboard from nobody who writes, unless 
   expect(await restore(false)).toEqual({ error: expect.stringContaining("gesture") });
   expect(tabs.activeTab).toBe(second);
   expect(await restore(true)).toMatchObject({ result: { tab: { url: "https://a.test/" } } });
-  field.blur();
+  // In the page of a frame too, unless that tells otherwise.
+  const frame = document.createElement("iframe");
+  Object.defineProperty(document, "activeElement", { value: frame, configurable: true });
+  onTestFinished(() => void Reflect.deleteProperty(document, "activeElement"));
+  const shown = tabs.activeTab;
   await create(false);
-  expect(tabs.activeTab).toBe(pageTab(2));
+  expect(tabs.activeTab).toBe(shown);
+  frame.toggleAttribute("data-without-caret");
+  await create(false);
+  expect(tabs.activeTab).not.toBe(shown);
 });
