@@ -35,8 +35,8 @@ const keptDeletedMs = 14 * 86_400_000;
 /** As Postgres writes it. A day would else become a moment, and a large number another one. */
 const asWritten = { getTypeParser: () => String };
 
-/** By which Postgres refuses a change in a transaction that only reads. */
-const readOnlyCode = "25006";
+/** By which Postgres refuses who only reads: the transaction, and the role. */
+const readOnlyCodes = ["25006", "42501"];
 
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
@@ -184,7 +184,8 @@ export class SpaceDatabases {
       const { code, message } = error as Error & { code?: string };
       const notes = [
         isPartlyKept && "What stands before the last COMMIT that was reached has been kept.",
-        code === readOnlyCode &&
+        readsOnly &&
+          readOnlyCodes.includes(code ?? "") &&
           "What begins as a query only reads. To change something by it, put it between BEGIN and COMMIT.",
       ];
       throw new Refusal(422, [message, ...notes].filter(Boolean).join("\n"));
