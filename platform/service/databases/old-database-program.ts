@@ -129,7 +129,8 @@ async function attempt(sql: string) {
     if (!(error instanceof pg.DatabaseError) || /^(08|53|57|58|XX)/.test(error.code ?? ""))
       throw error;
     await client.query("ROLLBACK TO attempt");
-    console.error(`${folder}: Left out, since ${error.message}: ${sql.trim()}`);
+    const statement = sql.replace(/^(--.*)?\n/gm, "").trim();
+    console.error(`${folder}: Left out, since ${error.message}: ${statement}`);
   }
   await client.query("RELEASE attempt");
 }

@@ -75,7 +75,7 @@ async function makeEmptyDatabase(folder: string): Promise<string> {
 }
 
 /** A program of a service that was killed may still write there for a moment. */
-function remove(folder: string): Promise<void> {
+export function remove(folder: string): Promise<void> {
   return rm(folder, { recursive: true, force: true, maxRetries: 10 });
 }
 
