@@ -15,7 +15,7 @@ const external = [
 
 /**
  * Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`, and it
- * finds the samples of extensions, the template of new apps and the program of its databases there. By their
+ * finds the samples of extensions, the template of new apps and the program for old databases there. By their
  * `settings` its search tells the same links from text as they do.
  */
 export async function bundleService(
