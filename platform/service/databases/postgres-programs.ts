@@ -61,11 +61,12 @@ export function startProgram(name: ProgramName, args: string[], signal?: AbortSi
 /** Why Postgres can't run here, for people; null if it can. */
 export async function obstacleToPostgres(): Promise<string | null> {
   try {
-    if ((await startProgram("initdb", ["--version"]).ended) === 0) return null;
-    // Root too may ask for this much.
-    const plain = startGuarded([fileOf("initdb"), "--version"], { stdio: "ignore" });
-    if ((await plain.ended) === 0) {
-      return "Postgres doesn't run as root here. Start the service as another user, who owns its data folder.";
+    // It makes nothing yet, but asks for all that it needs.
+    if ((await startProgram("initdb", ["--show", "-D", "none"]).ended) === 0) return null;
+    const asks = startGuarded([fileOf("initdb"), "--version"], { stdio: "ignore" });
+    if ((await asks.ended) === 0) {
+      const user = process.getuid?.() === 0 ? "root" : "a user without a name";
+      return `Postgres doesn't run as ${user} here. Start the service as another user, who owns its data folder.`;
     }
   } catch {
     // There is no package for this system.
