@@ -103,8 +103,12 @@ async function openWithoutSettings(folder: string, damage: unknown): Promise<Old
   return open(folder);
 }
 
-printPlainErrors();
 const [, , folder = "", host = "", database = ""] = process.argv;
+printPlainErrors();
+process.once("uncaughtException", (error) => {
+  console.error(`${folder}:`, error);
+  process.exit(1);
+});
 const old = await open(folder)
   .catch((error) => openWithoutSettings(folder, error))
   .catch((error) => {

@@ -51,7 +51,8 @@ export function startProgram(name: ProgramName, args: string[], signal?: AbortSi
   if (existsSync(folder)) chmodSync(folder, 0o700);
   if (isRoot && existsSync(folder)) chownSync(folder, nobody, nobody);
   return startGuarded([...(isRoot ? asNobody : []), fileOf(name), ...args], {
-    env: { PATH: process.env.PATH, TZ: "UTC" },
+    // Without a language macOS starts threads to find one, with which Postgres refuses to go on.
+    env: { PATH: process.env.PATH, TZ: "UTC", LC_ALL: "C" },
     killSignal: "SIGINT",
     signal,
     stdio: ["pipe", "ignore", "pipe"],
