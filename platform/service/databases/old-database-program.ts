@@ -13,8 +13,8 @@ const { default: pg } = await import("pg");
 const portionSize = 8_000_000;
 
 /** Names and values are written in one way by it, whatever the settings of this database. */
-const plain =
-  "SET search_path = pg_catalog; SET DateStyle = ISO; SET IntervalStyle = postgres; SET extra_float_digits = 1";
+const plain = `SET search_path = pg_catalog; SET client_encoding = UTF8;
+  SET DateStyle = ISO; SET IntervalStyle = postgres; SET extra_float_digits = 1`;
 
 /** Whoever owns a table must be allowed to make one in its schema. All roles are, by this one, while tables are made. */
 const builder = "(builder)";
@@ -202,9 +202,9 @@ for (const { role, name, value } of await list<Setting>(settings)) {
     .join(".");
   const given = `SELECT set_config(${client.escapeLiteral(name)}, ${client.escapeLiteral(value)}, true)`;
   // A list of names would else become a single one.
-  await attempt(`${given}; ALTER ${owner} SET ${setting} FROM CURRENT`);
+  await attempt(`${given}; ALTER ${owner} SET ${setting} FROM CURRENT; RESET ALL`);
 }
-await client.query(`RESET ALL; DROP OWNED BY "${builder}"; DROP ROLE "${builder}"`);
+await client.query(`DROP OWNED BY "${builder}"; DROP ROLE "${builder}"`);
 await old.close();
 await client.query("COMMIT");
 process.exit();
