@@ -9,7 +9,7 @@ test("finds the tests that load a file, also by way of others", () => {
   expect(testsOf(["package.json"])).toBeNull();
   const ofPrograms = testsOf([
     "platform/computer/main.ts",
-    "platform/service/databases/postgres-program.ts",
+    "platform/service/databases/old-database-program.ts",
   ]);
   expect(ofPrograms).toContain("platform/computer/main.test.ts");
   expect(ofPrograms).toContain("platform/service/databases/space-databases.test.ts");

@@ -164,7 +164,6 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.deviceTrash.removeExpired(),
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
-    () => parts.databases.save(),
     () => chat.rows.deletedThreads.removeExpired(),
     inPortions(() => chat.changes.removeExpired()),
     inPortions(() => new ToolResults(basis.database).removeExpired(clock.now())),

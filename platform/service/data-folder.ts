@@ -3,7 +3,6 @@ import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
-import { flushFolderLater } from "#shared/device/flushed-files.ts";
 import { isServed } from "#shared/device/is-served.ts";
 import { Database } from "./database.ts";
 
@@ -29,8 +28,6 @@ export async function openDataFolder(folder: string): Promise<Database> {
     process.prependOnceListener("exit", () => {
       database.close();
       letOthersWrite();
-      // Postgres leaves that to others.
-      if (existsSync(join(folder, "databases"))) flushFolderLater(folder);
     });
     return database;
   } catch (error) {

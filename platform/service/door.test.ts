@@ -123,7 +123,7 @@ test.runIf(canBeAnother)("the databases ask nobody else for a password", async (
     folder,
     clock: createTestClock("manual"),
     obstacleTo: (socket) => obstacleToConnection("owner", socket),
-    mayEnter: () => false,
+    opens: () => null,
   });
   const databasePort = await databases.listen();
   const answerTo = async (socket: Socket) => {

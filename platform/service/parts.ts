@@ -92,7 +92,7 @@ export interface ServiceBasis {
   build?: number;
   /** The program that is a computer. Without it the agent's computers answer nothing. */
   computerScript?: string;
-  /** The program that runs a database. Without it no client gets into one. */
+  /** The program that reads databases of an earlier time. Without it no client gets into any. */
   postgresScript?: string;
   /** The desktop program, for the computers of the cloud. */
   desktop?: { script: string; version: string };

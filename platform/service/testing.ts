@@ -28,7 +28,7 @@ export interface TestServiceOptions {
   build?: number;
   /** The built program of a computer, for "Office". */
   computerScript?: string;
-  /** The built program that runs a database. */
+  /** The built program that reads databases of an earlier time. With it clients get into all. */
   postgresScript?: string;
   print?(line: string): void;
 }

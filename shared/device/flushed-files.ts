@@ -1,4 +1,4 @@
-import { execFile, execFileSync, spawn } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import {
   createReadStream,
   createWriteStream,
@@ -35,13 +35,6 @@ export function flushFolder(folder: string): Promise<void> {
 
 export function flushFolderNow(folder: string): void {
   attempt(() => execFileSync("sync", argsFor(folder), { stdio: "ignore" }));
-}
-
-/** For a process that ends: the disk gets the rest when it has gone. */
-export function flushFolderLater(folder: string): void {
-  spawn("sync", argsFor(folder), { detached: true, stdio: "ignore" })
-    .on("error", () => {})
-    .unref();
 }
 
 /** Only Linux can leave out other disks. Windows has no such program, and brings all to the disk in its own time. */

@@ -29,6 +29,7 @@ import { measureComputerFiles } from "./computer-files.ts";
 import { measureComputerPages } from "./computer-pages.ts";
 import { measureControls } from "./controls.ts";
 import { measureCustomize } from "./customize.ts";
+import { measureDatabases } from "./databases.ts";
 import { measureDefaultBrowser } from "./default-browser.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
@@ -125,6 +126,7 @@ const timed: Subjects = {
   "catching-up": () => measureCatchingUp(service.url),
   "first-rows": () => measureFirstRows(service.url),
   "sync-service": async () => measureSyncService(),
+  databases: () => measureDatabases(),
   pushes: () => measurePushes(service.url),
   frames: () => measureFrames(),
   accounts: () => measureAccounts(service.url),

@@ -2,20 +2,10 @@ import { cpSync, existsSync, renameSync, rmSync } from "node:fs";
 import { startedFolder } from "#platform/desktop/started-folder.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 
-/** Makes what the Chromiums and the databases of all tests begin with. */
+/** Makes what the Chromiums of all tests begin with. */
 export async function setup() {
-  await Promise.all([
-    // They begin in empty folders otherwise, and those that need Chromium say what is wrong with it.
-    makeStartedFolder().catch(() => {}),
-    makeEmptyDatabase(),
-  ]);
-}
-
-/** On a busy machine that takes longer than a test may. */
-async function makeEmptyDatabase() {
-  if (existsSync(`${import.meta.dirname}/../../node_modules/.cache/empty-database`)) return;
-  const { postgresScript } = await import("./programs.ts");
-  await postgresScript();
+  // They begin in empty folders otherwise, and those that need Chromium say what is wrong with it.
+  await makeStartedFolder().catch(() => {});
 }
 
 async function makeStartedFolder() {

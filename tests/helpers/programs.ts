@@ -9,7 +9,7 @@ export const computerScript = builtOnce("computer", (file) =>
   bundleComputer(file, { BUILD_NUMBER: "1" }),
 );
 
-/** The program that runs a database. */
+/** The program that reads databases of an earlier time, for a service whose databases run. */
 export const postgresScript = builtOnce("postgres", bundlePostgres);
 
 /**

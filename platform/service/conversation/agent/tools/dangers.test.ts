@@ -311,7 +311,9 @@ test("the service judges SQL and computers itself, whatever the model writes", a
   await anna.decide("reject");
   const write = (sql: string) => anna.allow("db", { action: "exec", databaseId, sql });
   await write("CREATE SEQUENCE s");
-  expect(await exec("SELECT nextval('s')")).toMatch(/failed: .*read-only/);
+  const refused = /^failed: (permission denied|.*read-only).*between BEGIN and COMMIT\.$/s;
+  expect(await exec("SELECT nextval('s')")).toMatch(refused);
+  expect(await exec("SELECT pg_read_file('/etc/passwd')")).toMatch(refused);
 
   expect(await exec("SELECT date '2026-03-01' AS due, 0.10 AS sum, NULL AS paid")).toContain(
     '["due","sum","paid"]\n["2026-03-01","0.10",null]',
@@ -321,7 +323,7 @@ test("the service judges SQL and computers itself, whatever the model writes", a
   expect(await write("INSERT INTO x VALUES (1)")).toBe("INSERT: 1 rows");
 
   const removal = "WITH gone AS (DELETE FROM x RETURNING a) SELECT a FROM gone";
-  expect(await exec(removal)).toMatch(/^failed: .*read-only.*between BEGIN and COMMIT\.$/s);
+  expect(await exec(removal)).toMatch(refused);
   expect(await exec("SELECT 1; COMMIT; DROP TABLE x")).toMatch(/^failed: .*multiple commands/);
   const report = "-- For the board\nSELECT sum(a), 'grant; call' AS kind FROM x";
   expect(await exec(report)).toContain('["1","grant; call"]');
