@@ -54,7 +54,9 @@ export function showPictures(
     if (isRefused) left--;
     if (!file || size > Math.min(maxPictureBytes, leftBytes)) {
       const needsCopy = isRefused || size > maxPictureBytes;
-      const way = needsCopy ? "Make a smaller copy of it." : 'To see it, read it with the tool "fs".';
+      const way = needsCopy
+        ? "Make a smaller copy of it."
+        : 'To see it, read it with the tool "fs".';
       const note = `The picture ${path} is not shown to you.`;
       return { type: "text", text: takesPictures ? `(${note} ${way})` : `(${note})` };
     }
