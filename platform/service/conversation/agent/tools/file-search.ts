@@ -93,7 +93,7 @@ grep -Ei -e "$PATTERN" || [ $? = 1 ]`;
 
 const documents = "\\.(pdf|(doc|xls|ppt)[bmx]?|od[tsp])$";
 
-/** Older texts, of which each byte is a letter. */
+/** Texts that aren't in UTF-8. To know them, all texts are read once more. */
 const listOlderTexts = `export LC_ALL=C.UTF-8
 ${listTexts} -xve '.*' -- "$PLACE" | tr '\\0' '\\n'`;
 
@@ -126,7 +126,6 @@ export async function grepFiles(
     search,
     call,
   );
-  // To look for these means to read all texts once more.
   const mayBeOlder = lines.length === 0 && unknown > 0;
   return answerOf(hits, isCut, await noteOnUnread(search, mayBeOlder, call));
 }
