@@ -190,7 +190,7 @@ test("what people tell each other stays readable, and no key is replaced by its 
   const { spaceId, token } = anna.thread.user;
   const payload = {
     ...{ user: "anna", mail: "anna@example.com", page: "one.test", pin: "2580-1", port: "22" },
-    host: "login1.hpc.example",
+    ...{ APP_MODE: "quiet", host: "login1.hpc.example" },
     ...{ holder: "Anna Weber", iban_2: "DE89 3704 0044 0532 0130 00", iban_pin: "837261" },
     bic: "COBADEFFXXX",
     notes: "password: tea-4711, port: 5432",
@@ -217,9 +217,9 @@ test("what people tell each other stays readable, and no key is replaced by its 
     return { name: "Market", field, variable: field.toUpperCase() };
   });
   const command =
-    "echo $USER $MAIL $PAGE $PIN $PORT $HOST $HOLDER $IBAN_2 $IBAN_PIN $BIC $NOTES $BASE";
+    "echo $USER $MAIL $PAGE $PIN $PORT $APP_MODE $HOST $HOLDER $IBAN_2 $IBAN_PIN $BIC $NOTES $BASE";
   const account = "Anna Weber DE89 3704 0044 0532 0130 00 [secret] COBADEFFXXX [secret]";
-  const shown = `anna anna@example.com one.test [secret] 22 login1.hpc.example ${account} [secret]`;
+  const shown = `anna anna@example.com one.test [secret] 22 quiet login1.hpc.example ${account} [secret]`;
   expect(await anna.allow("terminal", { action: "run", command, secrets })).toContain(shown);
 
   const file = { path: "market.env", content: `HOST=a\n${Object.values(payload).join(" ")}` };
