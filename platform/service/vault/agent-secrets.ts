@@ -28,6 +28,10 @@ const openTypes: readonly AutofillFieldType[] = [
 const openText =
   /^[^:]*(?<!\p{L})(?:port: \d{1,5}|host(?:name)?: [a-z\d.-]+|iban(?!\p{L})[^:]*: [A-Z]{2}\d\d[A-Z\d\s]+|bic: [A-Z]{6}[A-Z\d]{2,5})$/iu;
 
+/** The variables by which programs are set up, and their values: the words of these stand in any file. */
+const openSetting =
+  /^(?:[A-Z\d]+_)*(?:PORT=\d{1,5}|HOST(?:NAME)?=[A-Za-z\d.-]+|(?:ENV|LEVEL|MODE|DEBUG|REPLICAS)=(?:[A-Za-z]+|\d{1,5}))$/;
+
 /** Such as the address of a database. */
 const withPassword = /:\/\/[^/]*:[^/]*@/;
 
@@ -132,6 +136,9 @@ export class AgentSecrets {
     if (withPassword.test(String(value))) return false;
     if (openText.test(`${field}: ${value}`)) return true;
     const row = this.parts.rows.read("secrets", String(secretId));
+    // The only field of a text has no name of its own.
+    const isText = row?.type === "string" && field === "value";
+    if (openSetting.test(`${isText ? row.name : field}=${value}`)) return true;
     const fields = parseSecretFields(row?.fields) ?? [];
     return fields.some(({ key, type }) => key === field && openTypes.includes(type));
   }

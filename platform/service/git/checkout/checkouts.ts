@@ -243,7 +243,7 @@ export class Checkouts {
     const disk = item && containers.computerFolder(String(item.checkout_computer_id), spaceId);
     const isCheckout = folder && disk && dirname(folder) === realpathSync(disk);
     if (!isCheckout || !existsSync(join(folder, ".git"))) {
-      throw new Refusal(404, "There is no checkout of this repository.");
+      throw new Refusal(404, lackOf(item));
     }
     const email = users.byId(userId)?.email ?? "";
     const checkout = new Checkout(folder, {
@@ -284,6 +284,13 @@ export class Checkouts {
     const hasNews = Object.entries(columns).some(([name, value]) => item?.[name] !== value);
     if (item && hasNews) rows.write("drive_items", itemId, columns);
   }
+}
+
+/** A clone has no branch before it is there. */
+function lackOf(item: Row<"drive_items"> | null): string {
+  if (!item || item.branch) return "There is no checkout of this repository.";
+  const { sync_error: reason } = item;
+  return reason ? `It could not be cloned: ${reason}` : "It is still being cloned.";
 }
 
 function columnsOf(status: CheckoutStatus): Partial<Row<"drive_items">> {
