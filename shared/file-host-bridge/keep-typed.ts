@@ -70,8 +70,12 @@ export function keepTyped(post: PostToHost) {
   addEventListener("message", ({ data, source }: MessageEvent<PreviewHostMessage | null>) => {
     if (source !== parent || data?.type !== "tovane-preview-typed") return;
     const fields = keyedFields();
-    for (const { name, known = name, place, value } of data.fields) {
-      const field = fields.find((one) => one.known === known && one.place === place)?.field;
+    for (const { name, known, place, value } of data.fields) {
+      // Earlier versions have counted all by their names, also boxes.
+      const alike = fields.filter((one) =>
+        known === undefined ? one.name === name : one.known === known,
+      );
+      const field = alike[place]?.field;
       if (!field || changed.has(field) || !isKept(field)) continue;
       if (typeof value === "string") field.value = value;
       else (field as HTMLInputElement).checked = value;

@@ -23,7 +23,7 @@ export interface PreviewSizeReport {
  */
 export interface TypedField {
   name: string;
-  /** Missing if it is the name. */
+  /** Missing in what earlier versions have kept, where it was the name. */
   known?: string;
   place: number;
   value: string | boolean;

@@ -56,9 +56,14 @@ function markupOf(range: Range): string {
     const { parentElement: element } = text;
     const hasOwnLines = element && getComputedStyle(element).whiteSpace.startsWith("pre");
     if (!hasOwnLines || element.closest("pre")) return [words];
-    return words.split("\n").flatMap((line, index) => {
+    const lines = words.split("\n").flatMap((line, index) => {
       return index > 0 ? [page.createElement("br"), line] : line;
     });
+    // Else columns would be lost, which tabs or several blanks part.
+    const typed = page.createElement("span");
+    typed.style.whiteSpace = "pre-wrap";
+    typed.append(...lines);
+    return [typed];
   };
 
   // A table goes along with its cells, and a link with its word, but a word without the cell or item that it is from.

@@ -115,6 +115,22 @@ copyingJourney("a selected reply is copied without our colours", async ({ galler
   await document.getByLabel("Reported markdown").getByText("- [x] Done\n- [ ] Open").waitFor();
 });
 
+copyingJourney(
+  "columns that somebody has typed stay apart in a copy",
+  async ({ gallery, expect }) => {
+    await gallery.evaluate(() => {
+      const message = document.createElement("p");
+      message.style.cssText = "white-space: pre-wrap; user-select: text";
+      message.textContent = "Ann\t5 mg\nBob\t7 mg";
+      document.body.append(message);
+      getSelection()?.selectAllChildren(message);
+    });
+    await gallery.keyboard.press("Control+c");
+    const markup = '<span style="white-space: pre-wrap;">Ann\t5 mg<br>Bob\t7 mg</span>';
+    await expect.poll(() => markupOnClipboard(gallery)).toBe(markup);
+  },
+);
+
 copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) => {
   const reply = section(gallery, "Reply");
   await reply

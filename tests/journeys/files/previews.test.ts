@@ -310,6 +310,37 @@ journey(
   },
 );
 
+journey(
+  "what earlier versions have kept of a form is back in its fields",
+  async ({ page, expect }) => {
+    const box = '<label><input type="checkbox">Brake</label>';
+    const text = injectFileHostBridge(
+      `${box}${box.replace("Brake", "Light")}<input><input><input>`,
+    );
+    const values = await page.evaluate((srcdoc) => {
+      const frame = document.createElement("iframe");
+      frame.srcdoc = srcdoc;
+      document.body.append(frame);
+      return new Promise((resolve) => {
+        addEventListener("message", ({ source, data }) => {
+          if (source !== frame.contentWindow || data.type !== "tovane-preview-typed") return;
+          const fields = [
+            { name: "", place: 1, value: true },
+            { name: "", place: 2, value: "Ada" },
+          ];
+          if (!data.fields) frame.contentWindow?.postMessage({ type: data.type, fields }, "*");
+          const inputs = frame.contentDocument?.querySelectorAll("input") ?? [];
+          const found = Array.from(inputs, (one) =>
+            one.type === "text" ? one.value : one.checked,
+          );
+          if (found.includes("Ada")) resolve(found);
+        });
+      });
+    }, text);
+    expect(values).toEqual([false, true, "Ada", "", ""]);
+  },
+);
+
 journey("a document tells which of its parts are pages", async ({ page, expect }) => {
   const documents = {
     "a deck, whose last slide has nothing after it": `<style>section { break-after: page }

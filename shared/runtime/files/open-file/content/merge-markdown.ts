@@ -95,12 +95,15 @@ function cutTables(document: string): string[] {
 /** Below the head of a table. Without it, lines with a "|" may be anything. */
 const ruler = /^(?=.*\|)(?=.*-)[\s|:-]+$/;
 
-/** The head of the table that each line is in, which says what its cells are; empty outside of tables. */
+/**
+ * The head of the table that each line is in, which says what its cells are; empty outside of tables. Blanks around them
+ * only draw its columns, and change with the longest cell.
+ */
 function headsOf(lines: readonly string[]): string[] {
   let head = "";
   return lines.map((line, index) => {
     if (!line.includes("|")) head = "";
-    else if (!head && ruler.test(lines[index + 1] ?? "")) head = line;
+    else if (!head && ruler.test(lines[index + 1] ?? "")) head = line.replace(/\s*\|\s*/g, "|");
     return head;
   });
 }

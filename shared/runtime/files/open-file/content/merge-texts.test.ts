@@ -134,6 +134,13 @@ test.each([
     "```|x = b ¦ a|y = a ¦ c|z = b ¦ c|```",
   ],
   [
+    "a table whose columns have become wider",
+    "¦ a ¦ b ¦|¦ - ¦ - ¦|¦ 1 ¦ 2 ¦",
+    "¦ a  ¦ b ¦|¦ -- ¦ - ¦|¦ 10 ¦ 2 ¦",
+    "¦ a ¦ b ¦|¦ - ¦ - ¦|¦ 1 ¦ 2 ¦|¦ 3 ¦ 4 ¦",
+    "¦ a  ¦ b ¦|¦ -- ¦ - ¦|¦ 10 ¦ 2 ¦|¦ 3 ¦ 4 ¦",
+  ],
+  [
     "lines beside numbers that are written in their own way",
     "01. a|03) b||c|d",
     "01. a|03) b||c!|d",
