@@ -12,7 +12,10 @@ const maxSocketPath = 103;
 const claimEnding = ".claim";
 
 /** Where the files of users lie. */
-const filledFolders = ["computers", "files", "releases", "repositories", "trash", "unfinished"];
+const filledFolders = [
+  ...["computers", "databases", "files", "releases"],
+  ...["repositories", "trash", "unfinished"],
+];
 
 /** Opens the database in a folder that no other service uses, and keeps others out from then on. */
 export async function openDataFolder(folder: string): Promise<Database> {

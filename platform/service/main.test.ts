@@ -161,7 +161,10 @@ test.concurrent("prints nothing that steers a terminal, whatever address has fai
 test.concurrent("keeps the files of its users from others, whoever has made the data folder", async () => {
   mkdirSync(join(folder, "open/files"), { recursive: true, mode: 0o755 });
   await start("open");
-  const names = ["computers", "files", "releases", "repositories", "trash", "unfinished"];
+  const names = [
+    ...["computers", "databases", "files", "releases"],
+    ...["repositories", "trash", "unfinished"],
+  ];
   const modes = names.map((name) => statSync(join(folder, "open", name)).mode & 0o777);
   expect(modes).toEqual(names.map(() => 0o700));
 });

@@ -121,7 +121,8 @@ test.concurrent(
     await context.expect
       .poll(() => left.flatMap((table) => select(`SELECT * FROM ${table}`)))
       .toEqual([]);
-    expect(readdirSync(join(folder, "databases"))).toEqual([]);
+    // All begin with that one, so it lies where no other program can change it.
+    expect(readdirSync(join(folder, "databases"))).toEqual(["empty"]);
   },
 );
 
@@ -181,7 +182,8 @@ test.concurrent.for([
     expect(await answerOf(object)).toEqual([{ object: Buffer.from("tea") }]);
 
     const { clock } = databases.service;
-    const left = () => readdirSync(dirname(files)).toSorted();
+    const ofThis = (name: string) => name.startsWith(id);
+    const left = () => readdirSync(dirname(files)).filter(ofThis).toSorted();
     const damaged = isDamaged ? [`${id}.damaged`] : [];
     expect(left()).toEqual([`${id}.copy`, ...damaged, `${id}.postgres`]);
     clock.time = Date.now() + 14 * 86_400_000;
