@@ -98,10 +98,15 @@ test.concurrent(
     const open = await connect(first);
     const closed = new Promise((resolve) => open.once("end", resolve));
     await open.query("CREATE TABLE goods (name text); INSERT INTO goods VALUES ('tea')");
+    // Postgres would not notice that its client has gone.
+    await open.query("SET client_connection_check_interval = 0");
+    open.query("SELECT pg_sleep(600)").catch(() => {});
 
     const { dbUri } = (await call(`POST /${id}/credentials/regenerate`)).body;
     await closed;
     await expect(connect(first)).rejects.toMatchObject({ code: "28P01" });
+    const sleeps = "SELECT pid FROM pg_stat_activity WHERE wait_event = 'PgSleep'";
+    expect((await (await connect(dbUri)).query(sleeps)).rows).toEqual([]);
     expect(dbUri).toBe(await uriOf(id));
 
     await call(`DELETE /${id}`);

@@ -108,7 +108,7 @@ export class SpaceDatabases {
     if (this.find(spaceId, id).deleted_at !== null) return;
     const now = this.parts.clock.now();
     this.write(id, { deleted_at: now, delete_permanently_after: now + keptDeletedMs });
-    this.server.cut(id);
+    void this.server.end(id);
   }
 
   restore(spaceId: string, id: string): void {
@@ -124,7 +124,7 @@ export class SpaceDatabases {
     const port = await this.server.listen();
     const row = this.findActive(spaceId, id);
     const dbUri = this.credentials.renew(row, port);
-    this.server.cut(id);
+    void this.server.end(id);
     const url = readConfig(row).sync?.url;
     return { dbUri, ...(url && { sync: { url } }) };
   }
