@@ -96,6 +96,8 @@ function environment(place: string): NodeJS.ProcessEnv {
     // By these the owner may decide otherwise.
     GIT_ALLOW_PROTOCOL: "http:https:ssh",
     GIT_CONFIG_GLOBAL: "/dev/null",
+    // A merge or a switch would end half-way at a file that Git LFS can't load. So that stays the text that git holds.
+    GIT_LFS_SKIP_DOWNLOAD_ERRORS: "1",
     ...Object.fromEntries(inherited),
     // The same as for the commands of members on this computer, who so see the same files as ignored.
     HOME: dirname(place),
