@@ -91,7 +91,9 @@ export const terminal: Tool = {
       input: { description, ...where },
       async run(place, call) {
         const terminal = open(place, call, { toolCallId: call.toolCallId, env: tellingPrompt });
-        await terminal.rest(5_000, call.signal);
+        // A shell may take a while for its settings. What is typed before its prompt would seem to be done with that.
+        const isReady = (isQuiet: boolean) => isQuiet && terminal.text !== "";
+        await terminal.until(isReady, 5_000, call.signal);
         return told(terminal);
       },
     }),
