@@ -218,6 +218,10 @@ export class AgentTerminal {
 
   attach(): void {
     this.parts.ask({ type: "terminal:attach", sessionId: this.id });
+    // What its screen brings along was done before.
+    void this.isShown.then(() => {
+      this.toldDone = this.written.doneCount;
+    });
   }
 
   type(data: string): void {

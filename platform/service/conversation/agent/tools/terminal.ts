@@ -91,7 +91,7 @@ export const terminal: Tool = {
       input: { description, ...where },
       async run(place, call) {
         const terminal = open(place, call, { toolCallId: call.toolCallId, env: tellingPrompt });
-        // A shell may take a while for its settings. What is typed before its prompt would seem to be done with that.
+        // It may take a while for its settings. With its first prompt, all that was typed before would seem to be done.
         const isReady = (isQuiet: boolean) => isQuiet && terminal.text !== "";
         await terminal.until(isReady, 5_000, call.signal);
         return told(terminal);
