@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
-import { commandEnd, onCommandEnd } from "#shared/terminal/command-end.ts";
+import { commandEnd, inputDone, onCommandEnd, onInputDone } from "#shared/terminal/command-end.ts";
 import { drawScreen, drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { scrollbackLines, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import { ScreenColors } from "./screen-colors.ts";
@@ -16,6 +16,8 @@ export class Screen {
   private readonly colors: ScreenColors;
   /** Says to whoever comes later, too, that its command has ended. */
   private endMark = "";
+  /** Who could not take all of a long output may have missed that its shell is done. */
+  private doneMark = "";
 
   private constructor(
     private readonly terminal: Terminal,
@@ -26,6 +28,9 @@ export class Screen {
     this.colors = new ScreenColors(terminal, answer);
     onCommandEnd(terminal, (code) => {
       this.endMark = `\x1b]${commandEnd};D;${code}\x07`;
+    });
+    onInputDone(terminal, () => {
+      this.doneMark = `\x1b]${inputDone};D\x07`;
     });
   }
 
@@ -55,7 +60,9 @@ export class Screen {
 
   /** A text that draws the screen, and the lines above it, as they are after all that was written up to now. */
   draw(): Promise<string> {
-    return this.onceDrawn(() => drawTerminal(this.terminal) + this.colors.draw() + this.endMark);
+    return this.onceDrawn(() => {
+      return drawTerminal(this.terminal) + this.colors.draw() + this.endMark + this.doneMark;
+    });
   }
 
   /** The same with nothing but the screen. */

@@ -136,12 +136,15 @@ test("a shell goes on while nobody follows it, and ends when it is killed", asyn
 test("during a flood a caller is told hardly more than the screen, and after it the newest 5000 lines", async () => {
   const caller = new TestCaller(startShells());
   await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
-  await caller.call("terminal.input", { sessionId: "a", data: "seq 3000000; exit\n" });
+  // By the last sign a shell says that it is done.
+  const data = "seq 3000000; printf '\\033]133;D\\007'; exit\n";
+  await caller.call("terminal.input", { sessionId: "a", data });
   await expect.poll(() => caller.exitCode, { timeout: 28_000 }).toBe(0);
   expect(caller.toldLength).toBeLessThan(1_000_000);
   const lines = caller.text.split(/\r?\n/);
   const newest = lines.indexOf("3000000");
   expect(lines[newest - 4900]).toBe("2995100");
+  expect(caller.text).toContain("\x1b]133;D\x07");
 });
 
 test("who takes nothing more is told nothing more, but for the end and the screen before that", async () => {

@@ -33,6 +33,9 @@ const linesFont = `@font-face {
   size-adjust: 112%;
 }`;
 
+/** Have the icons of many prompts. Only for common signs Chromium also looks in fonts that nobody names. */
+const iconFonts = '"Symbols Nerd Font Mono", "MesloLGS NF"';
+
 /** A shell runs nothing that stands between them. */
 const pasteMarks = ["\x1b[200~", "\x1b[201~"] as const;
 
@@ -60,7 +63,7 @@ export class Emulator implements TerminalScreen {
   constructor(private readonly element: HTMLElement) {
     const openWebLink = (_event: MouseEvent, url: string) => isWebUrl(url) && openLink(url);
     this.terminal = new Terminal({
-      fontFamily: `"${linesFontName}", Menlo, Monaco, "Courier New", monospace`,
+      fontFamily: `"${linesFontName}", Menlo, Monaco, "Courier New", monospace, ${iconFonts}`,
       fontSize: 13,
       lineHeight: 1,
       // Programs choose their colours for a dark screen.

@@ -133,6 +133,8 @@ export class AgentTerminal {
   /** The lines that were typed last. */
   typed: string[] = [];
   private textBeforeTyped = "";
+  /** Of the times that a shell was done with what was typed, so many were told. */
+  private toldDone = 0;
   /** By which the shell knows what comes once more after a broken line. */
   private readonly inputId = randomUUID();
   private typedCount = 0;
@@ -165,6 +167,21 @@ export class AgentTerminal {
   /** The agent hasn't seen yet that its command has ended. */
   get hasNewEnd(): boolean {
     return this.commandCode !== this.seenCode;
+  }
+
+  /**
+   * Whether a shell is done with what was typed. Each time is told once: of two lines that were typed together, the second
+   * is still under way after the first.
+   */
+  takeDone(): boolean {
+    if (this.toldDone >= this.written.doneCount) return false;
+    this.toldDone++;
+    return true;
+  }
+
+  /** An editor or a dialog has drawn its screen, and will not end by itself. */
+  get isFullScreen(): boolean {
+    return this.written.isFullScreen;
   }
 
   /** A program waits for an answer, and the agent hasn't seen to what. */
@@ -201,10 +218,15 @@ export class AgentTerminal {
 
   attach(): void {
     this.parts.ask({ type: "terminal:attach", sessionId: this.id });
+    // What its screen brings along was done before.
+    void this.isShown.then(() => {
+      this.toldDone = this.written.doneCount;
+    });
   }
 
   type(data: string): void {
     this.textBeforeTyped = this.text;
+    this.toldDone = this.written.doneCount;
     this.typed = data.split(/[\r\n]+/);
     const mark = { from: this.inputId, count: ++this.typedCount };
     this.parts.ask({ type: "terminal:input", sessionId: this.id, data, ...mark });

@@ -96,6 +96,8 @@ function environment(place: string): NodeJS.ProcessEnv {
     // By these the owner may decide otherwise.
     GIT_ALLOW_PROTOCOL: "http:https:ssh",
     GIT_CONFIG_GLOBAL: "/dev/null",
+    // A merge or a switch would end half-way at a file that Git LFS can't load. So that stays the text that git holds.
+    GIT_LFS_SKIP_DOWNLOAD_ERRORS: "1",
     ...Object.fromEntries(inherited),
     // The same as for the commands of members on this computer, who so see the same files as ignored.
     HOME: dirname(place),
@@ -130,16 +132,11 @@ function accessBy(credential?: GitCredential): { env: NodeJS.ProcessEnv; remove(
   if (!credential) {
     return { env: { GIT_SSH_COMMAND: sshWith("-o PubkeyAuthentication=no") }, remove: () => {} };
   }
-  const folder = mkdtempSync(join(guardedFolder(), "credential-"));
-  const remove = () => rmSync(folder, { recursive: true, force: true });
-  const file = join(folder, "credential");
   if ("privateKey" in credential) {
-    // ssh refuses a key without a line feed at its end, and one with line ends of Windows.
-    const key = `${credential.privateKey.replaceAll("\r", "").trim()}\n`;
-    writeFileSync(file, key, { mode: 0o600 });
+    const { file, remove } = keyFile(credential.privateKey);
     return { env: { GIT_SSH_COMMAND: sshWith(`-o IdentitiesOnly=yes -i '${file}'`) }, remove };
   }
-  writeFileSync(file, askpass, { mode: 0o700 });
+  const { file, remove } = briefFile(askpass, 0o700);
   const { username, token, address } = credential;
   const env = {
     GIT_ASKPASS: file,
@@ -148,6 +145,30 @@ function accessBy(credential?: GitCredential): { env: NodeJS.ProcessEnv; remove(
     ASKPASS_TOKEN: token,
   };
   return { env, remove };
+}
+
+/** Whether ssh can read it, and asks for no passphrase. Where nobody can tell, git will. */
+export async function isUsableKey(privateKey: string): Promise<boolean> {
+  const { file, remove } = keyFile(privateKey);
+  try {
+    const options = { cwd: dirname(file), env: process.env, timeoutMs: 60_000 };
+    const { exitCode } = await runProcess("ssh-keygen", ["-y", "-P", "", "-f", file], options);
+    return exitCode === 0 || exitCode === 127;
+  } finally {
+    remove();
+  }
+}
+
+/** For ssh, which refuses a key without a line feed at its end, and one with line ends of Windows. */
+function keyFile(privateKey: string) {
+  return briefFile(`${privateKey.replaceAll("\r", "").trim()}\n`, 0o600);
+}
+
+function briefFile(text: string, mode: number): { file: string; remove(): void } {
+  const folder = mkdtempSync(join(guardedFolder(), "credential-"));
+  const file = join(folder, "credential");
+  writeFileSync(file, text, { mode });
+  return { file, remove: () => rmSync(folder, { recursive: true, force: true }) };
 }
 
 function sshWith(options: string): string {

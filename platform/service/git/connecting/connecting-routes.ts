@@ -6,6 +6,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import { requireMember } from "../../spaces/require-member.ts";
 import { deletableSecrets } from "../../vault/secrets.ts";
+import { isUsableKey } from "../checkout/run-git.ts";
 import { connectionRequest, connectRepository } from "./connect-repository.ts";
 import { findCredential, saveCredential } from "./git-credentials.ts";
 
@@ -78,6 +79,10 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/git/credentials/ssh-key", member, async (c) => {
     const { name, privateKey } = await readBody(c, newKey);
+    if (!(await isUsableKey(privateKey))) {
+      const advice = "Make one for Tovane: ssh-keygen -t ed25519 -N ''";
+      throw new Refusal(400, `This is no private key without a passphrase. ${advice}`);
+    }
     const payload = { private_key: privateKey };
     const use = { addedBy: c.get("identity") };
     const credential = { service: "ssh-key", name, payload, use } as const;

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { randomUUID } from "node:crypto";
+import { generateKeyPairSync, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
   cpSync,
@@ -87,7 +87,9 @@ async function cloned(id: string) {
 test("a repository comes into the drive, beside what has its name already, and its files open", async () => {
   const disk = join(folder, "computers/office", anna.spaceId);
   mkdirSync(join(disk, "website"), { recursive: true });
-  const { body } = await connect(addressOf("acme/website"));
+  const { body } = await connect(`${addressOf("acme/website")}?tab=readme#install`, {
+    path: "website",
+  });
   const first = await cloned(body.id);
   expect(first).toMatchObject({
     name: "website",
@@ -194,7 +196,8 @@ test("a token opens a private repository, and lies nowhere but in the vault", as
   const expired = await connect(addressOf("acme/notes"), chosen(await save("expired")));
   expect([expired.status, expired.body.error]).toEqual([
     409,
-    expect.stringContaining("Authentication failed"),
+    // Git quotes the host.
+    expect.stringMatching(/^remote: This repository needs a valid token.*Authentication failed/s),
   ]);
 
   const typed = await connect(addressOf("acme/notes"), chosen(await save("open-sesame")));
@@ -221,6 +224,29 @@ test("a token opens a private repository, and lies nowhere but in the vault", as
   expect((await call(`GET git/${first?.id}/status?fetch=1`)).status).toBe(502);
 });
 
+const newKeys = (passphrase?: string) =>
+  generateKeyPairSync("rsa", {
+    modulusLength: 2048,
+    publicKeyEncoding: { type: "pkcs1", format: "pem" },
+    privateKeyEncoding: {
+      type: "pkcs1",
+      format: "pem",
+      ...(passphrase && { cipher: "aes-256-cbc", passphrase }),
+    },
+  });
+
+test("a key that asks for a passphrase, and a public one, are not kept", async () => {
+  const { privateKey, publicKey } = newKeys("secret");
+  for (const key of [privateKey, publicKey]) {
+    const answer = await call("POST git/credentials/ssh-key", { name: "Mine", privateKey: key });
+    expect(answer).toMatchObject({
+      status: 400,
+      body: { error: expect.stringContaining("without a passphrase") },
+    });
+  }
+  expect(service.select("SELECT 1 FROM secrets")).toEqual([]);
+});
+
 test("no credential goes to another server than its own, whoever names that", async () => {
   const heard: string[] = [];
   const trap = createServer(({ headers }, response) => {
@@ -243,7 +269,7 @@ test("no credential goes to another server than its own, whoever names that", as
 
   const used = await add("pat", { token: "open-sesame" });
   const unused = await add("pat", { token: "open-sesame" });
-  const key = await add("ssh-key", { privateKey: "BEGIN" });
+  const key = await add("ssh-key", { privateKey: newKeys().privateKey });
   const { body } = await choose(addressOf("acme/notes"), used);
   await cloned(body.id);
   const page = (await call("GET git/github/install-url")).body.url;

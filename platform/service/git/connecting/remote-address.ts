@@ -41,6 +41,9 @@ export function parseRemoteAddress(text: string): RemoteAddress {
   url.password = "";
   if (url.protocol === "ssh:") return { url: url.href, login: null };
   url.username = "";
+  // A browser's address may name a part of the repository's page.
+  url.search = "";
+  url.hash = "";
   const login = { username: querystring.unescape(username), token: querystring.unescape(password) };
   return { url: url.href, login: username || password ? login : null };
 }

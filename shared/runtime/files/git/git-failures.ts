@@ -6,14 +6,19 @@ const namedFiles = 5;
 
 /** What the user can do about a refused push, by what git has written in English; else git's own text. */
 export function pushFailureText(message: string): string {
-  const says = (pattern: RegExp) => pattern.test(message);
-  if (
-    says(
-      /non-fast-forward|fetch first|remote contains work|tip of your current branch is behind|try pulling before pushing/i,
-    )
-  ) {
-    return pullFirstText();
+  const isBehind =
+    /non-fast-forward|fetch first|remote contains work|tip of your current branch is behind|try pulling before pushing/i;
+  if (isBehind.test(message)) return pullFirstText();
+  // Who keeps their address private there.
+  if (message.includes("GH007")) {
+    return `${message.trim()}\n${t`You can ask Tovane to give these commits another address.`}`;
   }
+  const text = pushAdvice(message);
+  return text ? withHostLines(text, message) : message.trim() || unsentText();
+}
+
+function pushAdvice(message: string): string | null {
+  const says = (pattern: RegExp) => pattern.test(message);
   if (
     says(
       /protected branch|protected.*hook declined|GH006|branch protection|cannot force-push|force-push.*protected/is,
@@ -24,9 +29,8 @@ export function pushFailureText(message: string): string {
   // There is no line, or it has fallen silent. Git only guesses then, and speaks of access rights.
   if (/^(ssh: |fatal: Could not read from remote repository)/.test(message)) return unsentText();
   if (
-    says(
-      /permission denied|authentication failed|could not read Username|repository not found|403|401|write access|access rights/i,
-    )
+    isLoginRefused(message) ||
+    says(/permission denied|repository not found|write access|access rights/i)
   ) {
     return t`Tovane couldn't push because the remote rejected your credentials or permissions. Check your Git access and try again.`;
   }
@@ -37,7 +41,13 @@ export function pushFailureText(message: string): string {
   if (says(/no upstream|set-upstream|upstream branch/i)) {
     return t`This branch does not have an upstream branch configured. Publish or set the upstream branch before pushing.`;
   }
-  return message.trim() || unsentText();
+  return null;
+}
+
+/** Only the host knows where its user can sign in anew, or which file it has refused. */
+function withHostLines(text: string, message: string): string {
+  const lines = [...message.matchAll(/^remote:(.*)$/gm)].map(([, line = ""]) => line.trim());
+  return [text, ...lines.filter(Boolean)].join("\n");
 }
 
 function unsentText(): string {
@@ -48,16 +58,17 @@ function unsentText(): string {
 export function isLoginRefused(message: string): boolean {
   // Of a file on the disk, git says "Permission denied" without a reason behind it.
   const refusal =
-    /authentication failed|could not read (username|password)|permission denied \(|access denied|returned error: 40[13]/i;
+    /authentication failed|could not read (username|password)|permission denied \(|access denied|error: 40[13]\b/i;
   return refusal.test(message);
 }
 
 /** The same for a repository that the chosen way does not open. */
 export function connectFailureText(message: string, isPublic: boolean): string {
   if (!isLoginRefused(message)) return message;
-  return isPublic
+  const text = isPublic
     ? t`This repository is private, or it doesn't exist. Choose an account, a token or an SSH key that can read it.`
     : t`The chosen credential can't read this repository.`;
+  return withHostLines(text, message);
 }
 
 export function pullFirstText(): string {

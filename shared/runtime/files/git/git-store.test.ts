@@ -335,6 +335,12 @@ test.each([
   ["! [rejected] main -> main (fetch first)", "Try pulling before pushing"],
   ["remote: error: GH006: Protected branch update failed", "This branch is protected"],
   ["fatal: Authentication failed for 'https://code.test'", "rejected your credentials"],
+  [
+    "remote: Visit https://code.test/sso        \nfatal: unable to access 'https://code.test/': The requested URL returned error: 403",
+    "try again.\nVisit https://code.test/sso",
+  ],
+  ["! [remote rejected] PROJ-1403 -> PROJ-1403 (VS403654: a secret)", "(VS403654: a secret)"],
+  ["remote: error: GH007: It would publish a private email", "email\nYou can ask Tovane"],
   ["this exceeds the remote's file size limit", "too large for the remote"],
   ["GH008: Your push referenced an unknown Git LFS object", "Git LFS, which is not supported"],
   ["fatal: The current branch x has no upstream branch.", "does not have an upstream"],

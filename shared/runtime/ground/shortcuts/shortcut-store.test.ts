@@ -67,11 +67,7 @@ test.each([
     "",
     ["w", "f6", "s", "f4", "k"],
   ],
-  [
-    "a terminal has each letter with Control that it knows, but for the palette's",
-    "shell",
-    ["f6", "s", "f4", "k"],
-  ],
+  ["a terminal has each letter with Control that it knows", "shell", ["f6", "s", "f4"]],
 ])("%s", (_, ownKeys, left) => {
   const editor = document.body.appendChild(document.createElement("div"));
   editor.dataset.ownKeys = ownKeys;

@@ -416,7 +416,8 @@ function isEditable(target: EventTarget | null): boolean {
 /** Whether an editor around the target is asked for the key before the program. */
 function isOwnKey(target: EventTarget | null, key: string): boolean {
   const editor = (target as Partial<Element> | null)?.closest?.("[data-own-keys]");
+  if (!editor) return false;
+  if (editor.matches("[data-own-keys=shell]") && isShellKey(key)) return true;
   // The palette leads out of whatever has the keyboard.
-  if (!editor || key === "ctrl+k") return false;
-  return !isTabKey(key) || (editor.matches("[data-own-keys=shell]") && isShellKey(key));
+  return !isTabKey(key) && key !== "ctrl+k";
 }

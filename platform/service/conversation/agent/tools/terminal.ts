@@ -6,6 +6,7 @@ import type {
   AgentTerminal,
 } from "../../../computers/terminals/agent-terminals.ts";
 import { hungUp, unheardEnd } from "../../../computers/terminals/terminal-session.ts";
+import { tellingPrompt } from "../../../computers/terminals/written-text.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, readThere, workplace } from "./computer-facts.ts";
 import { secretName } from "./secret.ts";
@@ -24,8 +25,15 @@ const description = z.string().optional().describe("What this is for, in a few w
 const sessionId = z.string().describe("The terminal's id");
 const timeout = z.number().min(1).max(900);
 
-/** Nobody turns the pages of what is only read. */
-const environment = { PAGER: "cat", GIT_PAGER: "cat", GIT_TERMINAL_PROMPT: "0" };
+const environment = {
+  // Nobody turns the pages of what is only read.
+  PAGER: "cat",
+  GIT_PAGER: "cat",
+  GIT_TERMINAL_PROMPT: "0",
+  // By this a test runner knows that it shall end, in place of watching the files. With `CI` package managers would
+  // refuse a changed lock file.
+  AI_AGENT: "tovane",
+};
 
 const signals = { SIGINT: "\x03", SIGTSTP: "\x1a", SIGQUIT: "\x1c", EOF: "\x04" } as const;
 const signalNames = Object.keys(signals) as (keyof typeof signals)[];
@@ -43,7 +51,7 @@ export const terminal: Tool = {
   actions: {
     run: action({
       about:
-        "runs a command in a new terminal. When it takes longer than `timeout`, or asks for a password, it goes on, and `wait` and `read` hear more of it. For a server, open a shell by `create`, and start it there by `write`",
+        "runs a command in a new terminal. When it takes longer than `timeout`, asks for a password or fills the screen, it goes on, and `wait` and `read` hear more of it. Choose options by which a program asks nothing and ends by itself, such as `--yes` and `--run`. For a server, open a shell by `create`, and start it there by `write`",
       input: {
         command: z.string().min(1).describe("For bash"),
         description,
@@ -68,7 +76,8 @@ export const terminal: Tool = {
         call.tell({ terminalSessionId: terminal.id });
         const isOver = () => terminal.commandCode !== null;
         // Who asks for a password soon hangs up.
-        const isDone = (isQuiet: boolean) => isOver() || (isQuiet && terminal.hasNewQuestion);
+        const isAsking = () => terminal.hasNewQuestion || terminal.isFullScreen;
+        const isDone = (isQuiet: boolean) => isOver() || (isQuiet && isAsking());
         await terminal.until(isDone, timeout * 1000, call.signal);
         // A server first says where it listens.
         if (isOver()) await terminal.rest(5_000, call.signal);
@@ -81,8 +90,10 @@ export const terminal: Tool = {
         "opens a shell that stays, for programs that ask something and commands that build on each other",
       input: { description, ...where },
       async run(place, call) {
-        const terminal = open(place, call, { toolCallId: call.toolCallId });
-        await terminal.rest(5_000, call.signal);
+        const terminal = open(place, call, { toolCallId: call.toolCallId, env: tellingPrompt });
+        // It may take a while for its settings. With its first prompt, all that was typed before would seem to be done.
+        const isReady = (isQuiet: boolean) => isQuiet && terminal.text !== "";
+        await terminal.until(isReady, 5_000, call.signal);
         return told(terminal);
       },
     }),
@@ -134,7 +145,7 @@ export const terminal: Tool = {
 
     wait: action({
       about:
-        "waits until a text has come in a terminal since something was typed there, or until its command has ended or asks something, and answers what is new",
+        "waits until a text has come in a terminal since something was typed there, or until its command has ended or asks something, and answers what is new. Without a text also until its shell is done with what was typed",
       permission: readThere,
       input: {
         sessionId,
@@ -147,7 +158,7 @@ export const terminal: Tool = {
         const { agentSecrets } = call.service;
         const isThere = (isQuiet: boolean) => {
           if (isQuiet && terminal.hasNewQuestion) return true;
-          if (pattern === undefined) return terminal.hasNewEnd;
+          if (pattern === undefined) return terminal.hasNewEnd || terminal.takeDone();
           // By what is found a model could guess a secret, letter by letter.
           const answer = agentSecrets.blot(call.message.spaceId, terminal.answer);
           // The terminal shows what is typed, too.

@@ -72,6 +72,7 @@ function openForm({
 
 test.each([
   ["https://code.test/acme/my-repo.git", "my-repo"],
+  ["https://code.test/acme/my-repo?tab=readme#a/b", "my-repo"],
   ["git@code.test:team/tool.git", "tool"],
   ["git@code.test:tool.git", "tool"],
   ["https://code.test/acme/", "repo"],

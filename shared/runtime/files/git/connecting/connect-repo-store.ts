@@ -265,7 +265,8 @@ export class ConnectRepoStore {
   }
 }
 
-/** The last part of the address, by which people call a repository. */
+/** The last part of the address, by which people call a repository. A browser's address may name a part of its page. */
 function folderNameOf(address: string): string {
-  return (address.split(/[/:]/).at(-1) ?? "").replace(/\.git$/, "") || "repo";
+  const place = address.replace(/^(https?:[^?#]*).*/is, "$1");
+  return (place.split(/[/:]/).at(-1) ?? "").replace(/\.git$/, "") || "repo";
 }
