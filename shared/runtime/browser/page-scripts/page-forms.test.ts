@@ -25,11 +25,12 @@ const openAnew = () => {
 
 beforeEach(() => {
   vi.stubGlobal("scrollTo", () => {});
+  Object.assign(navigator, { userActivation: { hasBeenActive: true } });
   openAnew();
 });
 
 function type(field: HTMLInputElement | HTMLTextAreaElement, text: string) {
-  field.dispatchEvent(new Event("beforeinput", { bubbles: true, composed: true }));
+  field.dispatchEvent(new Event("focusin", { bubbles: true }));
   field.value = text;
   field.dispatchEvent(new Event("input", { bubbles: true }));
 }

@@ -9,6 +9,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   vi.stubGlobal("sendTabMessage", (type: string, payload: object) => told.push([type, payload]));
   vi.stubGlobal("MediaStream", class {});
+  Object.assign(navigator, { userActivation: { hasBeenActive: true } });
   told.length = 0;
 });
 afterEach(() => {
