@@ -281,7 +281,7 @@ test.each([
     await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.reload"));
     tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
     await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
-    if (state === "crashed") expect(given).toEqual(["Dear Anna"]);
+    expect(given).toEqual(["Dear Anna"]);
     // It may crash again at once.
     expect(stored()).toContain("Dear Anna");
   },
