@@ -102,7 +102,10 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
     if (!(field instanceof Element) || checked.has(field) || isSecret(field)) return;
     checked.add(field);
     const { x, y, width, height } = field.getBoundingClientRect();
-    if (!field.contains(document.elementFromPoint(x + width / 2, y + height / 2))) noteDrawn();
+    const shown = document.elementFromPoint(x + width / 2, y + height / 2);
+    // A label may just be on its way out of the field.
+    const own = [field, ...((field as HTMLInputElement).labels ?? [])];
+    if (!own.some((each) => each.contains(shown))) noteDrawn();
   };
   const noteDrawn = () => {
     lettersElsewhere.areThere = true;
