@@ -60,66 +60,68 @@ const editors = {
     globalThis.read = () => editor.getText();`,
 };
 
-async function open(name: keyof typeof editors) {
-  const stdin = { contents: editors[name], resolveDir: import.meta.dirname };
+const reactForm = `
+  import { createElement, useState } from "react";
+  import { createRoot } from "react-dom/client";
+  function Form() {
+    const [values, setValues] = useState({ name: "", text: "", agrees: false });
+    globalThis.read = () => Object.values(values);
+    const take = (name, key) => ({
+      name,
+      [key]: values[name],
+      onChange: ({ target }) => setValues((old) => ({ ...old, [name]: target[key] })),
+    });
+    const agrees = createElement("input", { type: "checkbox", ...take("agrees", "checked") });
+    const text = createElement("textarea", take("text", "value"));
+    return createElement("form", null, createElement("input", take("name", "value")), text, agrees);
+  }
+  createRoot(document.querySelector("#root")).render(createElement(Form));`;
+
+async function open(contents: string) {
+  const stdin = { contents, resolveDir: import.meta.dirname };
   const define = { "process.env.NODE_ENV": '"production"' };
-  const { outputFiles } = await build({
-    stdin,
-    define,
-    bundle: true,
-    write: false,
-    format: "iife",
-  });
+  const options = { stdin, define, bundle: true, write: false, format: "iife" } as const;
+  const { outputFiles } = await build(options);
   script = outputFiles[0]?.text ?? "";
   await page.loadURL("app://editor/");
-  await vi.waitFor(async () =>
-    expect(
-      await page.executeJavaScript("Boolean(document.querySelector('[contenteditable=true]'))"),
-    ).toBe(true),
-  );
+  const isDrawn = `document.querySelector("input, [contenteditable=true]") !== null`;
+  await vi.waitFor(async () => expect(await page.executeJavaScript(isDrawn)).toBe(true));
 }
 
-const press = async () => {
+async function press(selector = "[contenteditable=true]") {
   const place = await page.executeJavaScript(`(() => {
-    const { x, y } = document.querySelector("[contenteditable=true]").getBoundingClientRect();
+    const { x, y } = document.querySelector("${selector}").getBoundingClientRect();
     return { x: x + 5, y: y + 5 };
   })()`);
-  for (const type of ["mousePressed", "mouseReleased"])
-    await page.debugger.send("Input.dispatchMouseEvent", {
-      ...(place as object),
-      type,
-      button: "left",
-      clickCount: 1,
-    });
-};
-const type = (text: string) => page.debugger.send("Input.insertText", { text });
-const key = async (name: string, code: number) => {
-  for (const type of ["rawKeyDown", "char", "keyUp"])
-    await page.debugger.send("Input.dispatchKeyEvent", {
-      type,
-      key: name,
-      code: name,
-      windowsVirtualKeyCode: code,
-      text: type === "char" ? "\r" : undefined,
-    });
-};
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    const event = { ...(place as object), type, button: "left", clickCount: 1 };
+    await page.debugger.send("Input.dispatchMouseEvent", event);
+  }
+}
 
-test.each(Object.keys(editors) as (keyof typeof editors)[])(
+const type = (text: string) => page.debugger.send("Input.insertText", { text });
+async function pressEnter() {
+  const key = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13 };
+  for (const type of ["rawKeyDown", "char", "keyUp"])
+    await page.debugger.send("Input.dispatchKeyEvent", { ...key, type, text: "\r" });
+}
+
+test.each(Object.entries(editors))(
   "%s holds the text again that was typed into it, and what stands there by now below it",
-  async (name) => {
-    await open(name);
+  async (_, editor) => {
+    await open(editor);
     await press();
     await type("Dear Anna,");
-    await key("Enter", 13);
+    await pressEnter();
     await type("all < well & good.");
     const typed = await page.executeJavaScript("read()");
     expect(typed).toBe("Dear Anna,\n\nall < well & good.");
     const kept = (await inWorld(keepPageScript)) as KeptPage;
-    await open(name);
+    await open(editor);
     expect(await inWorld(giveBackScript(kept))).toBe(true);
     expect(await page.executeJavaScript("read()")).toBe(typed);
 
-    await open(name);
+    await open(editor);
     await press();
     await type("Yours, Ben");
     expect(await inWorld(giveBackScript(kept))).toBe(false);
@@ -130,3 +132,22 @@ test.each(Object.keys(editors) as (keyof typeof editors)[])(
     );
   },
 );
+
+test("a form that React holds knows of what is put back, and its own switches are no one's", async () => {
+  const read = () => page.executeJavaScript("read()");
+  await open(reactForm);
+  await page.executeJavaScript(`document.querySelector("[name=agrees]").click()`);
+  expect(((await inWorld(keepPageScript)) as KeptPage).fields).toEqual([]);
+  await open(reactForm);
+  for (const [name, text] of Object.entries({ name: "Anna", text: "Dear all" })) {
+    await press(`[name=${name}]`);
+    await type(text);
+  }
+  await press("[name=agrees]");
+  const entered = ["Anna", "Dear all", true];
+  expect(await read()).toEqual(entered);
+  const kept = (await inWorld(keepPageScript)) as KeptPage;
+  await open(reactForm);
+  expect(await inWorld(giveBackScript(kept))).toBe(true);
+  expect(await read()).toEqual(entered);
+});
