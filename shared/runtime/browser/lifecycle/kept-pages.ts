@@ -266,7 +266,7 @@ export class KeptPages {
       runtime.passwordFill.filling?.users.noteSignIn(kept.url, kept.user);
     // It may crash again at once.
     await this.keep();
-    await this.discard(kept);
+    if (this.current) await this.discard(kept);
   }
 
   /** Null for a page that has gone meanwhile, or shows an error. */
