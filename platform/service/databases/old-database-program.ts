@@ -59,6 +59,12 @@ const tables = `
     AND attnum > 0 AND NOT attisdropped AND attgenerated = ''
   GROUP BY attrelid`;
 
+/** By today's date, or by a table that is filled later, rows may break a rule that they met when they were written. */
+const checks = `
+  SELECT CASE conrelid WHEN 0 THEN 'DOMAIN ' || contypid::regtype ELSE 'TABLE ' || conrelid::regclass END AS owner,
+    quote_ident(conname) AS name, pg_get_constraintdef(oid) AS rule
+  FROM pg_constraint WHERE contype = 'c' AND conislocal AND oid >= 16384 ORDER BY oid`;
+
 type Table = Record<"name" | "columns" | "size", string>;
 type Setting = { role: string | null; name: string; value: string };
 
@@ -175,8 +181,11 @@ for (const definition of first) {
   await client.query(letBuild);
 }
 
-// A table may check its rows by functions, which find their names as they did for clients.
 await client.query(plain);
+const { rows: rules } = await client.query<Record<"owner" | "name" | "rule", string>>(checks);
+for (const { owner, name } of rules) await client.query(`ALTER ${owner} DROP CONSTRAINT ${name}`);
+
+// A table may check or make values by functions, which find their names as they did for clients.
 await client.query("SELECT set_config('search_path', $1, false)", [usual?.search_path]);
 for (const table of await list<Table>(tables)) await fill(table);
 for (const { name } of await list<{ name: string }>(sequences)) {
@@ -188,6 +197,11 @@ for (const { oid, owner } of await list<{ oid: number; owner: string }>(largeObj
   const [object] = await list<{ bytes: Uint8Array }>(`SELECT lo_get(${oid}) AS bytes`);
   await client.query("SELECT lo_from_bytea($1, $2)", [oid, Buffer.from(object?.bytes ?? [])]);
   await client.query(`ALTER LARGE OBJECT ${oid} OWNER TO ${owner}`);
+}
+
+for (const { owner, name, rule } of rules) {
+  await client.query(`ALTER ${owner} ADD CONSTRAINT ${name} ${rule} NOT VALID`);
+  await attempt(`ALTER ${owner} VALIDATE CONSTRAINT ${name}`);
 }
 
 const all = await definitions("--section=pre-data", "--section=post-data");
