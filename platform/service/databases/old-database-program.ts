@@ -2,6 +2,7 @@
 import { existsSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { PGlite as OldDatabase } from "@electric-sql/pglite";
+import { requireRoom } from "../full-disk.ts";
 import { printPlainErrors } from "../plain-errors.ts";
 import { damageCode } from "./old-files.ts";
 
@@ -158,7 +159,9 @@ async function fill({ name, columns, size }: Table) {
     SELECT min(ctid)::text AS first, max(ctid)::text AS last FROM (
       SELECT ctid, sum(24 + ${size}) OVER (ROWS UNBOUNDED PRECEDING) / ${portionSize} AS portion FROM ONLY ${name}
     ) AS rows GROUP BY portion ORDER BY min(ctid)`);
-  for (const { first, last } of portions) {
+  for (const [place, { first, last }] of portions.entries()) {
+    // Of a large table. What little there is has always had its room.
+    if (place > 0) requireRoom(folder, portionSize);
     const source = `SELECT ${columns} FROM ONLY ${name} WHERE ctid BETWEEN '${first}' AND '${last}'`;
     const { blob } = await old.query(`COPY (${source}) TO '/dev/blob'`);
     const bytes = Buffer.from((await blob?.arrayBuffer()) ?? new ArrayBuffer(0));
