@@ -68,12 +68,12 @@ async function connect(uri: string): Promise<pg.Client> {
 }
 
 /** Gives up once it has said its password. */
-async function knock(uri: string): Promise<void> {
+async function knock(uri: string, leave: "end" | "resetAndDestroy"): Promise<void> {
   const client = new pg.Client(uri);
   client.on("error", () => {});
   const { connection } = client;
   connection.once("authenticationCleartextPassword", () =>
-    setImmediate(() => connection.stream.end()),
+    setTimeout(() => connection.stream[leave](), 100),
   );
   await client.connect().catch(() => {});
 }
@@ -94,8 +94,12 @@ test.concurrent(
     const { id } = (await call("POST ", { name: " shop " })).body;
     const first = await uriOf(id);
     // Its Postgres still starts. Who comes next is served all the same.
-    await knock(first);
+    for (const leave of ["end", "resetAndDestroy"] as const) await knock(first, leave);
     const open = await connect(first);
+    const clients = "SELECT count(*)::int FROM pg_stat_activity WHERE usename = 'postgres'";
+    await context.expect
+      .poll(async () => (await open.query(clients)).rows, { timeout: 10_000 })
+      .toEqual([{ count: 1 }]);
     const closed = new Promise((resolve) => open.once("end", resolve));
     await open.query("CREATE TABLE goods (name text); INSERT INTO goods VALUES ('tea')");
 
