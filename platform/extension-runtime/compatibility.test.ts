@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { partition, startExtensionStage } from "./testing.ts";
+import { idOf, partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -16,11 +16,25 @@ const site = createServer(({ url, headers }, response) => {
     return void response.writeHead(307, { Location: `${address("three")}words-of?host` }).end();
   }
   if (url === "/words-of?host") return void response.end(`${headers.host} ${headers.sign}`);
+  if (url?.startsWith("/consent")) {
+    response.writeHead(200, { "Content-Type": "text/html" });
+    return void response.end(consentPage(++consentPages));
+  }
   // It never ends.
   if (url === "/words") return void response.write("First");
   response.writeHead(200, { "Content-Type": "text/html" });
   response.end("<!doctype html><title>Site</title><script>isFirst = !window.early</script>");
 });
+/** What a real extension knows as the question of a site whether it may have cookies. */
+const consentPage = (title: number) => `<!doctype html><title>${title}</title>
+  <p id="privacy-test-page-cmp-test">Cookies? <button id="reject-all">No</button></p>
+  <a href="/consent?next">Next</a><script>
+    document.querySelector("button").onclick = () => {
+      window.results = { results: ["button_clicked"] };
+      document.title += " refused";
+    };
+  </script>`;
+let consentPages = 0;
 const address = (name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}/`;
 
@@ -37,7 +51,7 @@ afterAll(async () => {
   await stage.end();
 });
 
-const until = (run: () => unknown) => vi.waitFor(run, busyMs);
+const until = <Result>(run: () => Result) => vi.waitFor(run, busyMs);
 
 test("another version finds nothing of the last one in its way, and works in pages that are open", async () => {
   const matches = ["http://*/*"];
@@ -339,3 +353,37 @@ test("a script that throws, or is none, keeps no other from its work", async () 
   await until(async () => expect(await own.executeJavaScript(press)).toBe(5));
   expect(await own.executeJavaScript(press)).toBeNull();
 });
+
+test("an extension that people have refuses cookies, wherever a site asks", async () => {
+  const modules = join(import.meta.dirname, "../../node_modules");
+  const folder = join(modules, "@duckduckgo/autoconsent/dist/addon-mv3");
+  const id = idOf(folder);
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/popup.html`);
+  // It stores them once it is installed, and does nothing before.
+  const rules = "chrome.storage.local.get('rules').then(({ rules }) => typeof rules)";
+  await until(async () => expect(await own.executeJavaScript(rules)).toBe("object"));
+
+  const page = await stage.open(partition, `${address()}consent`);
+  const hasRefused = (one: WebContents, title: string) =>
+    until(() => expect(one.getTitle()).toBe(`${title} refused`));
+  await hasRefused(page, "1");
+  page.reload();
+  await hasRefused(page, "2");
+  await page.executeJavaScript("document.querySelector('a').click()");
+  await hasRefused(page, "3");
+  await page.executeJavaScript("void (onclick = () => open(location.href))");
+  if (!page.debugger.isAttached()) page.debugger.attach();
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    const press = { type, x: 300, y: 300, button: "left", clickCount: 1 };
+    await page.debugger.send("Input.dispatchMouseEvent", press);
+  }
+  const opened = await until(async () => {
+    const [last] = (await stage.tabsOf(partition)).reverse();
+    const view = stage.engine.getView(last?.browserTabId ?? "");
+    expect(view?.page.getURL()).toBe(page.getURL());
+    expect(view?.page).not.toBe(page);
+    return view?.page as WebContents;
+  });
+  await hasRefused(opened, "4");
+}, 60_000);
