@@ -54,6 +54,7 @@ export interface PortTarget {
   extensionId?: string;
   tabId?: number;
   frameId?: number;
+  documentId?: string;
   /** A program of this machine. */
   application?: string;
 }

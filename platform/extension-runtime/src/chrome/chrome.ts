@@ -131,8 +131,8 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
       getRedirectURL: (path = "") => new URL(path, `https://${info.id}.chromiumapp.org/`).href,
     },
     tabs: {
-      connect: (tabId: number, { name, frameId }: { name?: string; frameId?: number } = {}) =>
-        connect({ tabId, frameId }, name),
+      connect: (tabId: number, { name, frameId, documentId }: Partial<PortTarget> = {}) =>
+        connect({ tabId, frameId, documentId }, name),
     },
   };
 
