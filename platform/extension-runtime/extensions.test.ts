@@ -502,7 +502,7 @@ test("an extension hears when the machine rests and the program starts, and remo
   expect(await left()).toEqual(["", ""]);
 
   await run(`chrome.notifications.create("a", { title: "A", message: "B" })`);
-  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: "A", body: "B" }));
+  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: "keeper: A", body: "B" }));
   expect(await run(`chrome.notifications.clear("a")`)).toBe(true);
   expect(takeAway).toHaveBeenCalledOnce();
 
