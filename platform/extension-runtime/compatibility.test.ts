@@ -131,13 +131,17 @@ test("a hidden page opens once it is missed, copies, and closes itself", async (
   const [folder, id] = stage.write(
     "hidden",
     {
-      permissions: ["offscreen", "clipboardWrite", "declarativeContent", "system.cpu", "tabGroups"],
+      permissions: [
+        ...["offscreen", "clipboardWrite", "declarativeContent", "system.cpu", "tabGroups"],
+        "webRequest",
+      ],
       background: { service_worker: "worker.js" },
     },
     {
       "page.html": "",
       // What is missing here must not stop a worker at its first lines.
       "worker.js": `chrome.tabGroups.onUpdated.addListener(() => {});
+        const { EXTRA_HEADERS } = chrome.webRequest.OnBeforeSendHeadersOptions;
         const { onPageChanged, PageStateMatcher, ShowAction } = chrome.declarativeContent;
         onPageChanged.removeRules(undefined, () => onPageChanged.addRules([
           { conditions: [new PageStateMatcher({ css: ["video"] })], actions: [new ShowAction()] },

@@ -73,8 +73,7 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
         const memberPath = `${path}.${name}`;
         if (elsewhere.includes(memberPath)) return undefined;
         if (/^on[A-Z]/.test(name)) return eventOf(memberPath);
-        const constant = constantOf(memberPath);
-        if (constant !== undefined || /^[A-Z]/.test(name)) return constant;
+        if (/^[A-Z]/.test(name)) return constantOf(memberPath);
         own[name] = membersOf(memberPath);
         return own[name];
       },
