@@ -235,6 +235,7 @@ export class ExtensionCalls {
       case "sendNativeMessage":
         return askProgram(context, String(values[0]), values[1]);
       case "reload":
+        void this.offscreen.call(extension, "closeDocument");
         return this.background.start(extension);
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
@@ -302,6 +303,7 @@ export class ExtensionCalls {
     const { document } = place;
     if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
     const url = toPageUrl(document.url);
+    const tab = this.options.tabs.of(document.page);
     return {
       ...(kind !== "site" && { id }),
       url,
