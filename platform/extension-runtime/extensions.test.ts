@@ -900,10 +900,10 @@ test("a worker comes back with its process, and an extension goes only where it 
 }, 60_000);
 
 test("an extension keeps pages from loading what its rules name, for as long as it runs", async () => {
-  const block = (id: number, urlFilter: string) => ({
+  const block = (id: number, urlFilter: string, condition = {}) => ({
     id,
     action: { type: "block" },
-    condition: { urlFilter },
+    condition: { urlFilter, ...condition },
   });
   const withoutCookies = [{ header: "set-cookie", operation: "remove" }];
   const rules = [
