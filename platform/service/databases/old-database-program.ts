@@ -2,6 +2,7 @@
 import { existsSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import type { PGlite as OldDatabase } from "@electric-sql/pglite";
+import { requireRoom } from "../full-disk.ts";
 import { printPlainErrors } from "../plain-errors.ts";
 import { damageCode } from "./old-files.ts";
 
@@ -58,6 +59,12 @@ const tables = `
   WHERE relkind = 'r' AND attrelid >= 16384 AND relpersistence <> 't'
     AND attnum > 0 AND NOT attisdropped AND attgenerated = ''
   GROUP BY attrelid`;
+
+/** By today's date, or by a table that is filled later, rows may break a rule that they met when they were written. */
+const checks = `
+  SELECT CASE conrelid WHEN 0 THEN 'DOMAIN ' || contypid::regtype ELSE 'TABLE ' || conrelid::regclass END AS owner,
+    quote_ident(conname) AS name, pg_get_constraintdef(oid) AS rule
+  FROM pg_constraint WHERE contype = 'c' AND conislocal AND oid >= 16384 ORDER BY oid`;
 
 type Table = Record<"name" | "columns" | "size", string>;
 type Setting = { role: string | null; name: string; value: string };
@@ -152,7 +159,9 @@ async function fill({ name, columns, size }: Table) {
     SELECT min(ctid)::text AS first, max(ctid)::text AS last FROM (
       SELECT ctid, sum(24 + ${size}) OVER (ROWS UNBOUNDED PRECEDING) / ${portionSize} AS portion FROM ONLY ${name}
     ) AS rows GROUP BY portion ORDER BY min(ctid)`);
-  for (const { first, last } of portions) {
+  for (const [place, { first, last }] of portions.entries()) {
+    // Of a large table. What little there is has always had its room.
+    if (place > 0) requireRoom(folder, portionSize);
     const source = `SELECT ${columns} FROM ONLY ${name} WHERE ctid BETWEEN '${first}' AND '${last}'`;
     const { blob } = await old.query(`COPY (${source}) TO '/dev/blob'`);
     const bytes = Buffer.from((await blob?.arrayBuffer()) ?? new ArrayBuffer(0));
@@ -175,8 +184,11 @@ for (const definition of first) {
   await client.query(letBuild);
 }
 
-// A table may check its rows by functions, which find their names as they did for clients.
 await client.query(plain);
+const { rows: rules } = await client.query<Record<"owner" | "name" | "rule", string>>(checks);
+for (const { owner, name } of rules) await client.query(`ALTER ${owner} DROP CONSTRAINT ${name}`);
+
+// A table may check or make values by functions, which find their names as they did for clients.
 await client.query("SELECT set_config('search_path', $1, false)", [usual?.search_path]);
 for (const table of await list<Table>(tables)) await fill(table);
 for (const { name } of await list<{ name: string }>(sequences)) {
@@ -188,6 +200,11 @@ for (const { oid, owner } of await list<{ oid: number; owner: string }>(largeObj
   const [object] = await list<{ bytes: Uint8Array }>(`SELECT lo_get(${oid}) AS bytes`);
   await client.query("SELECT lo_from_bytea($1, $2)", [oid, Buffer.from(object?.bytes ?? [])]);
   await client.query(`ALTER LARGE OBJECT ${oid} OWNER TO ${owner}`);
+}
+
+for (const { owner, name, rule } of rules) {
+  await client.query(`ALTER ${owner} ADD CONSTRAINT ${name} ${rule} NOT VALID`);
+  await attempt(`ALTER ${owner} VALIDATE CONSTRAINT ${name}`);
 }
 
 const all = await definitions("--section=pre-data", "--section=post-data");

@@ -57,7 +57,7 @@ export class OldFiles {
     }
   }
 
-  /** Only once the new files are finished. */
+  /** Only once the disk has all that was brought over. */
   async setAside(): Promise<void> {
     if (this.source === this.folder) {
       await removeTree(this.copy);

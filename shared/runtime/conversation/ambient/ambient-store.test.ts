@@ -5,6 +5,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { MicrophoneAudioStore } from "../dictation/microphone-audio-store.ts";
 import { fakeMicrophone } from "../dictation/testing.ts";
 import { plainTextOf } from "../thread/records/messages.ts";
+import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import { AmbientStore } from "./ambient-store.ts";
 
 /** A page with the main thread in view, and a microphone. */
@@ -90,8 +91,10 @@ test("what can't be sent opens as the text of a new conversation, with the reaso
   await assistant.submit("buy bread");
   expect([chat.draft?.input.text, runtime.panes.appSurfaceOpen]).toEqual(["buy milk", true]);
   vi.unstubAllGlobals();
+  // It is there without that toast, too.
+  expect(new ThreadDrafts(runtime).threadIds()).toHaveLength(2);
   runtime.toast.messages.at(-1)?.actions?.[0]?.onClick?.();
-  const both = "buy milk\n\nbuy bread";
+  const both = "buy bread\n\nbuy milk";
   expect([chat.draft?.input.text, runtime.panes.appSurfaceOpen]).toEqual([both, false]);
 });
 
