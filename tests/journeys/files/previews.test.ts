@@ -10,6 +10,7 @@ import {
   openMainThread,
   play,
   send,
+  textIn,
   transcript,
 } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -354,4 +355,25 @@ journey("a document tells which of its parts are pages", async ({ page, expect }
     "a deck, whose last slide has nothing after it",
     "slides of another width",
   ]);
+});
+
+journey("no letter that is typed in a document gets into a message", async ({ page, expect }) => {
+  await openCards(page, {
+    "form.html": `<textarea></textarea><script>
+      const say = (key) => parent.postMessage({ type: "tovane-preview-key", key, shiftKey: false }, "*");
+      const field = document.querySelector("textarea");
+      const steps = [() => say("F6"), () => field.focus(), () => say("Escape")];
+      field.oninput = () => {
+        if (field.value.length === 5) steps.forEach((step, index) => setTimeout(step, index * 100));
+      };
+    </script>`,
+  });
+  const field = documentOn(page, "form.html").getByRole("textbox");
+  await field.click();
+  await page.keyboard.type("My password is not for the agent", { delay: 40 });
+  expect(await field.inputValue()).toMatch(/^My pa/);
+  expect(await textIn(messageBox(page))).toBe("");
+  await page.keyboard.press("Escape");
+  await page.keyboard.type("Hello");
+  expect(await textIn(messageBox(page))).toBe("Hello");
 });
