@@ -1,5 +1,6 @@
 import {
   caretMessage,
+  caretWish,
   type PreviewPageBox,
   type TypedField,
 } from "#shared/file-host-bridge/preview-messages.ts";
@@ -99,6 +100,12 @@ export function awaitPressAfterKey(frame: HTMLElement) {
 }
 
 /** Whether somebody may be writing there, only the page in the frame knows. */
-export function noteCaret({ type, hasCaret }: Record<string, unknown>, frame: Element | null) {
+export function noteCaret(
+  { type, hasCaret }: Record<string, unknown>,
+  frame: HTMLIFrameElement | null,
+) {
   if (type === caretMessage) frame?.toggleAttribute("data-without-caret", hasCaret === false);
+  const { activeElement } = document;
+  const isFree = activeElement === frame || !activeElement?.matches(writtenPlaces);
+  if (type === caretWish && isFree) frame?.contentWindow?.postMessage({ type }, "*");
 }
