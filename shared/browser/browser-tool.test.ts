@@ -536,6 +536,8 @@ test("a field is not filled in with a part of what it was to hold", async () => 
 
 test("what a call names by a text is what is called so, and not what has its letters within a word", async () => {
   const { run } = await openTab("/portal");
+  const inPart = await run("click", { text: "Kaufen", isTextRuled: true });
+  expect(inPart.content).toContain('"Kaufen (32)" isn\'t called');
   expect((await run("click", { text: "Kaufen" })).content).toContain('"Kaufen (32)"');
   expect((await run("click", { text: "购买" })).content).toContain('"立即购买"');
   expect((await run("click", { text: "Wohnung" })).content).toBe(`Clicked div "Wohnung".`);

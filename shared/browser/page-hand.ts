@@ -191,7 +191,9 @@ export class PageHand {
     const target = requireTarget(input);
     const element = await this.locateUsable(target);
     const isNamedTwice = Boolean(target.text && (target.ref || target.selector));
-    if (element.isCalledSo || !(isNamedTwice || input.isTextRuled)) return element;
+    // A rule looks for each word, also in brackets.
+    const least = input.isTextRuled ? 4 : isNamedTwice ? 3 : 0;
+    if (element.likeness >= least) return element;
     const reason = `isn't called "${target.text ?? ""}". Name as "text" just what stands on it.`;
     return refuseElement(element, reason);
   }

@@ -1,8 +1,9 @@
+import { askForCaret } from "./ask-for-caret.ts";
 import { findPageBoxes } from "./find-page-boxes.ts";
 import { forwardInput } from "./forward-input.ts";
 import { guardSecrets } from "./guard-secrets.ts";
 import { keepTyped } from "./keep-typed.ts";
-import { caretMessage, PREVIEW_PAGE_GAP } from "./preview-messages.ts";
+import { caretMessage, caretWish, PREVIEW_PAGE_GAP } from "./preview-messages.ts";
 import { refuseDrops } from "./refuse-drops.ts";
 import { relaxViewport } from "./relax-viewport.ts";
 import { reportSize } from "./report-size.ts";
@@ -24,6 +25,7 @@ export function fileHostBridgeScript(): string {
     (${tellStored})(post);
     (${guardSecrets})(post);
     (${keepTyped})(post);
+    (${askForCaret})("${caretWish}");
     (${tellOfCaret})((hasCaret) => post({ type: "${caretMessage}", hasCaret }));
     (${forwardInput})(post, (${reportSize})(post, ${findPageBoxes}, ${PREVIEW_PAGE_GAP}));
   })()`;

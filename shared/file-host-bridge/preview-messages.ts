@@ -4,6 +4,9 @@ export const PREVIEW_PAGE_GAP = 20;
 /** Tells whether somebody may be writing in a document, or in the page of an app. */
 export const caretMessage = "tovane-preview-caret";
 
+/** Asks whether it may take the keyboard, and allows that. */
+export const caretWish = "tovane-preview-caret-wish";
+
 /** Where a page of a document lies in it, in whole pixels of the document. */
 export interface PreviewPageBox {
   top: number;
@@ -46,13 +49,15 @@ export type PreviewDocumentMessage =
   | { type: "tovane-preview-stored"; stored: string }
   /** Without fields it asks for those that it had when it was last shown. */
   | { type: "tovane-preview-typed"; fields?: readonly TypedField[] }
-  | { type: typeof caretMessage; hasCaret: boolean };
+  | { type: typeof caretMessage; hasCaret: boolean }
+  | { type: typeof caretWish };
 
 /** What it hears from that page. */
 export type PreviewHostMessage =
   | { type: "tovane-vault-response"; id: number; refs: Record<string, unknown>; error?: string }
   | { type: "tovane-preview-typed"; fields: readonly TypedField[] }
   | { type: "tovane-preview-gutter"; gap: number }
-  | { type: "tovane-preview-stored" };
+  | { type: "tovane-preview-stored" }
+  | { type: typeof caretWish };
 
 export type PostToHost = (message: PreviewDocumentMessage) => void;

@@ -1,4 +1,5 @@
-import { caretMessage } from "#shared/file-host-bridge/preview-messages.ts";
+import { askForCaret } from "#shared/file-host-bridge/ask-for-caret.ts";
+import { caretMessage, caretWish } from "#shared/file-host-bridge/preview-messages.ts";
 import { refuseDrops } from "#shared/file-host-bridge/refuse-drops.ts";
 import { tellOfCaret } from "#shared/file-host-bridge/tell-of-caret.ts";
 import { previewNewsPath, programKeyMessage, programKeys } from "#shared/types/app-preview.ts";
@@ -91,8 +92,10 @@ const keyScript = `<script>
       event.preventDefault();
       parent.postMessage({ type: "${programKeyMessage}", key }, "*");
     });
-    if (parent !== window)
+    if (parent !== window) {
+      (${askForCaret})("${caretWish}");
       (${tellOfCaret})((hasCaret) => parent.postMessage({ type: "${caretMessage}", hasCaret }, "*"));
+    }
   </script>`;
 
 /** Follows the builds, and tells of the first error. */

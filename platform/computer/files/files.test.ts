@@ -156,6 +156,22 @@ test("what is written while the next content comes is not replaced by that, nor 
   expect(readFileSync(join(folder, "a"), "utf8")).toBe("by hand");
 });
 
+test("who may change the folder of a file opens no other one by it", async () => {
+  const secret = join(folder, "secret");
+  writeFileSync(secret, "mine", { mode: 0o600 });
+  const shared = join(folder, "shared");
+  mkdirSync(shared);
+  writeFileSync(join(shared, "a"), "old", { mode: 0o644 });
+  const data = Buffer.alloc(30_000_000).toString("base64");
+  const written = call("fs.write", { filePath: "shared/a", data });
+  while (readdirSync(shared).length === 1) await setImmediate();
+  const draft = join(shared, readdirSync(shared).find((name) => name !== "a") ?? "");
+  rmSync(draft);
+  symlinkSync(secret, draft);
+  await written;
+  expect(statSync(secret).mode & 0o777).toBe(0o600);
+});
+
 test("of all that replace one known text at once, only the first does", async () => {
   const write = (text: string, known: string | null) => {
     const replaces = contentHash(known === null ? null : Buffer.from(known));

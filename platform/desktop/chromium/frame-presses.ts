@@ -1,5 +1,5 @@
 /** So long Chromium itself takes a press for the cause of what a page does. */
-const pressLastsMs = 5_000;
+export const pressLastsMs = 5_000;
 
 /** What the user has pressed in a page and its embedded frames. One press accounts for one link. */
 export class FramePresses {

@@ -124,10 +124,10 @@ export class PageReports {
         host.keys.receive(page, report);
         break;
       case "press":
-        page.presses.noteUser(frame);
+        page.notePress(frame);
         break;
       case "mouse-down":
-        page.presses.noteUser(frame);
+        page.notePress(frame);
         // The user has pressed something in another page since.
         if (!page.place.window.notePointer(report.at)) break;
         host.screen.notePointer({ x: report.x, y: report.y });

@@ -339,6 +339,12 @@ export class ChromiumPage implements WebContents {
     return this.host.focus.page === this;
   }
 
+  /** Of the user. */
+  notePress(frame: string | null) {
+    this.presses.noteUser(frame);
+    this.beside.letFileDialogs();
+  }
+
   setAutomated(on: boolean) {
     this.presses.isByUser = !on;
     if (on) this.beside.setAutomated(true);

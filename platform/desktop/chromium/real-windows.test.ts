@@ -583,10 +583,14 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await view.page.loadURL("data:text/html,<input type=file style='width: 100%25; height: 90vh'>");
     const [frame] = await view.page.frames();
     const hasKeys = () => readDisplay("getwindowfocus", "getwindowname").trim();
-    await frame?.executeJavaScript("document.querySelector('input').click()", true);
-    await wait(1500);
+    // A site may wait until nobody thinks of it any more.
+    const ask = "setTimeout(() => document.querySelector('input').click(), 1500)";
+    await frame?.executeJavaScript(ask, true);
+    await wait(2500);
     expect(hasKeys()).toBe("Display (Test)");
-    readDisplay("mousemove", "450", "200", "click", "1");
+    readDisplay("mousemove", "450", "200", "mousedown", "1");
+    await wait(100);
+    readDisplay("mouseup", "1");
     await vi.waitFor(() => expect(hasKeys()).toBe("Open File"), busyMs);
   });
 

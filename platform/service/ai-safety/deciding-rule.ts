@@ -154,6 +154,8 @@ function holds(
   if (policy === "allow" && op !== "eq" && op !== "oneOf" && goesOn(field, text, value))
     return false;
   if (addressFields.includes(field)) return comparesAddress(text, op, value, policy);
+  // Pages find what they press so, and many write it in capitals.
+  if (field === "text" && policy !== "allow") return compares(asFound(text), op, asFound(value));
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   const root = fields.computerId ? "" : "/";
@@ -166,6 +168,10 @@ function holds(
   const isWithin = () => compare(wanted, "startsWith", `${path}/`, root);
   const isOnePlace = op === "eq" || op === "startsWith";
   return compare(path, op, wanted, root) || (takesAll && isOnePlace && isWithin());
+}
+
+function asFound(text: string): string {
+  return text.replace(/\s+/g, " ").toLowerCase().replaceAll("ß", "ss");
 }
 
 /** Whether a command joins more than the part of it that a rule names: "git status; sudo ls" begins with "git status". */

@@ -124,12 +124,16 @@ test("a linked machine gets no token of the API, and is nobody's device", async 
   await vi.waitFor(() => expect(received).toContainEqual(expect.objectContaining(refusal)));
 });
 
-test("who signs in on the screen of a cloud computer is there, and makes no second one", async () => {
+test("a cloud computer comes to no other space by who signs in on its screen, and they can't answer as it", async () => {
   const { id, machineToken } = await registerDevice(service.url, anna);
   service.select("INSERT INTO hosted_computers VALUES (?) RETURNING id", [id]);
+  const spaces = rowOf(id)?.space_ids;
   const ben = await signIn(service.url, "ben");
   const screen = { deviceId: "screen", machineToken };
-  expect((await registerDevice(service.url, ben, screen)).id).toBe(id);
+  await registerDevice(service.url, ben, screen);
+  expect(rowOf(id)?.space_ids).toBe(spaces);
+  const { closed } = await openTestComputer(service.url, { computerId: id, token: ben.token });
+  expect(await closed).toBe(4401);
 });
 
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {

@@ -46,7 +46,9 @@ export class Devices {
   ): string {
     return this.database.transaction(() => {
       const { platform, label, appVersion, capabilities } = device;
-      const ownId = provenId && !this.isLinked(provenId) ? provenId : null;
+      // Else who signs in on the screen of a space's computer would take it along to their other spaces, and could answer as it
+      // once they were sent away.
+      const ownId = provenId && !this.isOfSpace(provenId) ? provenId : null;
       const id = this.find(identity, device) ?? this.existing(ownId) ?? randomUUID();
       const row = this.computers.read(id);
       const type = row?.type ?? "device";
@@ -119,14 +121,9 @@ export class Devices {
 
   /** The service runs it, or a command has linked it. */
   private isOfSpace(computerId: string): boolean {
-    const hosted = "SELECT 1 FROM hosted_computers WHERE id = ?";
-    return this.database.all(hosted, [computerId]).length > 0 || this.isLinked(computerId);
-  }
-
-  /** A command has linked it. */
-  private isLinked(computerId: string): boolean {
-    const sql = "SELECT 1 FROM install_tokens WHERE computer_id = ?";
-    return this.database.all(sql, [computerId]).length > 0;
+    const made = `SELECT id FROM hosted_computers WHERE id = ?1
+      UNION SELECT computer_id FROM install_tokens WHERE computer_id = ?1`;
+    return this.database.all(made, [computerId]).length > 0;
   }
 
   private forgetRemoval(spaceId: string, computerId: string) {

@@ -5,8 +5,8 @@ export interface FoundElement {
   /** As a reader would call it, such as `button "Sign"`. */
   name: string;
   role: string | null;
-  /** What the call has named as its text is all that stands on it. */
-  isCalledSo: boolean;
+  /** How well the call's text fits all that stands on it, as `PageKit` tells that. */
+  likeness: number;
   /** Where it can be pressed, in its own document. */
   x: number;
   y: number;
@@ -75,7 +75,7 @@ export function locateElement(
     ref: refOf(element),
     name: describe(element),
     role: roleOf(element),
-    isCalledSo: likeness(nameOf(element), target.text ?? "") > 2,
+    likeness: likeness(nameOf(element), target.text ?? ""),
     ...(point ?? first),
     rect: { x: left, y: top, width, height },
     isShown: isShown(element) && boxes.length > 0,

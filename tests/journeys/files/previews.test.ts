@@ -10,6 +10,7 @@ import {
   openMainThread,
   play,
   send,
+  textIn,
   transcript,
 } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -386,3 +387,45 @@ journey("a document tells which of its parts are pages", async ({ page, expect }
     "slides of another width",
   ]);
 });
+
+journey("no letter that is typed in a document gets into a message", async ({ page, expect }) => {
+  await openCards(page, {
+    "form.html": `<textarea></textarea><script>
+      const say = (key) => parent.postMessage({ type: "tovane-preview-key", key, shiftKey: false }, "*");
+      const field = document.querySelector("textarea");
+      const steps = [() => say("F6"), () => field.focus(), () => say("Escape")];
+      field.oninput = () => {
+        if (field.value.length === 5) steps.forEach((step, index) => setTimeout(step, index * 100));
+      };
+    </script>`,
+  });
+  const field = documentOn(page, "form.html").getByRole("textbox");
+  await field.click();
+  await page.keyboard.type("My password is not for the agent", { delay: 40 });
+  expect(await field.inputValue()).toMatch(/^My pa/);
+  expect(await textIn(messageBox(page))).toBe("");
+  const goOn = async () => {
+    await page.keyboard.press("Escape");
+    return editorOf(messageBox(page)).evaluate((box) => box === document.activeElement);
+  };
+  await expect.poll(goOn).toBe(true);
+});
+
+journey(
+  "a document enters a field by itself only where nobody writes",
+  async ({ page, expect }) => {
+    await openCards(page, {
+      "eager.html": `<textarea></textarea>
+      <script>setInterval(() => document.querySelector("textarea").focus(), 200)</script>`,
+    });
+    const field = documentOn(page, "eager.html").getByRole("textbox");
+    await field.waitFor();
+    await editorOf(messageBox(page)).click();
+    await page.keyboard.type("All of this is for the agent", { delay: 40 });
+    expect(await textIn(messageBox(page))).toBe("All of this is for the agent");
+    await transcript(page).click({ position: { x: 2, y: 2 } });
+    await field.and(documentOn(page, "eager.html").locator(":focus")).waitFor();
+    await page.keyboard.type("Free");
+    expect(await field.inputValue()).toBe("Free");
+  },
+);

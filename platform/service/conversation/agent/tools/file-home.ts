@@ -313,8 +313,8 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): BareHome {
       const { path } = await line.call("fs.follow", place, { signal });
       if (path === place.path) return;
       const { text } = await run("", 'readlink -f -- "$FILE"', { FILE: inHome(filePath) });
-      // Nothing can be reached there, such as what lies "below" a file. The call itself says so.
-      if (!text) return;
+      // Nothing is there yet, or can be, as "below" a file. The link may be one of the folders above, which the call would make.
+      if (!text) return this.refuseLinks?.(posix.dirname(filePath));
       const way = "If that is meant, name it by this path.";
       throw new Refusal(422, `"${filePath}" is a link to "${text.trim()}". ${way}`);
     },
