@@ -68,7 +68,7 @@ const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
   browser: [
     action(
       "open close sessions nav back reload wait screenshot snapshot content extract find dom network " +
-        "console click type fill_form select check uncheck key scroll dialog download upload eval " +
+        "console click type fill_form select check uncheck hover key scroll dialog download upload eval " +
         "tab_open tab_close tab_focus tab_move window_open window_close window_focus window_place live",
     ),
     browserTab,

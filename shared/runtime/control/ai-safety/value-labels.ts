@@ -29,6 +29,7 @@ const valueLabels: Record<string, MessageDescriptor> = {
   fill_form: msg`Fill form`,
   select: msg`Select option`,
   uncheck: msg`Uncheck box`,
+  hover: msg`Hover element`,
   key: msg`Press key`,
   dialog: msg`Handle dialog`,
   screenshot: msg`Screenshot`,
