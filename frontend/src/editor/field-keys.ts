@@ -1,14 +1,10 @@
+import { hasOnlyFingers } from "#shared/runtime/ground/page/only-fingers.ts";
 import type { RichTextInputProps } from "./field.ts";
 
 type Owner = Pick<
   RichTextInputProps,
   "onKeyDown" | "onSubmit" | "onEscape" | "onTab" | "singleLine"
 >;
-
-/** The keyboard is on the screen then: it covers what one reads, and has no other key for a new line. */
-export function hasOnlyFingers(): boolean {
-  return matchMedia("(any-pointer: coarse)").matches && !matchMedia("(any-pointer: fine)").matches;
-}
 
 /** Gives Enter, Escape and Tab to the owner of a field. Answers whether the key is used up. */
 export function answerOwnerKey(event: KeyboardEvent, owner: Owner, syncValue: () => void): boolean {

@@ -4,10 +4,10 @@ import type { RefObject, SyntheticEvent } from "react";
 import styled from "styled-components";
 import type { ThreadTab } from "#shared/runtime/conversation/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import { hasOnlyFingers } from "#shared/runtime/ground/page/only-fingers.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
 import { ChatInput, type ChatInputHandle } from "../../composer/chat-input.tsx";
-import { hasOnlyFingers } from "../../editor/field-keys.ts";
 import { SendStatusLine } from "../../transcript/index.ts";
 
 /** Here few lines have room, and none is lost to the room below the box. */
