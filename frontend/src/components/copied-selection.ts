@@ -28,6 +28,7 @@ function markupOf(range: Range): string {
   // A triple press selects up to the start of the next block.
   if (first !== range.startContainer) range.setStartBefore(first);
   if (last !== range.endContainer) range.setEndAfter(last);
+  const isInRow = elementAt(range).closest("tr") !== null;
   // Its images would be loaded in that of the page.
   const page = document.implementation.createHTMLDocument();
 
@@ -35,11 +36,14 @@ function markupOf(range: Range): string {
     if (node instanceof Text) return shown.has(node) ? linesOf(node) : [];
     // The box of a task stands before its words, with which a selection begins.
     const isBox = node instanceof HTMLInputElement && node.parentElement?.localName === "li";
-    if (!(node instanceof HTMLElement) || !(isBox || range.intersectsNode(node))) return [];
+    if (!(node instanceof HTMLElement)) return [];
+    const isPlace = node.matches("td, th");
+    // Of several rows each has all its cells, or the words of the first one would get below other headings.
+    const goesAlong = isBox || (isPlace && !isInRow) || range.intersectsNode(node);
+    if (!goesAlong) return [];
     const content = [...node.childNodes].flatMap(copyOf);
     // The hits of "Find" are yellow in other programs.
     if (node.matches("span, mark")) return content;
-    const isPlace = node.matches("td, th");
     if (content.length === 0 && !isBox && !isPlace && !shown.has(node)) return [];
     const copy = page.importNode(node);
     for (const name of copy.getAttributeNames()) {

@@ -1,4 +1,4 @@
-import { hasOnlyFingers } from "../components/only-fingers.ts";
+import { hasOnlyFingers } from "#shared/runtime/ground/page/only-fingers.ts";
 import type { RichTextInputProps } from "./field.ts";
 
 type Owner = Pick<

@@ -1173,7 +1173,10 @@ test("a page hears of no machine while the user has it, and finds nothing that C
 test.runIf(process.env.DESKTOP_TEST_WINDOW)(
   "who looks for machines finds none in a person's page, and one in that of an agent",
   async () => {
-    const { page } = showView(windowForPages(), { ...strangePage, isOrdinary: true });
+    const window = windowForPages();
+    const { page } = showView(window, { ...strangePage, isOrdinary: true });
+    const height = () => window.page.executeJavaScript("innerHeight");
+    const before = await height();
     const detect = async () => {
       await page.loadURL(siteAddress("/modern"));
       return page.executeJavaScript(`import("@fingerprintjs/botd")
@@ -1183,6 +1186,8 @@ test.runIf(process.env.DESKTOP_TEST_WINDOW)(
     expect(await detect()).toEqual({ bot: false });
     page.setAutomated(true);
     expect(await detect()).toMatchObject({ bot: true });
+    // No bar of Chromium's has come above the user's window.
+    expect(await height()).toBe(before);
   },
 );
 

@@ -1,4 +1,5 @@
 import type { Locator, Page, Route } from "playwright-core";
+import { newConversation } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import {
   button,
@@ -247,9 +248,10 @@ journey(
     await device.send("Emulation.setTouchEmulationEnabled", { enabled: true });
     await signIn(page);
     await openMainThread(page);
+    await newConversation(page);
     const box = messageBox(page);
     await box.waitFor();
-    expect(await box.evaluate((field) => field.contains(document.activeElement))).toBe(false);
+    expect(await page.locator("textarea:focus, [contenteditable]:focus").count()).toBe(0);
     await box.click();
     await page.keyboard.type("Milk\nBread\nTea");
     await button(page, "Send").click();

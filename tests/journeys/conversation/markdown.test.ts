@@ -113,6 +113,14 @@ copyingJourney("a selected reply is copied without our colours", async ({ galler
   await document.getByLabel("Markdown", { exact: true }).fill("");
   await document.getByRole("textbox", { name: "Document" }).press("Control+v");
   await document.getByLabel("Reported markdown").getByText("- [x] Done\n- [ ] Open").waitFor();
+
+  await words.getByRole("table").evaluate((table: HTMLTableElement) => {
+    const [, empty] = table.rows[0]?.cells ?? [];
+    if (empty) getSelection()?.setBaseAndExtent(empty, 0, table, table.childNodes.length);
+  });
+  await gallery.keyboard.press("Control+c");
+  await expect.poll(() => clipboard(gallery)).toContain("−5");
+  expect(await markupOnClipboard(gallery)).toContain("<tr><th></th><th></th><th ");
 });
 
 copyingJourney(

@@ -5,6 +5,7 @@
 import { isMacPlatform } from "../shortcuts/mac-platform.ts";
 import { commandKey, isAgain } from "../shortcuts/shortcut-keys.ts";
 import { safeSessionStorage } from "../storage/page-storage.ts";
+import { hasOnlyFingers } from "./only-fingers.ts";
 
 const fieldId = "first-words";
 const searchId = "first-search";
@@ -20,6 +21,8 @@ const composing = "data-composing";
 // ---- catching
 
 export function catchFirstWords(words = "") {
+  // There a chat waits for a press. Until then nobody would see what the keyboard on the screen writes.
+  if (hasOnlyFingers()) return;
   focusAgain(findFirstWords() ?? addWordsField(words));
 }
 

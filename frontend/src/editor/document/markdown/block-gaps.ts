@@ -24,6 +24,8 @@ export class BlockGaps {
   private readonly known = new WeakMap<Node, Gap>();
   /** By the source of the block below. */
   private readonly adopted = new WeakMap<BlockSource, Gap>();
+  /** The last block of the text. What stands behind it parts nothing. */
+  last: BlockSource | null = null;
 
   constructor(private readonly writer: BlockWriter) {}
 
@@ -57,7 +59,7 @@ export class BlockGaps {
     const source = sourceOf(unit.node);
     const below = sourceOf(next.node);
     const adopted = below && this.adopted.get(below);
-    const own = source?.isInList === isInList ? source.gap : "";
+    const own = source !== this.last && source?.isInList === isInList ? source.gap : "";
     const before = adopted?.isInList === isInList ? adopted.text : "";
     // The halves of a block that is split have one source.
     const gaps = source === below ? [own, before] : [before, own];

@@ -164,6 +164,12 @@ test.each<[string, string, Edit, string]>([
     "one\n\nthree\n",
   ],
   [
+    "parts what is added at the end by a blank line, without which other programs see no list",
+    "one\n",
+    (tr) => tr.insert(tr.doc.content.size, schema.node("bulletList", null, [item("new")])),
+    "one\n\n- new\n",
+  ],
+  [
     "goes on with the signs of a list, without a blank line",
     "* one\n* two\n\nthree\n",
     (tr, find) => tr.split(find("two") + 3, 2).insertText("new", find("two") + 7),

@@ -67,6 +67,7 @@ export class MarkdownDocument {
       const source = sourceOf(node);
       if (!source) return;
       this.end = source.gap;
+      this.gaps.last = source;
       this.writer.setMarker(source, marker);
       if (!isBullet(marker)) return;
       this.items.set(source, { marker, above: sourceAt(index - 1), below: sourceAt(index + 1) });
