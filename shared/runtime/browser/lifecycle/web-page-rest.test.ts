@@ -198,6 +198,26 @@ test.each<[next: string, answers: (boolean | null)[], isSent: boolean]>([
   expect(stored()).toEqual(isSent ? [] : ["Dear Anna"]);
 });
 
+test("what was sent right before the program ended is not offered at the next start", async () => {
+  const { arriveAt, id, lifecycle, offers, pageTab, runtime, shown, stored, tabs, type } =
+    await openForm();
+  tabs.setActiveTab(pageTab(0).id);
+  await type("Anna");
+  // No page has told anything by then.
+  shown.isPastSignIn = null;
+  arriveAt("https://a.test/sent");
+  await rest();
+  expect(stored()).toEqual(["Dear Anna"]);
+  lifecycle.getSubject(id)?.destroy();
+  shown.isPastSignIn = true;
+  arriveAt("https://a.test/");
+  const kept = new KeptPages(runtime, id);
+  onTestFinished(() => kept.close());
+  await kept.giveBack();
+  await vi.waitFor(() => expect(stored()).toEqual([]));
+  expect(offers).not.toHaveBeenCalled();
+});
+
 test("what the page shows by itself is offered to nobody", async () => {
   const { arriveAt, offers, pageTab, shown, stored, tabs, type } = await openForm();
   tabs.setActiveTab(pageTab(0).id);
