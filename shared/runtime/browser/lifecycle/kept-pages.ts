@@ -260,7 +260,12 @@ export class KeptPages {
   private async putIn(kept: KeptPage): Promise<void> {
     const { runtime } = this;
     // The process of another site has no business with it.
-    if (kept.url !== this.shownUrl || (await this.run(giveBackScript(kept))) !== true) return;
+    if (kept.url !== this.shownUrl || (await this.run(giveBackScript(kept))) !== true) {
+      if (!kept.isAsked) return;
+      // Its field may only be there once a new message is begun.
+      this.offers.end();
+      return void this.offer();
+    }
     // The site has kept them signed in.
     if (kept.user && !userAt(runtime, kept.url))
       runtime.passwordFill.filling?.users.noteSignIn(kept.url, kept.user);
