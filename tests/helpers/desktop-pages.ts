@@ -96,7 +96,8 @@ export async function connectToDesktopPages(endpoint: string): Promise<Browser> 
     const message: Message & { id: number } = JSON.parse(String(text));
     if (ownIds.delete(message.id)) return;
     const target = message.params?.targetInfo;
-    if (target?.type === "webview" && !message.sessionId) {
+    // On a slow machine its document comes before it lies in its window, and nothing tells of that.
+    if (target && /^(webview|other)$/.test(target.type) && !message.sessionId) {
       const { targetId, url } = target;
       target.type = "page";
       if (/^(data|https?):/.test(url) && !url.endsWith("/frame") && !attached.has(targetId)) {
