@@ -21,8 +21,10 @@ export function unreadFiles(texts: Map<string, string>): string[] {
 /** A package reads the first. The others stand in a sample text. */
 const readElsewhere = new Set(["decodeHTMLStrict", "plants", "byHeight"]);
 
-/** Tools that run beside the code. */
-const runByName = new Set(["@biomejs/biome", "@types/node", "happy-dom", "tsx", "typescript"]);
+/** Tools that run beside the code, and an extension that a test installs. */
+const runByName = new Set([
+  ...["@biomejs/biome", "@duckduckgo/autoconsent", "@types/node", "happy-dom", "tsx", "typescript"],
+]);
 
 /** The packages of `package.json` that no file imports. */
 export function unreadPackages(texts: Map<string, string>): string[] {

@@ -71,7 +71,7 @@ export class ExtensionDownloads {
   answer(type: string, payload: DownloadQuery): Promise<unknown> | null {
     switch (type) {
       case "downloads.download":
-        return this.download(String(payload.url));
+        return this.download(String(payload.url), payload.filename);
       case "downloads.search":
         return Promise.resolve(this.search(payload));
       case "downloads.erase":
@@ -87,12 +87,12 @@ export class ExtensionDownloads {
   }
 
   /** The user finds it among the downloads of the page in view. */
-  private async download(url: string): Promise<number> {
+  private async download(url: string, filename = ""): Promise<number> {
     if (!/^(https?|data):/.test(url)) throw new Error(`Extensions can't save ${url}`);
     const page = this.pageInView();
     if (!page) throw new Error("No web page is open");
     // Where the user is, the extension may not know.
-    const { id } = await page.saveURL(url, "");
+    const { id } = await page.saveURL(url, "", filename.split("/").at(-1));
     return this.numberOf(id);
   }
 

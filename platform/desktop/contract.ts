@@ -476,9 +476,9 @@ export interface WebContents extends Emitter<PageEvents> {
 
   /**
    * Saves what lies at an address as if the page had begun it, which stays as it is. `referrer` is the address of the
-   * frame that has it. Rejects when it can't be had.
+   * frame that has it. Without a name the file has that which its site gives it. Rejects when it can't be had.
    */
-  saveURL(url: string, referrer?: string): Promise<Download>;
+  saveURL(url: string, referrer?: string, fileName?: string): Promise<Download>;
 
   /** Whether the user has just pressed something there that has opened nothing yet. Each press is answered for once. */
   takePress(): boolean;

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { partition, startExtensionStage } from "./testing.ts";
+import { idOf, partition, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -16,11 +16,25 @@ const site = createServer(({ url, headers }, response) => {
     return void response.writeHead(307, { Location: `${address("three")}words-of?host` }).end();
   }
   if (url === "/words-of?host") return void response.end(`${headers.host} ${headers.sign}`);
+  if (url?.startsWith("/consent")) {
+    response.writeHead(200, { "Content-Type": "text/html" });
+    return void response.end(consentPage(++consentPages));
+  }
   // It never ends.
   if (url === "/words") return void response.write("First");
   response.writeHead(200, { "Content-Type": "text/html" });
   response.end("<!doctype html><title>Site</title><script>isFirst = !window.early</script>");
 });
+/** What a real extension knows as the question of a site whether it may have cookies. */
+const consentPage = (title: number) => `<!doctype html><title>${title}</title>
+  <p id="privacy-test-page-cmp-test">Cookies? <button id="reject-all">No</button></p>
+  <a href="/consent?next">Next</a><script>
+    document.querySelector("button").onclick = () => {
+      window.results = { results: ["button_clicked"] };
+      document.title += " refused";
+    };
+  </script>`;
+let consentPages = 0;
 const address = (name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}/`;
 
@@ -37,7 +51,7 @@ afterAll(async () => {
   await stage.end();
 });
 
-const until = (run: () => unknown) => vi.waitFor(run, busyMs);
+const until = <Result>(run: () => Result) => vi.waitFor(run, busyMs);
 
 test("another version finds nothing of the last one in its way, and works in pages that are open", async () => {
   const matches = ["http://*/*"];
@@ -117,13 +131,17 @@ test("a hidden page opens once it is missed, copies, and closes itself", async (
   const [folder, id] = stage.write(
     "hidden",
     {
-      permissions: ["offscreen", "clipboardWrite", "declarativeContent", "system.cpu", "tabGroups"],
+      permissions: [
+        ...["offscreen", "clipboardWrite", "declarativeContent", "system.cpu", "tabGroups"],
+        "webRequest",
+      ],
       background: { service_worker: "worker.js" },
     },
     {
       "page.html": "",
       // What is missing here must not stop a worker at its first lines.
       "worker.js": `chrome.tabGroups.onUpdated.addListener(() => {});
+        const { EXTRA_HEADERS } = chrome.webRequest.OnBeforeSendHeadersOptions;
         const { onPageChanged, PageStateMatcher, ShowAction } = chrome.declarativeContent;
         onPageChanged.removeRules(undefined, () => onPageChanged.addRules([
           { conditions: [new PageStateMatcher({ css: ["video"] })], actions: [new ShowAction()] },
@@ -154,6 +172,126 @@ test("a hidden page opens once it is missed, copies, and closes itself", async (
   expect(copied.mock.calls).toEqual([["one"], ["two"]]);
   await expect(ask("cpu")).rejects.toThrow("chrome.system.cpu.getInfo is not available");
 });
+
+test("a hidden page is found, makes a large file for its worker, and hands it a port", async () => {
+  const [folder, id] = stage.write(
+    "keeper",
+    {
+      permissions: ["offscreen", "downloads"],
+      background: { service_worker: "worker.js" },
+      sandbox: { pages: ["boxed.html"] },
+    },
+    {
+      "page.html": "",
+      // As the extensions do that people have.
+      "worker.js": `const { Reason } = chrome.offscreen;
+        const showHidden = async () => {
+          const all = await clients.matchAll({ includeUncontrolled: true });
+          if (all.some(({ url }) => url === chrome.runtime.getURL("hidden.html"))) return;
+          await chrome.offscreen.createDocument({ url: "hidden.html", reasons: [Reason.BLOBS], justification: "" });
+        };
+        const isWhole = (downloadId) => new Promise((resolve) => {
+          chrome.downloads.onChanged.addListener(function check({ id, state }) {
+            if (id !== downloadId || state?.current !== "complete") return;
+            chrome.downloads.onChanged.removeListener(check);
+            chrome.downloads.search({ id }).then(([{ filename }]) => resolve(filename));
+          });
+        });
+        let port;
+        self.onmessage = ({ data, ports }) => { if (data === "port") [port] = ports; };
+        chrome.runtime.onMessage.addListener((message, sender, answer) => {
+          if (message === "save") {
+            showHidden()
+              .then(() => chrome.runtime.sendMessage("make"))
+              .then((url) => chrome.downloads.download({ url, filename: "notes/a.html" }))
+              .then(isWhole)
+              .then(answer);
+            return true;
+          }
+          if (message === "calculate" && port) {
+            port.onmessage = ({ data }) => answer(data);
+            port.postMessage("1 + 1");
+            return true;
+          }
+        });`,
+      "hidden.html": `<iframe src="boxed.html"></iframe><script src="hidden.js"></script>`,
+      "hidden.js": `chrome.runtime.onMessage.addListener((message, sender, answer) => {
+          if (message !== "make") return;
+          answer(URL.createObjectURL(new Blob(["Made".repeat(5 * 2 ** 18)], { type: "text/html" })));
+        });
+        onload = async () => {
+          const { port1, port2 } = new MessageChannel();
+          frames[0].postMessage("port", "*", [port1]);
+          (await navigator.serviceWorker.ready).active.postMessage("port", [port2]);
+        };`,
+      "boxed.html": `<script src="boxed.js"></script>`,
+      "boxed.js": `addEventListener("message", ({ data, ports: [port] }) => {
+          if (data !== "port") return void (window.chrome = { runtime: "reached" });
+          port.onmessage = ({ data }) =>
+            port.postMessage([eval(data), origin, typeof window.chrome?.runtime].join());
+        });
+        dispatchEvent(new Event("runtime-port-wanted"));`,
+    },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  const ask = (text: string) => page.executeJavaScript(`chrome.runtime.sendMessage("${text}")`);
+  await until(async () =>
+    expect(await page.executeJavaScript("typeof chrome.runtime")).toBe("object"),
+  );
+  const names: string[] = [];
+  page.on("download", ({ fileName }) => names.push(fileName));
+  for (const _ of [1, 2, 3]) {
+    const path = String(await ask("save"));
+    expect(readFileSync(path, "utf8") === "Made".repeat(5 * 2 ** 18)).toBe(true);
+  }
+  expect(names).toEqual(["a.html", "a.html", "a.html"]);
+  expect(await ask("calculate")).toBe("2,null,undefined");
+  const kinds = `chrome.runtime.getContexts({}).then((all) => all.map((one) => one.contextType))`;
+  expect(await page.executeJavaScript(kinds)).toContain("OFFSCREEN_DOCUMENT");
+  await page.executeJavaScript("chrome.runtime.reload()");
+  const closed = expect.not.arrayContaining(["OFFSCREEN_DOCUMENT"]);
+  await until(async () => expect(await page.executeJavaScript(kinds)).toEqual(closed));
+}, 60_000);
+
+test("what an extension means for one document reaches no other", async () => {
+  const permissions = ["scripting", "tabs", "webNavigation"];
+  const matches = ["http://*/*"];
+  const [folder, id] = stage.write(
+    "exact",
+    {
+      permissions,
+      host_permissions: matches,
+      content_scripts: [{ matches, js: ["frame.js"], all_frames: true }],
+    },
+    {
+      "page.html": "",
+      "frame.js":
+        "chrome.runtime.onMessage.addListener((_, sender, answer) => answer(location.pathname))",
+    },
+  );
+  await stage.install(partition, folder, id);
+  const page = await stage.open(partition, address());
+  const own = await stage.open(partition, `chrome-extension://${id}/page.html`);
+  await until(() => page.executeJavaScript("document.body.innerHTML = '<iframe src=/inner>'"));
+  const run = () =>
+    own.executeJavaScript(`chrome.tabs.query({ url: "http://*/*" }).then(async ([{ id: tabId }]) => {
+      const frames = await chrome.webNavigation.getAllFrames({ tabId });
+      const inner = frames.find(({ url }) => url.endsWith("/inner"));
+      globalThis.documentId ??= inner?.documentId;
+      const target = { tabId, documentIds: [documentId] };
+      const func = () => location.pathname;
+      const answers = [
+        chrome.scripting.executeScript({ target, func }).then(([{ result }]) => result),
+        chrome.tabs.sendMessage(tabId, "where", { documentId }),
+        chrome.webNavigation.getFrame({ tabId, documentId }).then((frame) => frame && new URL(frame.url).pathname),
+      ];
+      return Promise.all(answers.map((answer) => answer.catch(() => "failed")));
+    })`);
+  await until(async () => expect(await run()).toEqual(["/inner", "/inner", "/inner"]));
+  await page.executeJavaScript("void (frames[0].location = '/other')");
+  await until(async () => expect(await run()).toEqual(["failed", "failed", null]));
+}, 60_000);
 
 test("an extension's server knows it, and is heard while it still writes", async () => {
   const [folder, id] = stage.write(
@@ -339,3 +477,37 @@ test("a script that throws, or is none, keeps no other from its work", async () 
   await until(async () => expect(await own.executeJavaScript(press)).toBe(5));
   expect(await own.executeJavaScript(press)).toBeNull();
 });
+
+test("an extension that people have refuses cookies, wherever a site asks", async () => {
+  const modules = join(import.meta.dirname, "../../node_modules");
+  const folder = join(modules, "@duckduckgo/autoconsent/dist/addon-mv3");
+  const id = idOf(folder);
+  await stage.install(partition, folder, id);
+  const own = await stage.open(partition, `chrome-extension://${id}/popup.html`);
+  // It stores them once it is installed, and does nothing before.
+  const rules = "chrome.storage.local.get('rules').then(({ rules }) => typeof rules)";
+  await until(async () => expect(await own.executeJavaScript(rules)).toBe("object"));
+
+  const page = await stage.open(partition, `${address()}consent`);
+  const hasRefused = (one: WebContents, title: string) =>
+    until(() => expect(one.getTitle()).toBe(`${title} refused`));
+  await hasRefused(page, "1");
+  page.reload();
+  await hasRefused(page, "2");
+  await page.executeJavaScript("document.querySelector('a').click()");
+  await hasRefused(page, "3");
+  await page.executeJavaScript("void (onclick = () => open(location.href))");
+  if (!page.debugger.isAttached()) page.debugger.attach();
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    const press = { type, x: 300, y: 300, button: "left", clickCount: 1 };
+    await page.debugger.send("Input.dispatchMouseEvent", press);
+  }
+  const opened = await until(async () => {
+    const [last] = (await stage.tabsOf(partition)).reverse();
+    const view = stage.engine.getView(last?.browserTabId ?? "");
+    expect(view?.page.getURL()).toBe(page.getURL());
+    expect(view?.page).not.toBe(page);
+    return view?.page as WebContents;
+  });
+  await hasRefused(opened, "4");
+}, 60_000);

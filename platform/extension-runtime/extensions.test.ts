@@ -502,7 +502,7 @@ test("an extension hears when the machine rests and the program starts, and remo
   expect(await left()).toEqual(["", ""]);
 
   await run(`chrome.notifications.create("a", { title: "A", message: "B" })`);
-  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: "A", body: "B" }));
+  expect(notify).toHaveBeenCalledWith(expect.objectContaining({ title: "keeper: A", body: "B" }));
   expect(await run(`chrome.notifications.clear("a")`)).toBe(true);
   expect(takeAway).toHaveBeenCalledOnce();
 
@@ -900,11 +900,18 @@ test("a worker comes back with its process, and an extension goes only where it 
 }, 60_000);
 
 test("an extension keeps pages from loading what its rules name, for as long as it runs", async () => {
-  const block = (id: number, urlFilter: string) => ({
+  const block = (id: number, urlFilter: string, condition = {}) => ({
     id,
     action: { type: "block" },
-    condition: { urlFilter },
+    condition: { urlFilter, ...condition },
   });
+  const withoutCookies = [{ header: "set-cookie", operation: "remove" }];
+  const rules = [
+    // Neither can hold here.
+    block(1, "/others", { responseHeaders: [{ header: "content-type" }] }),
+    { id: 2, action: { type: "modifyHeaders", responseHeaders: withoutCookies }, condition: {} },
+    block(3, "||two.localhost^*/later"),
+  ];
   const extension = write(
     "guard",
     {
@@ -922,8 +929,9 @@ test("an extension keeps pages from loading what its rules name, for as long as 
       "others.json": JSON.stringify([block(1, "/others")]),
       "worker.js": `chrome.runtime.onInstalled.addListener(() =>
         chrome.declarativeNetRequest.updateDynamicRules({
-          addRules: [${JSON.stringify(block(1, "||two.localhost^*/later"))}],
+          addRules: ${JSON.stringify(rules)},
         }));`,
+      "page.html": "",
     },
   );
   await stage.install(partition, ...extension);
@@ -940,9 +948,12 @@ test("an extension keeps pages from loading what its rules name, for as long as 
   // It sets nothing this time.
   await stage.install(partition, ...extension);
   expect(await loaded()).toBe("others");
+  const own = await stage.open(partition, `chrome-extension://${extension[1]}/page.html`);
+  const list = () => own.executeJavaScript("chrome.declarativeNetRequest.getDynamicRules()");
+  await vi.waitFor(async () => expect(await list()).toEqual(rules), busyMs);
 }, 60_000);
 
-test("an extension leads requests elsewhere, changes their headers, and hears what can't be", async () => {
+test("an extension leads requests elsewhere and changes their headers", async () => {
   const rule = (id: number, urlFilter: string, action: object, resourceTypes?: string[]) => ({
     ...{ id, action },
     condition: { urlFilter, resourceTypes },
@@ -1033,10 +1044,6 @@ test("an extension leads requests elsewhere, changes their headers, and hears wh
   await call("updateStaticRules", { rulesetId: "file", disableRuleIds: [1] });
   expect(await text("/file")).not.toBe("");
 
-  const wrong = [
-    rule(7, "a", headers("requestHeaders", { header: "Cookie", operation: "remove" })),
-  ];
-  expect(await call("updateSessionRules", { addRules: wrong })).toContain("Rule with id 7");
   await call("updateSessionRules", { removeRuleIds: [1] });
   expect(await visit("/old")).toBe(addressOf("/old"));
 }, 60_000);

@@ -45,7 +45,7 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     showView: nothing,
     hideView: nothing,
     focusView: nothing,
-    requestTabCreate: nothing,
+    requestTabCreate: ({ url, browserTabId }) => void stage.open(partition, url, browserTabId),
     openElsewhere: nothing,
     offerTab: nothing,
     asksToLeave: async () => false,
@@ -88,14 +88,17 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
       return [place, idOf(place)];
     },
     /** Answers the page of a new tab of a partition, which is a profile too. */
-    async open(partition: string, url: string): Promise<WebContents> {
+    async open(
+      partition: string,
+      url: string,
+      browserTabId = `tab-${++lastTab}`,
+    ): Promise<WebContents> {
       const persistence = "incognito";
       await engine.profile.ensureProfile({
         profileId: partition,
         persistence,
         partitionOrStoreId: partition,
       });
-      const browserTabId = `tab-${++lastTab}`;
       const tab = { browserTabId, sessionId: "s", profileId: partition, url };
       await engine.lifecycle.createTab(tab);
       return engine.getView(browserTabId)?.page as WebContents;

@@ -20,8 +20,9 @@ export class Downloads {
     const { frames } = this.host;
     browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename }) => {
       const stop = () => browser.tell("Browser.cancelDownload", { guid });
-      const named = { id: guid, url, fileName: suggestedFilename };
       const page = frames.find(frameId)?.page;
+      const source = page?.saving.source ?? url;
+      const named = { id: guid, url: source, fileName: suggestedFilename };
       // Nobody would hear of one whose page has closed already.
       const isPrivate = page?.isDestroyed() === false && page.session.isInMemory;
       const file = new DownloadedFile(named, this.folder, stop, isPrivate);

@@ -39,7 +39,8 @@ export class LargeAnswers implements StreamedAnswers {
   }
 
   offer(response: Response): string {
-    const path = `/${randomUUID()}`;
+    // What is saved from there has the last part as its name.
+    const path = `/${randomUUID()}/download`;
     this.waiting.set(path, response);
     // One that has failed by then can't be cancelled.
     const refuse = async () => this.take(path)?.body?.cancel();

@@ -11,6 +11,10 @@ type Answer = Protocol.Fetch.RequestPausedEvent;
 export class PageSaving {
   /** Set in the page that loads it: its next document is a file, whatever the site says. */
   private refuse: ((reason: Error) => void) | null = null;
+  /** Where the user reads that the file comes from, if that is not where it lies. */
+  source: string | null = null;
+  /** For a file that is not to have the name that its site gives it. */
+  private nameHeader = "";
 
   constructor(
     private readonly host: ChromiumHost,
@@ -22,9 +26,9 @@ export class PageSaving {
   }
 
   /** Another page loads it, which nobody sees: this one could ask the user whether to leave it. */
-  async save(url: string, referrer: string): Promise<Download> {
+  async save(url: string, referrer: string, fileName = ""): Promise<Download> {
     // Such an address holds in the page alone.
-    if (url.startsWith("blob:")) return this.saveOwn(url);
+    if (url.startsWith("blob:")) return this.saveOwn(url, fileName);
     const { options, place } = this.page;
     const { partition, isOrdinary } = options;
     const view = this.host.windows.createView(place.window, {
@@ -35,8 +39,8 @@ export class PageSaving {
     try {
       const { saving } = view.page;
       const file = await (url.startsWith("data:")
-        ? saving.saveData(url)
-        : saving.load(url, referrer));
+        ? saving.loadData(url, fileName)
+        : saving.load(url, referrer, fileName));
       this.page.fire("download", file);
       return file;
     } finally {
@@ -44,7 +48,8 @@ export class PageSaving {
     }
   }
 
-  private load(url: string, referrer: string): Promise<Download> {
+  private async load(url: string, referrer: string, fileName: string): Promise<Download> {
+    if (fileName) this.nameHeader = `; filename*=UTF-8''${encodeURIComponent(fileName)}`;
     return new Promise((resolve, reject) => {
       this.refuse = reject;
       this.page.on("download", resolve);
@@ -54,20 +59,21 @@ export class PageSaving {
     });
   }
 
-  /** The page that wants it need not be the one in view, whose scripts would see it. */
-  private async saveData(url: string): Promise<Download> {
-    await this.page.loads.load("about:blank");
-    return this.saveOwn(url);
+  /** Chromium itself saves no such address of more than 2 MB. */
+  private async loadData(url: string, fileName: string): Promise<Download> {
+    this.source = url;
+    const address = this.host.streamedAnswers.offer(await fetch(url));
+    return this.load(address, "", fileName);
   }
 
-  private async saveOwn(url: string): Promise<Download> {
+  private async saveOwn(url: string, fileName: string): Promise<Download> {
     const [frame] = await this.page.frames();
     return new Promise((resolve, reject) => {
       const stopListening = this.page.on("download", (file) => {
         stopListening();
         resolve(file);
       });
-      frame?.executeJavaScript(scriptOf(pressLink, url), true).catch(reject);
+      frame?.executeJavaScript(scriptOf(pressLink, url, fileName), true).catch(reject);
     });
   }
 
@@ -85,16 +91,16 @@ export class PageSaving {
       name.toLowerCase() === "content-disposition";
     const { responseHeaders = [] } = answer;
     const told = responseHeaders.find(isDisposition)?.value ?? "";
-    const value = `attachment${/;.*/s.exec(told)?.[0] ?? ""}`;
+    const value = `attachment${this.nameHeader || (/;.*/s.exec(told)?.[0] ?? "")}`;
     const others = responseHeaders.filter((header) => !isDisposition(header));
     const headers = [...others, { name: "Content-Disposition", value }];
     return { responseCode: status, responseHeaders: headers };
   }
 }
 
-function pressLink(url: string) {
+function pressLink(url: string, fileName: string) {
   const link = document.createElement("a");
   link.href = url;
-  link.download = "";
+  link.download = fileName;
   link.click();
 }

@@ -467,8 +467,8 @@ export class ChromiumPage implements WebContents {
     return this.pictures.save(url);
   }
 
-  saveURL(url: string, referrer = this.getURL()) {
-    return this.saving.save(url, referrer);
+  saveURL(url: string, referrer = this.getURL(), fileName?: string) {
+    return this.saving.save(url, referrer, fileName);
   }
 
   takePress() {

@@ -712,8 +712,14 @@ test("what the program saves for others is neither seen by the page in view, nor
     void (navigation.onnavigate = ({ destination }) => seen.push(destination.url))`);
   const referrers: unknown[] = [];
   site.on("request", ({ url, headers }) => url === "/picture" && referrers.push(headers.referer));
-  await page.saveURL("data:text/csv,user,password");
-  await page.saveURL(siteAddress("/picture"), "");
+  const files = [
+    await page.saveURL("data:text/csv,user,password"),
+    await page.saveURL(siteAddress("/picture"), "", "Ünder a tree.svg"),
+  ];
+  expect(files).toMatchObject([
+    { fileName: "download.csv", url: "data:text/csv" },
+    { fileName: "Ünder a tree.svg", url: siteAddress("/picture") },
+  ]);
   expect([await page.executeJavaScript("seen"), referrers]).toEqual([[], [undefined]]);
 });
 

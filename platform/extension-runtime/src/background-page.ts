@@ -1,9 +1,8 @@
 import type { Protocol } from "devtools-protocol";
 import { schemeUrl } from "../../../shared/url/scheme-url.ts";
 import type { DesktopHost, View, WebContents } from "../../desktop/contract.ts";
-import { backgroundPath } from "./extension-files.ts";
 import { log } from "./logger.ts";
-import { backgroundHost } from "./protocol.ts";
+import { backgroundHost, backgroundPath } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 /** After it the next worker begins all the same. */

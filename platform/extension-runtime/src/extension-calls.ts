@@ -9,7 +9,7 @@ import { ContextMenus } from "./context-menus.ts";
 import { Cookies } from "./cookies.ts";
 import type { ExtensionContext } from "./extension-context.ts";
 import { isStorageArea } from "./extension-storage.ts";
-import { frameNumberOf } from "./frame-numbers.ts";
+import { documentIdOf, type FrameChoice, frameNumberOf, isChosen } from "./frame-numbers.ts";
 import { Identity } from "./identity.ts";
 import { Idle } from "./idle.ts";
 import { Messages } from "./messages.ts";
@@ -45,10 +45,6 @@ const contextTypes: Record<string, string> = {
 };
 
 type ContextFilter = { incognito?: boolean } & Record<string, unknown[]>;
-
-interface MessageOptions {
-  frameId?: number;
-}
 
 /** Answers what extensions ask of Chrome, or hands it on. */
 export class ExtensionCalls {
@@ -204,7 +200,7 @@ export class ExtensionCalls {
   }
 
   async connect(opener: ExtensionContext, portId: string, target: PortTarget) {
-    const { tabId, frameId, extensionId, application } = target;
+    const { tabId, extensionId, application } = target;
     const isExternal = extensionId !== undefined && extensionId !== opener.extension.id;
     const event = eventFor("onConnect", opener.kind, isExternal);
     await this.messages.connect(
@@ -219,7 +215,7 @@ export class ExtensionCalls {
         }
         if (tabId === undefined) return this.ownContexts(opener, extensionId);
         const mayConnect = opener.extension.mayUse("tabs.connect", opener.kind);
-        return mayConnect ? this.contextsIn(opener.extension, tabId, frameId) : [];
+        return mayConnect ? this.contextsIn(opener.extension, tabId, target) : [];
       },
     );
   }
@@ -239,6 +235,7 @@ export class ExtensionCalls {
       case "sendNativeMessage":
         return askProgram(context, String(values[0]), values[1]);
       case "reload":
+        void this.offscreen.call(extension, "closeDocument");
         return this.background.start(extension);
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
@@ -259,7 +256,7 @@ export class ExtensionCalls {
       return {
         contextId: String(number),
         contextType: kind === "worker" ? "BACKGROUND" : (contextTypes[document.page.role] ?? "TAB"),
-        documentId: document.frameId,
+        documentId: documentIdOf(document),
         documentUrl: toPageUrl(document.url),
         documentOrigin: new URL(extension.baseUrl).origin,
         frameId: kind === "worker" ? -1 : frameNumberOf(document),
@@ -278,8 +275,8 @@ export class ExtensionCalls {
   }
 
   private sendToTab(context: ExtensionContext, [tabId, message, options]: unknown[]) {
-    const { frameId } = (options ?? {}) as MessageOptions;
-    const receivers = this.contextsIn(context.extension, Number(tabId), frameId);
+    const choice = (options ?? {}) as FrameChoice;
+    const receivers = this.contextsIn(context.extension, Number(tabId), choice);
     return this.messages.ask(receivers, "runtime.onMessage", [message, this.senderOf(context)]);
   }
 
@@ -293,13 +290,11 @@ export class ExtensionCalls {
     );
   }
 
-  private contextsIn(extension: RunningExtension, tabId: number, frameId?: number) {
+  private contextsIn(extension: RunningExtension, tabId: number, choice: FrameChoice) {
     const page = this.options.tabs.pageOf(tabId);
     return [...extension.contexts].filter(
       ({ kind, place: { document } }) =>
-        kind !== "user" &&
-        document.page === page &&
-        (frameId === undefined || frameNumberOf(document) === frameId),
+        kind !== "user" && document.page === page && isChosen(document, choice),
     );
   }
 
@@ -308,12 +303,17 @@ export class ExtensionCalls {
     const { document } = place;
     if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
     const url = toPageUrl(document.url);
+    const tab = this.options.tabs.of(document.page);
     return {
       ...(kind !== "site" && { id }),
       url,
       origin: URL.parse(url)?.origin,
-      frameId: frameNumberOf(document),
-      tab: asSeenBy(extension, this.options.tabs.of(document.page) ?? undefined),
+      // Extensions take whoever has these for a page of a tab, and no panel of their own.
+      ...(tab && {
+        frameId: frameNumberOf(document),
+        documentId: documentIdOf(document),
+        tab: asSeenBy(extension, tab),
+      }),
     };
   }
 

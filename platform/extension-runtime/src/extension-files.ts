@@ -5,14 +5,14 @@ import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/m
 import type { SchemeRequest } from "../../desktop/contract.ts";
 import { localizeStyle } from "./manifest.ts";
 import { readPackaged } from "./packaged-file.ts";
-import { backgroundHost, type ContextKind } from "./protocol.ts";
+import { backgroundHost, type ContextKind, runtimePath } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
-/** Below it lie the runtime's own scripts. */
-const runtimePath = "/_runtime/";
-export const backgroundPath = `${runtimePath}background.html`;
-
 const usualPolicy = "script-src 'self'; object-src 'self';";
+
+/** Of pages that may run what they have been given as text, and so have no rights of the extension. */
+const usualSandboxPolicy =
+  "sandbox allow-scripts allow-forms allow-popups allow-modals; script-src 'self' 'unsafe-inline' 'unsafe-eval'; child-src 'self'";
 
 /** Scripts for the contexts of extensions, as `bundle.ts` has built them. */
 const readOwnScript = (name: string) => readFile(join(import.meta.dirname, "chrome", name), "utf8");
@@ -46,13 +46,19 @@ export async function serveExtension(
   if (type === "text/css")
     return answer(localizeStyle(content.toString(), extension), name, extension);
   if (!isDocument || type !== "text/html") return answer(content, name, extension);
+  const sandboxed = extension.source.manifest.sandbox?.pages ?? [];
+  if (isAmong(name, sandboxed)) return answer(content, name, extension, sandboxPolicyOf(extension));
   return answer(withApi(content.toString()), name, extension);
 }
 
 const missing = () => new Response(null, { status: 404 });
 
-function answer(content: string | Buffer, name: string, { source }: RunningExtension) {
-  const policy = source.manifest.content_security_policy?.extension_pages ?? usualPolicy;
+function answer(
+  content: string | Buffer,
+  name: string,
+  { source }: RunningExtension,
+  policy = source.manifest.content_security_policy?.extension_pages ?? usualPolicy,
+) {
   return new Response(content as BodyInit, {
     headers: {
       "Content-Type": typeOfPath(name) ?? "application/octet-stream",
@@ -68,9 +74,17 @@ export function mayShow(extension: RunningExtension, url: string, askerUrl: stri
   const ownHosts = [extension.id, backgroundHost];
   if (ownHosts.some((host) => askerUrl.startsWith(`chrome-extension://${host}/`))) return true;
   const path = new URL(url).pathname;
-  return filesFor(extension, askerUrl).some((glob) =>
-    matchGlob(glob.replace(/^\/?/, "/")).test(path),
-  );
+  return isAmong(path, filesFor(extension, askerUrl));
+}
+
+const isAmong = (path: string, globs: string[]) =>
+  globs.some((glob) => matchGlob(glob.replace(/^\/?/, "/")).test(path));
+
+/** One that leaves them the extension's own origin doesn't hold. */
+function sandboxPolicyOf({ source }: RunningExtension): string {
+  const { sandbox: policy = "" } = source.manifest.content_security_policy ?? {};
+  const isSandbox = /(^|;)[ \t]*sandbox([ \t;]|$)/i.test(policy);
+  return isSandbox && !/allow-same-origin/i.test(policy) ? policy : usualSandboxPolicy;
 }
 
 /** Whether pages there may have any of its files. */

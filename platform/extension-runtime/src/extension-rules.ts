@@ -68,11 +68,11 @@ export class ExtensionRules {
       case "getSessionRules":
         return chosen(this.session, input);
       case "updateDynamicRules":
-        this.dynamic = changed(this.dynamic, input);
+        this.dynamic = this.changed(this.dynamic, input);
         await this.match();
         return this.keep("requestRules", [...this.dynamic.values()]);
       case "updateSessionRules":
-        this.session = changed(this.session, input);
+        this.session = this.changed(this.session, input);
         return this.match();
       case "getEnabledRulesets":
         return this.files.enabled;
@@ -93,6 +93,15 @@ export class ExtensionRules {
         return undefined;
     }
     throw new Error(`chrome.declarativeNetRequest.${method} is not available`);
+  }
+
+  private changed(rules: Rules, input: unknown): Rules {
+    const { addRules = [], removeRuleIds = [] } = (input ?? {}) as RuleChanges;
+    this.ableOf(addRules, "updated rules");
+    const result = new Map(rules);
+    for (const id of removeRuleIds) result.delete(id);
+    for (const rule of addRules) result.set(rule.id, rule);
+    return result;
   }
 
   private get declared() {
@@ -151,32 +160,37 @@ export class ExtensionRules {
     return (await Promise.all(rules)).flat();
   }
 
-  /** Chrome passes over a rule that can't hold, and keeps the others of its file. */
   private async readFile(path: string): Promise<DeclarativeRule[]> {
     const known = this.read.get(path);
     if (known) return known;
-    const { name, folder } = this.extension.source;
-    const warn = (text: string) =>
-      log({ level: "warn", source: name, message: `${path}: ${text}` });
     let rules: DeclarativeRule[] = [];
     try {
-      const all: DeclarativeRule[] = JSON.parse(String(await readPackaged(folder, path)));
-      const faults = all.map(faultOf);
-      rules = all.filter((_, index) => !faults[index]);
-      const [first, ...others] = faults.filter((fault) => fault !== null);
-      if (first) warn(others.length ? `${first}, and ${others.length} more can't hold` : first);
+      const text = String(await readPackaged(this.extension.source.folder, path));
+      rules = this.ableOf(JSON.parse(text), path);
     } catch (error) {
-      warn((error as Error).message);
+      this.warn(`${path}: ${(error as Error).message}`);
     }
     this.read.set(path, rules);
     return rules;
   }
 
+  /** The log names those that can't hold, which costs none of the others. */
+  private ableOf(rules: DeclarativeRule[], place: string): DeclarativeRule[] {
+    const faults = rules.map(faultOf);
+    const [first, ...others] = faults.filter((fault) => fault !== null);
+    const more = others.length ? `, and ${others.length} more can't hold` : "";
+    if (first) this.warn(`${place}: ${first}${more}`);
+    return rules.filter((_, index) => !faults[index]);
+  }
+
+  private warn(message: string) {
+    log({ level: "warn", source: this.extension.source.name, message });
+  }
+
   private async match() {
     const list = async () => [
       ...(await this.fileRules()),
-      ...this.dynamic.values(),
-      ...this.session.values(),
+      ...[...this.dynamic.values(), ...this.session.values()].filter((rule) => !faultOf(rule)),
     ];
     // Few extensions have any, and what knows whose site is whose is large.
     const { RuleMatcher } = (await list()).length ? await import("./rule-matcher.ts") : {};
@@ -188,17 +202,4 @@ export class ExtensionRules {
 function chosen(rules: Rules, input: unknown): DeclarativeRule[] {
   const { ruleIds } = (input ?? {}) as { ruleIds?: number[] };
   return [...rules.values()].filter(({ id }) => !ruleIds || ruleIds.includes(id));
-}
-
-/** All of it or nothing: an extension hears of a rule that can't hold. */
-function changed(rules: Rules, input: unknown): Rules {
-  const { addRules = [], removeRuleIds = [] } = (input ?? {}) as RuleChanges;
-  const result = new Map(rules);
-  for (const id of removeRuleIds) result.delete(id);
-  for (const rule of addRules) {
-    const fault = faultOf(rule);
-    if (fault) throw new Error(fault);
-    result.set(rule.id, rule);
-  }
-  return result;
 }

@@ -9,3 +9,22 @@ export function frameNumberOf({ frameId, parentFrameId }: PageDocument): number 
   numbers.set(frameId, number);
   return number;
 }
+
+const documentIds = new WeakMap<PageDocument, string>();
+
+/** A frame that shows another document keeps its number, and each document has an id of its own. */
+export function documentIdOf(document: PageDocument): string {
+  const id = documentIds.get(document) ?? crypto.randomUUID();
+  documentIds.set(document, id);
+  return id;
+}
+
+/** What a call is meant for in a tab. Without either that is all. */
+export interface FrameChoice {
+  frameId?: number;
+  documentId?: string;
+}
+
+export const isChosen = (document: PageDocument, { frameId, documentId }: FrameChoice) =>
+  (frameId === undefined || frameNumberOf(document) === frameId) &&
+  (documentId === undefined || documentIdOf(document) === documentId);

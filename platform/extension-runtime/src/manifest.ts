@@ -21,7 +21,8 @@ export interface Manifest {
   options_page?: string;
   options_ui?: { page?: string };
   web_accessible_resources?: { resources: string[]; matches?: string[] }[];
-  content_security_policy?: { extension_pages?: string };
+  content_security_policy?: { extension_pages?: string; sandbox?: string };
+  sandbox?: { pages?: string[] };
   declarative_net_request?: { rule_resources?: { id: string; enabled: boolean; path: string }[] };
   externally_connectable?: { matches?: string[]; ids?: string[] };
   commands?: Record<string, DeclaredCommand>;

@@ -53,9 +53,11 @@ export class Notifications {
     options: NotificationOptions,
   ) {
     const former = shown.get(id);
-    const { title = extension.source.name, message: body = "" } = options;
+    const { name } = extension.source;
+    const { title = name, message: body = "" } = options;
     const close = this.host.system.notify({
-      title,
+      // Else it could pass for one of the program.
+      title: [...new Set([name, title])].join(": "),
       body,
       onClick: () => {
         extension.noteCall();

@@ -9,7 +9,7 @@ export class OffscreenPages {
     private readonly system: System,
   ) {}
 
-  async call(extension: RunningExtension, method: string, input: unknown): Promise<unknown> {
+  async call(extension: RunningExtension, method: string, input?: unknown): Promise<unknown> {
     const name = `offscreen ${extension.id}`;
     switch (method) {
       case "createDocument": {

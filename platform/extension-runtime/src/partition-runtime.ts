@@ -24,19 +24,13 @@ import { commandsOf } from "./commands.ts";
 import { ContentScripts } from "./content-scripts.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
 import { answerPlace, ExtensionContext } from "./extension-context.ts";
-import {
-  backgroundPath,
-  contextScript,
-  hasFilesFor,
-  mayShow,
-  serveExtension,
-} from "./extension-files.ts";
+import { contextScript, hasFilesFor, mayShow, serveExtension } from "./extension-files.ts";
 import { clearStored } from "./extension-storage.ts";
 import { log } from "./logger.ts";
 import { type ReadExtension, readExtension } from "./manifest.ts";
 import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
-import { backgroundHost, type ContextKind, type ContextWord } from "./protocol.ts";
+import { backgroundHost, backgroundPath, type ContextKind, type ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
 import { closedSites } from "./site-access.ts";
 import { withOrigins } from "./site-policy.ts";

@@ -1,6 +1,12 @@
 /** Of the page that workers and hidden pages lie in. It is no extension's id. */
 export const backgroundHost = "background";
 
+/** Below it lie the runtime's own scripts, at the address of each extension. */
+export const runtimePath = "/_runtime/";
+
+/** Of the page that a worker belongs to. */
+export const backgroundPath = `${runtimePath}background.html`;
+
 /** What a context of an extension is told of it before it runs. */
 export interface ExtensionInfo {
   id: string;
@@ -54,6 +60,7 @@ export interface PortTarget {
   extensionId?: string;
   tabId?: number;
   frameId?: number;
+  documentId?: string;
   /** A program of this machine. */
   application?: string;
 }

@@ -1,7 +1,7 @@
 import type { PageDocument, World } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
 import { addStyle, nameOf, removeStyle } from "./content-scripts.ts";
-import { frameNumberOf } from "./frame-numbers.ts";
+import { documentIdOf, frameNumberOf } from "./frame-numbers.ts";
 import type { ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import type { RunningExtension } from "./running-extension.ts";
@@ -13,6 +13,7 @@ const readAll = ({ scripts }: RunningExtension, files: ScriptSource[]): Promise<
 interface Target {
   tabId: number;
   frameIds?: number[];
+  documentIds?: string[];
   allFrames?: boolean;
 }
 
@@ -85,7 +86,7 @@ export class Scripting {
       }
       return {
         frameId: frameNumberOf(document),
-        documentId: document.frameId,
+        documentId: documentIdOf(document),
         result: result ?? null,
       };
     });
@@ -110,12 +111,17 @@ export class Scripting {
 
   /** Throws for what the extension may not touch. Of all frames it gets those that it may. */
   private find({ sites }: RunningExtension, target: Target): PageDocument[] {
-    const { tabId, frameIds = [0], allFrames } = target;
+    const { tabId, documentIds, frameIds = documentIds ? [] : [0], allFrames } = target;
     const documents = this.documents.of(this.tabs.pageOf(tabId));
     if (documents.length === 0) throw new Error(`No tab with id: ${tabId}`);
     const mayReach = (document: PageDocument) =>
       sites.mayReach(this.documents.siteUrlOf(document), tabId);
-    const named = documents.filter((document) => frameIds.includes(frameNumberOf(document)));
+    const missing = documentIds?.find((id) => documents.every((one) => documentIdOf(one) !== id));
+    if (missing) throw new Error(`No document with id ${missing} in tab with id: ${tabId}`);
+    const named = documents.filter(
+      (document) =>
+        frameIds.includes(frameNumberOf(document)) || documentIds?.includes(documentIdOf(document)),
+    );
     if (!named.every(mayReach)) {
       throw new Error("Cannot access contents of the page. The extension may not reach its site.");
     }

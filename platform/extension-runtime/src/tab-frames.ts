@@ -1,7 +1,7 @@
 import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDocument } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
-import { frameNumberOf } from "./frame-numbers.ts";
+import { documentIdOf, type FrameChoice, frameNumberOf, isChosen } from "./frame-numbers.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
@@ -32,10 +32,13 @@ export class TabFrames {
   }
 
   call(_extension: RunningExtension, method: string, input: unknown): unknown {
-    const { tabId, frameId } = input as { tabId: number; frameId?: number };
-    const frames = this.documents.of(this.tabs.pageOf(tabId)).map((one) => this.describe(one));
-    if (method === "getAllFrames") return frames;
-    if (method === "getFrame") return frames.find((one) => one.frameId === frameId) ?? null;
+    const { tabId, ...choice } = input as FrameChoice & { tabId: number };
+    const documents = this.documents.of(this.tabs.pageOf(tabId));
+    if (method === "getAllFrames") return documents.map((one) => this.describe(one));
+    if (method === "getFrame") {
+      const found = documents.find((one) => isChosen(one, choice));
+      return found ? this.describe(found) : null;
+    }
     throw new Error(`chrome.webNavigation.${method} is not available`);
   }
 
@@ -43,6 +46,11 @@ export class TabFrames {
     const url = toPageUrl(document.url);
     const around = this.documents.around(document);
     const parentFrameId = around ? frameNumberOf(around) : -1;
-    return { frameId: frameNumberOf(document), parentFrameId, url, documentId: document.frameId };
+    return {
+      frameId: frameNumberOf(document),
+      parentFrameId,
+      url,
+      documentId: documentIdOf(document),
+    };
   }
 }

@@ -4,7 +4,7 @@ import { type Drawing, pictureOf } from "./drawing.ts";
 import { ChromeEvent } from "./events.ts";
 import { localMessage } from "./i18n.ts";
 import type { RuntimeLink } from "./link.ts";
-import { isOwnFile, saveOwnFile } from "./own-files.ts";
+import { saveFile } from "./own-files.ts";
 import { Ports } from "./ports.ts";
 
 type Members = Record<string, unknown>;
@@ -45,10 +45,8 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
   const call = (type: string, values: unknown[]) => {
     const given = [...values];
     const callback = typeof given.at(-1) === "function" ? (given.pop() as Callback) : null;
-    const answer =
-      type === "downloads.download" && isOwnFile(given[0])
-        ? Promise.resolve(saveOwnFile(given[0]))
-        : link.call(type, given);
+    const isFile = type === "downloads.download";
+    const answer = isFile ? saveFile(link, given) : link.call(type, given);
     if (!callback) return answer;
     answer.then(
       (value) => withError(undefined, () => callback(value)),
@@ -73,8 +71,7 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
         const memberPath = `${path}.${name}`;
         if (elsewhere.includes(memberPath)) return undefined;
         if (/^on[A-Z]/.test(name)) return eventOf(memberPath);
-        const constant = constantOf(memberPath);
-        if (constant !== undefined || /^[A-Z]/.test(name)) return constant;
+        if (/^[A-Z]/.test(name)) return constantOf(memberPath);
         own[name] = membersOf(memberPath);
         return own[name];
       },
@@ -131,8 +128,8 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
       getRedirectURL: (path = "") => new URL(path, `https://${info.id}.chromiumapp.org/`).href,
     },
     tabs: {
-      connect: (tabId: number, { name, frameId }: { name?: string; frameId?: number } = {}) =>
-        connect({ tabId, frameId }, name),
+      connect: (tabId: number, { name, frameId, documentId }: Partial<PortTarget> = {}) =>
+        connect({ tabId, frameId, documentId }, name),
     },
   };
 

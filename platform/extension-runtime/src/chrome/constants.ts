@@ -70,7 +70,8 @@ export function constantOf(path: string): unknown {
   // Extensions describe there when their button is to be shown.
   if (/^declarativeContent\.[A-Z]/.test(path)) return class {};
   const named = words[path];
-  if (!named) return values[path];
+  // Extensions look into lists of words that belong to what they can do without.
+  if (!named) return /\.[A-Z]+[a-z]\w*$/.test(path) ? {} : values[path];
   const nameOf = (word: string) => word.replace(/-|(?<=[a-z])(?=[A-Z])/g, "_").toUpperCase();
   return Object.fromEntries(named.map((word) => [nameOf(word), word]));
 }

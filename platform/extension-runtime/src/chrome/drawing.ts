@@ -1,3 +1,5 @@
+import { dataUrlOf } from "./data-url.ts";
+
 /** One picture for each size, or one for all. */
 export type Drawing = ImageData | Record<string, ImageData>;
 
@@ -7,9 +9,5 @@ export async function pictureOf(drawing: Drawing): Promise<string> {
   if (!data) throw new Error("The imageData property must contain an ImageData object.");
   const canvas = new OffscreenCanvas(data.width, data.height);
   canvas.getContext("2d")?.putImageData(data, 0, 0);
-  const reader = new FileReader();
-  reader.readAsDataURL(await canvas.convertToBlob());
-  return new Promise((resolve) => {
-    reader.onload = () => resolve(String(reader.result));
-  });
+  return dataUrlOf(await canvas.convertToBlob());
 }

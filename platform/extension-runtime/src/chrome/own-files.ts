@@ -1,18 +1,19 @@
-interface OwnFile {
-  url: string;
-  filename?: string;
-}
+import { dataUrlOf } from "./data-url.ts";
+import type { RuntimeLink } from "./link.ts";
 
 let lastFile = 0;
 
-/** What a page of the extension has made itself lies at an address that holds in that page alone. */
-export function isOwnFile(options: unknown): options is OwnFile {
-  const { url = "" } = (options ?? {}) as Partial<OwnFile>;
-  return "document" in globalThis && /^(blob|data):/.test(url);
+/** `chrome.downloads.download`. What a context has made itself lies at an address that holds for its extension alone. */
+export async function saveFile(link: RuntimeLink, [options]: unknown[]): Promise<unknown> {
+  const { url = "", filename = "" } = (options ?? {}) as { url?: string; filename?: string };
+  if ("document" in globalThis && /^(blob|data):/.test(url)) return pressLink(url, filename);
+  const file = url.startsWith("blob:") && (await fetch(url).then((answer) => answer.blob()));
+  const sent = file ? { ...(options as object), url: await dataUrlOf(file) } : options;
+  return link.call("downloads.download", [sent]);
 }
 
 /** Answers the number of the download. */
-export function saveOwnFile({ url, filename = "" }: OwnFile): number {
+function pressLink(url: string, filename: string): number {
   const link = document.createElement("a");
   link.href = url;
   link.download = filename.split("/").at(-1) ?? "";

@@ -6,6 +6,12 @@ import { RuntimeLink } from "./link.ts";
 
 declare const extensionInfo: ExtensionInfo;
 
+interface PageContext {
+  contextId: string;
+  contextType: string;
+  documentUrl: string;
+}
+
 const link = new RuntimeLink();
 const chrome = createChrome(link, extensionInfo);
 
@@ -22,7 +28,14 @@ const take = (event: MessageEvent) => {
 addEventListener("message", take);
 
 const registration = { scope: extensionInfo.baseUrl, active: null, installing: null };
-const clients = { claim: async () => {}, matchAll: async () => [], get: async () => undefined };
+const { getContexts } = chrome.runtime as { getContexts(filter: object): Promise<PageContext[]> };
+/** Extensions look there for their hidden page. */
+const matchAll = async () => {
+  const contexts = await getContexts({});
+  const pages = contexts.filter(({ contextType }) => contextType !== "BACKGROUND");
+  return pages.map(({ contextId: id, documentUrl: url }) => ({ id, url, type: "window" }));
+};
+const clients = { claim: async () => {}, matchAll, get: async () => undefined };
 Object.assign(globalThis, {
   chrome,
   browser: chrome,
