@@ -203,7 +203,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
           if (message === "save") {
             showHidden()
               .then(() => chrome.runtime.sendMessage("make"))
-              .then((url) => chrome.downloads.download({ url, filename: "notes/a.html" }))
+              .then((url) => chrome.downloads.download({ url, filename: "notes/Anna's.html" }))
               .then(isWhole)
               .then(answer);
             return true;
@@ -245,7 +245,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
     const path = String(await ask("save"));
     expect(readFileSync(path, "utf8") === "Made".repeat(5 * 2 ** 18)).toBe(true);
   }
-  expect(names).toEqual(["a.html", "a.html", "a.html"]);
+  expect(names).toEqual(["Anna's.html", "Anna's.html", "Anna's.html"]);
   expect(await ask("calculate")).toBe("2,null,undefined");
   const kinds = `chrome.runtime.getContexts({}).then((all) => all.map((one) => one.contextType))`;
   expect(await page.executeJavaScript(kinds)).toContain("OFFSCREEN_DOCUMENT");
