@@ -214,7 +214,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
             return true;
           }
         });`,
-      "hidden.html": `<iframe src="boxed.html"></iframe><script src="hidden.js"></script>`,
+      "hidden.html": `<iframe src="a/..%2fboxed.html"></iframe><script src="hidden.js"></script>`,
       "hidden.js": `chrome.runtime.onMessage.addListener((message, sender, answer) => {
           if (message !== "make") return;
           answer(URL.createObjectURL(new Blob(["Made".repeat(5 * 2 ** 18)], { type: "text/html" })));
@@ -224,7 +224,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
           frames[0].postMessage("port", "*", [port1]);
           (await navigator.serviceWorker.ready).active.postMessage("port", [port2]);
         };`,
-      "boxed.html": `<script src="boxed.js"></script>`,
+      "boxed.html": `<script src="/boxed.js"></script>`,
       "boxed.js": `addEventListener("message", ({ data, ports: [port] }) => {
           if (data !== "port") return void (window.chrome = { runtime: "reached" });
           port.onmessage = ({ data }) =>

@@ -216,11 +216,15 @@ test("an extension's pages call what the runtime, the engine and the client's pa
     "No host permissions",
   );
 
-  const files = ["open/text.txt", "secret.txt"].map(
+  const files = ["open/text.txt", "secret.txt", "open/..%2fsecret.txt"].map(
     (path) =>
       `fetch("${schemeUrl("chrome-extension", id, path)}").then(({ ok }) => ok, () => "refused")`,
   );
-  expect(await site.executeJavaScript(`Promise.all([${files}])`)).toEqual([true, "refused"]);
+  expect(await site.executeJavaScript(`Promise.all([${files}])`)).toEqual([
+    true,
+    "refused",
+    "refused",
+  ]);
 
   await run(`chrome.alarms.create("soon", { when: Date.now() })`);
   await vi.waitFor(
