@@ -77,7 +77,9 @@ function answer(
 export function mayShow(extension: RunningExtension, url: string, askerUrl: string): boolean {
   const ownHosts = [extension.id, backgroundHost];
   if (ownHosts.some((host) => askerUrl.startsWith(`chrome-extension://${host}/`))) return true;
-  return isAmong(nameOf(url), filesFor(extension, askerUrl));
+  const name = nameOf(url);
+  // A site could start the worker a second time.
+  return !name.startsWith(runtimePath) && isAmong(name, filesFor(extension, askerUrl));
 }
 
 const isAmong = (name: string, globs: string[]) =>
